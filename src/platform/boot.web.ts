@@ -1,0 +1,6 @@
+import sodium from "libsodium-wrappers-sumo";
+
+/** What must be ready before the first cryptographic call. */
+export async function bootPlatform(): Promise<void> {
+  await sodium.ready;
+}

@@ -1,0 +1,43 @@
+export const DELIVERY_STATUSES = ["pending", "sent", "delivered", "read", "failed"] as const;
+export type DeliveryStatus = (typeof DELIVERY_STATUSES)[number];
+
+export interface MessageAttachment {
+  type: "image" | "video" | "audio" | "file";
+  /** A blob reference or a local file. */
+  uri: string;
+  fileName?: string;
+  mimeType?: string;
+  width?: number;
+  height?: number;
+  /** Seconds. */
+  duration?: number;
+}
+
+export interface Message {
+  /** Also names the message on the wire, in receipts and in deletions. */
+  id: string;
+  /** The peer's Orvel ID, or a group's id. */
+  chatId: string;
+  direction: "in" | "out";
+  body: string;
+  createdAt: number;
+  /** "text", "image", "video", "audio", "file", "view_once", "location", … */
+  type?: string;
+  mediaUri?: string | null;
+  replyToId?: string | null;
+  /** Reactor ids by emoji. */
+  reactions?: Record<string, string[]>;
+  starred?: boolean;
+  deleted?: boolean;
+  pinned?: boolean;
+  deliveryStatus?: DeliveryStatus;
+  expiresAt?: number | null;
+  attachments?: MessageAttachment[] | null;
+  senderId?: string | null;
+}
+
+/** What a chat list shows of the newest message of a chat. */
+export type MessagePreview = Pick<
+  Message,
+  "id" | "chatId" | "direction" | "body" | "createdAt" | "type" | "deleted" | "expiresAt"
+>;

@@ -1,0 +1,30 @@
+/** One outgoing message on its way to one recipient. */
+export interface OutboxJob {
+  jobId: string;
+  msgId: string;
+  recipientOrvelId: string;
+  recipientPubkeyB64: string;
+  /** The plaintext payload as JSON; sealed at rest. */
+  payload: string;
+  kind: "direct" | "group";
+  groupId?: string | null;
+  createdAt: number;
+  attempts: number;
+  /** 0: due now. */
+  nextAttemptAt: number;
+  /** The local message that the job belongs to. */
+  bubbleId?: string | null;
+}
+
+export interface ScheduledMessage {
+  id: string;
+  recipientOrvelId: string;
+  encryptedPayload: string;
+  sendAt: number;
+  createdAt: number;
+  status: "pending" | "sent" | "failed";
+  retryCount: number;
+  groupId?: string;
+  postMeta?: string;
+  channelId?: string;
+}

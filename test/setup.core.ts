@@ -1,0 +1,3 @@
+import { bootPlatform } from "@/platform/boot";
+
+await bootPlatform();
