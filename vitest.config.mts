@@ -52,7 +52,7 @@ export default defineConfig({
           environment: "node",
           include: ["src/**/*.test.ts", "relay/**/*.test.ts", "scripts/**/*.test.ts"],
           setupFiles: ["test/setup.core.ts"],
-          globalSetup: ["test/phones/build.ts"],
+          globalSetup: ["test/setup.heavy.ts"],
         },
       },
       // Whole flows: several phones against the local relay.
@@ -63,7 +63,7 @@ export default defineConfig({
           name: "phones",
           environment: "node",
           include: ["test/phones/**/*.test.ts"],
-          globalSetup: ["test/phones/build.ts"],
+          globalSetup: ["test/setup.heavy.ts", "test/setup.phones.ts"],
           testTimeout: 60_000,
         },
       },
