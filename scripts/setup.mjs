@@ -1,0 +1,61 @@
+// What the other scripts need first. Uses Node alone, since a fresh clone has nothing else.
+import { execFileSync, spawnSync } from "node:child_process";
+import { existsSync, statSync } from "node:fs";
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const INSTALLED = "node_modules/.package-lock.json";
+
+function run(command, args, options = {}) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options });
+  if (error) throw error;
+  if (status !== 0) throw new Error(`"${command} ${args.join(" ")}" failed`);
+}
+
+/** Installs the packages, unless those of the present lock file are there. */
+export function ensurePackages() {
+  process.chdir(root);
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    throw new Error(`Node ${process.versions.node} is too old: 20.19 or newer is needed`);
+  }
+  const upToDate =
+    existsSync(INSTALLED) && statSync(INSTALLED).mtimeMs >= statSync("package-lock.json").mtimeMs;
+  if (upToDate) return;
+  console.log("Installing packages …");
+  run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" });
+}
+
+function onPath(name) {
+  try {
+    const finder = process.platform === "win32" ? "where" : "which";
+    return execFileSync(finder, [name], { stdio: ["ignore", "pipe", "ignore"] })
+      .toString()
+      .split("\n")[0]
+      .trim();
+  } catch {
+    return undefined;
+  }
+}
+
+const findChromium = () =>
+  process.env.CHROMIUM ??
+  ["chromium", "chromium-browser", "google-chrome"].map(onPath).find(Boolean);
+
+/** The browser that tests drive: from CHROMIUM, PATH, or installed now. */
+export async function ensureChromium() {
+  let path = findChromium();
+  if (!path && process.getuid?.() === 0 && onPath("apt-get")) {
+    console.log("Installing Chromium …");
+    run("apt-get", ["update", "-qq"]);
+    run("apt-get", ["install", "-y", "-qq", "chromium"]);
+    path = findChromium();
+  }
+  if (!path) {
+    const { chromium } = await import("playwright-core");
+    path = chromium.executablePath();
+    if (!existsSync(path)) run("npx", ["playwright", "install", "chromium"]);
+  }
+  process.env.CHROMIUM = path;
+}

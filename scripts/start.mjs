@@ -1,0 +1,68 @@
+// Opens a working app from a fresh clone: npm start. With hot reload: npm run dev.
+import { spawn, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { ensurePackages } from "./setup.mjs";
+
+const WEB = "dist/web";
+const STAMP = `${WEB}/.sources`;
+const PORTS = [4010, 4011];
+const DEV_SERVER_PORT = 8081;
+const dev = process.argv.includes("--dev");
+
+/** Changes with every file that the app is built from. */
+function sourcesStamp() {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (info?.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else if (info) hash.update(`${path}\0${info.size}\0${info.mtimeMs}\n`);
+  };
+  ["src", "assets", "index.ts", "app.json", "metro.config.js", "package-lock.json"].forEach(add);
+  return hash.digest("hex");
+}
+
+function buildIfChanged() {
+  const stamp = sourcesStamp();
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === stamp) return;
+  console.log("Building the app …");
+  const { status } = spawnSync("npm", ["run", "--silent", "build:web"], { stdio: "inherit" });
+  if (status !== 0) throw new Error("the build failed");
+  writeFileSync(STAMP, stamp);
+}
+
+function startDevServer() {
+  const args = ["expo", "start", "--web", "--port", String(DEV_SERVER_PORT), "--host", "localhost"];
+  const env = { ...process.env, EXPO_OFFLINE: "1", BROWSER: "none" };
+  const server = spawn("npx", args, { env, stdio: ["ignore", "inherit", "inherit"] });
+  process.on("exit", () => server.kill());
+}
+
+async function main() {
+  ensurePackages();
+  if (dev) startDevServer();
+  else buildIfChanged();
+  const { runnerImport } = await import("vite");
+  const { module } = await runnerImport("./relay/main.ts", {
+    configFile: false,
+    resolve: { alias: { "@": join(process.cwd(), "src") } },
+  });
+  const app = dev ? { devServerPort: DEV_SERVER_PORT } : { appFolder: WEB };
+  const stop = await module.startAll({ ...app, ports: PORTS });
+  console.log(
+    `\nCorvane runs at\n${PORTS.map((port) => `  http://localhost:${port}/`).join("\n")}`,
+  );
+  console.log("Each address is a phone of its own. Ctrl-C stops everything.");
+  for (const signal of ["SIGINT", "SIGTERM"]) {
+    process.once(signal, async () => {
+      await stop();
+      process.exit(0);
+    });
+  }
+}
+
+main().catch((error) => {
+  console.error(`\n${error.message}`);
+  process.exit(1);
+});
