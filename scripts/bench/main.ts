@@ -1,0 +1,46 @@
+import { nacl } from "@/crypto/primitives";
+import { bootPlatform } from "@/platform/boot";
+
+export interface BenchResult {
+  name: string;
+  micros: number;
+  /** The aim, as a multiple of one X25519 operation of the same run. */
+  limitX25519?: number;
+}
+
+/** Median time of one call, after a warm-up. */
+export function microsOf(work: () => void, rounds = 400): number {
+  for (let i = 0; i < rounds / 4; i++) work();
+  const times = Array.from({ length: rounds }, () => {
+    const start = performance.now();
+    work();
+    return (performance.now() - start) * 1000;
+  });
+  times.sort((a, b) => a - b);
+  return times[Math.floor(times.length / 2)] ?? 0;
+}
+
+const suites: Record<string, () => Promise<BenchResult[]>> = {
+  ratchet: async () => (await import("./ratchet")).benchRatchet(),
+  envelope: async () => (await import("./envelope")).benchEnvelopes(),
+  database: async () => (await import("./database")).benchDatabase(),
+};
+
+/** `names` chooses suites; none means all. */
+export async function main(names: string[]): Promise<void> {
+  await bootPlatform();
+  const pair = nacl.box.keyPair();
+  const x25519 = microsOf(() => void nacl.scalarMult(pair.secretKey, pair.publicKey));
+  console.log(`one X25519 operation: ${Math.round(x25519)} µs\n`);
+  for (const [name, suite] of Object.entries(suites)) {
+    if (names.length > 0 && !names.includes(name)) continue;
+    console.log(name);
+    for (const { name: what, micros, limitX25519 } of await suite()) {
+      const time = micros < 10_000 ? `${Math.round(micros)} µs` : `${Math.round(micros / 1000)} ms`;
+      const aim = limitX25519
+        ? `  ${(micros / x25519).toFixed(1)} × X25519 (aim: at most ${limitX25519})`
+        : "";
+      console.log(`  ${what.padEnd(60)} ${time.padStart(9)}${aim}`);
+    }
+  }
+}
