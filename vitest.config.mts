@@ -87,6 +87,10 @@ export default defineConfig({
         optimizeDeps: {
           // Every package that the screens import, or Vite reloads the page in the middle of a run.
           include: [
+            "@noble/hashes/hkdf.js",
+            "@noble/hashes/hmac.js",
+            "@noble/hashes/sha2.js",
+            "hash-wasm",
             "@expo-google-fonts/jetbrains-mono/400Regular",
             "@expo-google-fonts/space-grotesk/700Bold",
             "@testing-library/react",

@@ -2,10 +2,12 @@
 import { ensurePackages } from "./setup.mjs";
 
 ensurePackages();
-const { runnerImport } = await import("vite");
+const { createServer, createServerModuleRunner } = await import("vite");
 const { resolve } = await import("node:path");
-const { module } = await runnerImport("./scripts/bench/main.ts", {
+const server = await createServer({
   configFile: false,
+  appType: "custom",
+  server: { middlewareMode: true, hmr: false, ws: false, watch: null },
   define: { __DEV__: "true" },
   resolve: {
     extensions: [".node.ts", ".web.ts", ".ts", ".mjs", ".js", ".json"],
@@ -15,5 +17,9 @@ const { module } = await runnerImport("./scripts/bench/main.ts", {
     ],
   },
 });
-await module.main(process.argv.slice(2));
+// The runner stays open: suites are loaded when their turn comes.
+const { main } = await createServerModuleRunner(server.environments.ssr).import(
+  "/scripts/bench/main.ts",
+);
+await main(process.argv.slice(2));
 process.exit(0);

@@ -1,29 +1,26 @@
-const B64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-const B64_VALUE = new Int8Array(128).fill(-1);
-for (let i = 0; i < B64.length; i++) B64_VALUE[B64.charCodeAt(i)] = i;
-
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
+
+const B64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+const B64_VALUE = new Int8Array(128).fill(-1);
+const B64_CODE = encoder.encode(B64);
+const PADDING = "=".charCodeAt(0);
+for (let i = 0; i < B64.length; i++) B64_VALUE[B64.charCodeAt(i)] = i;
 
 export const utf8 = (text: string): Uint8Array => encoder.encode(text);
 /** Invalid sequences become the replacement character. */
 export const fromUtf8 = (bytes: Uint8Array): string => decoder.decode(bytes);
 
 export function toB64(bytes: Uint8Array): string {
-  const parts: string[] = [];
-  let part = "";
-  for (let i = 0; i < bytes.length; i += 3) {
-    const [a = 0, b = 0, c = 0] = [bytes[i], bytes[i + 1], bytes[i + 2]];
-    part += B64.charAt(a >> 2) + B64.charAt(((a & 3) << 4) | (b >> 4));
-    part += i + 1 < bytes.length ? B64.charAt(((b & 15) << 2) | (c >> 6)) : "=";
-    part += i + 2 < bytes.length ? B64.charAt(c & 63) : "=";
-    if (part.length >= 8192) {
-      parts.push(part);
-      part = "";
-    }
+  const out = new Uint8Array(Math.ceil(bytes.length / 3) * 4).fill(PADDING);
+  for (let i = 0, at = 0; i < bytes.length; i += 3, at += 4) {
+    const group = ((bytes[i] ?? 0) << 16) | ((bytes[i + 1] ?? 0) << 8) | (bytes[i + 2] ?? 0);
+    out[at] = B64_CODE[group >> 18] ?? 0;
+    out[at + 1] = B64_CODE[(group >> 12) & 63] ?? 0;
+    if (i + 1 < bytes.length) out[at + 2] = B64_CODE[(group >> 6) & 63] ?? 0;
+    if (i + 2 < bytes.length) out[at + 3] = B64_CODE[group & 63] ?? 0;
   }
-  parts.push(part);
-  return parts.join("");
+  return decoder.decode(out);
 }
 
 /** Standard base64, padded; anything else is an error. */

@@ -1,0 +1,3 @@
+/** Item names of the secure store hold no "+", "/" or "=": base64 becomes base64url. */
+export const keySafe = (id: string): string =>
+  id.replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "");

@@ -1,0 +1,22 @@
+/** Undefined for text that is missing or isn't JSON. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return JSON.parse(text ?? "");
+  } catch {
+    return undefined;
+  }
+}
+
+export const isText = (value: unknown): value is string => typeof value === "string";
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The entries of a JSON array that pass; null when the text holds no array. */
+export function parseList<T>(
+  text: string | null | undefined,
+  isEntry: (value: unknown) => value is T,
+): T[] | null {
+  const value = parseJson(text);
+  return Array.isArray(value) ? value.filter(isEntry) : null;
+}

@@ -1,0 +1,101 @@
+import { files } from "@/platform/files";
+
+/**
+ * Stored media references. The app's folders can move between installs, so a reference to a file
+ * in them is stored relative to its folder ("doc:…", "cache:…") and made absolute when it is read.
+ */
+
+const OPAQUE = /^(https?|content|ph|asset):\/\/|^data:/;
+/** What follows these in a file address of another install lies in the same folder of this one. */
+const MARKERS = [
+  { marker: "/Documents/", prefix: "doc:", folder: () => files.documentDirectory },
+  { marker: "/Library/Caches/", prefix: "cache:", folder: () => files.cacheDirectory },
+] as const;
+
+/** The folder of encrypted media; its name ends with "/". */
+export const mediaDirectory = (): string =>
+  `${files.documentDirectory || files.cacheDirectory}media/`;
+
+const after = (text: string, marker: string): string =>
+  text.slice(text.indexOf(marker) + marker.length);
+
+export function toRelativeMediaPath(uri: string | null | undefined): string {
+  if (!uri?.startsWith("file://")) return uri ?? "";
+  for (const { prefix, folder } of MARKERS) {
+    const root = folder();
+    if (root && uri.startsWith(root)) return prefix + uri.slice(root.length);
+  }
+  const found = MARKERS.find(({ marker }) => uri.includes(marker));
+  return found ? found.prefix + after(uri, found.marker) : uri;
+}
+
+export function toAbsoluteMediaUri(stored: string | null | undefined): string {
+  if (!stored || OPAQUE.test(stored)) return stored ?? "";
+  const relative = MARKERS.find(({ prefix }) => stored.startsWith(prefix));
+  if (relative) return relative.folder() + stored.slice(relative.prefix.length);
+  if (!stored.startsWith("file://")) return stored;
+  const found = MARKERS.find(({ marker, folder }) => folder() && stored.includes(marker));
+  return found ? found.folder() + after(stored, found.marker) : stored;
+}
+
+/** The blob id of a "blob:…" reference; null for everything else. */
+export const blobIdOf = (reference: string): string | null =>
+  /^blob:([A-Za-z0-9_-]+)(?::|$)/.exec(reference)?.[1] ?? null;
+
+function filesBehind(reference: string, cachedNames: readonly string[]): string[] {
+  const blobId = blobIdOf(reference);
+  if (blobId) {
+    const opened = cachedNames.filter((name) => name.startsWith(`dec_${blobId}.`));
+    return [
+      `${mediaDirectory()}${blobId}.enc`,
+      ...opened.map((name) => files.cacheDirectory + name),
+    ];
+  }
+  const uri = toAbsoluteMediaUri(reference);
+  return uri.startsWith("file://") ? [uri] : [];
+}
+
+const namesInCache = (): Promise<string[]> => files.list(files.cacheDirectory).catch(() => []);
+
+/** The files that a reference stands for, wherever they lie. */
+export const mediaFilesFor = async (reference: string): Promise<string[]> =>
+  filesBehind(reference, blobIdOf(reference) ? await namesInCache() : []);
+
+/** The path without its "." and ".." parts; null when it leads out of its folder. */
+function resolvePath(path: string): string | null {
+  const parts: string[] = [];
+  for (const part of path.replace(/[\t\r\n]/g, "").split(/[/\\?#]/)) {
+    if (part === "..") {
+      if (parts.pop() === undefined) return null;
+    } else if (part && part !== ".") parts.push(part);
+  }
+  return parts.join("/");
+}
+
+/** ASCII only: no other escape can stand for a dot, a slash or a percent sign. */
+const unescapePath = (path: string): string =>
+  path.replace(/%([0-7][0-9a-f])/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
+
+/** True when the address stays below `folder` of `root`, however often percent signs are read. */
+function liesIn(uri: string, root: string, folder: string): boolean {
+  if (!root || !uri.startsWith(root)) return false;
+  let path = uri.slice(root.length);
+  for (;;) {
+    const resolved = resolvePath(path);
+    if (!resolved?.startsWith(folder) || resolved === "") return false;
+    const plainer = unescapePath(path);
+    if (plainer === path) return true;
+    path = plainer;
+  }
+}
+
+/** References come from peers too: only our own media may ever be deleted for them. */
+const isOwnMedia = (uri: string): boolean =>
+  liesIn(uri, files.documentDirectory, "media/") || liesIn(uri, files.cacheDirectory, "");
+
+/** Deletes the media files behind the references. Never fails. */
+export async function deleteMediaFilesFor(references: readonly string[]): Promise<void> {
+  const cachedNames = references.some(blobIdOf) ? await namesInCache() : [];
+  const uris = new Set(references.flatMap((reference) => filesBehind(reference, cachedNames)));
+  await Promise.allSettled([...uris].filter(isOwnMedia).map((uri) => files.remove(uri)));
+}

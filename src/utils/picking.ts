@@ -1,0 +1,36 @@
+import { appState } from "@/platform/appState";
+
+/** The Shell hears of the return to the app at the same moment, and must still find the flag set. */
+const AFTER_RETURN_MS = 250;
+const LONGEST_RETURN_MS = 4000;
+
+let picking = false;
+
+/** A system picker is open, or was until just now: the trip to it is no reason to lock the app. */
+export const isPicking = (): boolean => picking;
+
+/** Every call that opens a system picker, the camera or a permission prompt runs in here. */
+export async function withPickingGuard<T>(action: () => Promise<T>): Promise<T> {
+  picking = true;
+  try {
+    return await action();
+  } finally {
+    clearOnReturn();
+  }
+}
+
+function clearOnReturn(): void {
+  let finished = false;
+  const finish = () => {
+    if (finished) return;
+    finished = true;
+    clearTimeout(fallback);
+    stopListening();
+    setTimeout(() => {
+      picking = false;
+    }, AFTER_RETURN_MS);
+  };
+  const fallback = setTimeout(finish, LONGEST_RETURN_MS);
+  const stopListening = appState.onChange((status) => status === "active" && finish());
+  if (appState.current() === "active") finish();
+}
