@@ -24,7 +24,10 @@ test("after a failed read the list stays as it was", async () => {
   expect(await readStoredList("list.b", isText)).toEqual(["first", "third"]);
 });
 
-test.each(["{}", "no json", '"text"', ""])("an item that holds %j is an empty list", async (text) => {
-  await ss.set("list.c", text);
-  expect(await add("list.c", "one")).toEqual(["one"]);
-});
+test.each(["{}", "no json", '"text"', ""])(
+  "an item that holds %j is an empty list",
+  async (text) => {
+    await ss.set("list.c", text);
+    expect(await add("list.c", "one")).toEqual(["one"]);
+  },
+);

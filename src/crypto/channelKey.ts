@@ -1,0 +1,155 @@
+import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import { hkdfSHA256, hmacSHA256, nacl } from "./primitives";
+import { openForeignBox, parseRecord } from "./untrusted";
+import { type VaultKey, vault } from "./vault";
+
+/** A group member's sender key: a hash chain that every member can follow. */
+
+export interface SenderKeyState {
+  chainKey: Uint8Array;
+  /** Steps taken. */
+  iteration: number;
+}
+
+/** A sender key on its way to one member. */
+export interface SenderKeyDistribution {
+  /** The group's id. */
+  channelId: string;
+  iteration: number;
+  ciphertextB64: string;
+  nonceB64: string;
+  orvelId?: string;
+}
+
+export const MAX_SENDERKEY_SKIP = 2000;
+export const SEAL_CHUNK_SIZE = 32;
+const KEY_BYTES = 32;
+const STEP_LABEL = utf8("Corvane-SenderKey-Ratchet");
+const MESSAGE_KEY_LABEL = "Corvane-SenderKey-MessageKey";
+
+export const generateSenderKey = (): SenderKeyState => ({
+  chainKey: nacl.randomBytes(KEY_BYTES),
+  iteration: 0,
+});
+
+export const ratchetSenderKey = ({ chainKey, iteration }: SenderKeyState): SenderKeyState => ({
+  chainKey: hmacSHA256(chainKey, STEP_LABEL),
+  iteration: iteration + 1,
+});
+
+/** Null when the target lies behind the state or too far ahead. */
+export function advanceSenderKeyTo(state: SenderKeyState, target: number): SenderKeyState | null {
+  const steps = target - state.iteration;
+  if (!Number.isInteger(target) || steps < 0 || steps > MAX_SENDERKEY_SKIP) return null;
+  let current = state;
+  while (current.iteration < target) {
+    const next = ratchetSenderKey(current);
+    if (current !== state) current.chainKey.fill(0);
+    current = next;
+  }
+  return current;
+}
+
+export const deriveMessageKey = ({ chainKey }: SenderKeyState): Uint8Array =>
+  hkdfSHA256(chainKey, undefined, MESSAGE_KEY_LABEL, KEY_BYTES);
+
+export function encryptChannelMessage(
+  text: string,
+  state: SenderKeyState,
+): { ciphertextB64: string; nonceB64: string; newSenderKey: SenderKeyState } {
+  const nonce = nacl.randomBytes(nacl.secretbox.nonceLength);
+  const key = deriveMessageKey(state);
+  try {
+    const ciphertext = nacl.secretbox(utf8(text), nonce, key);
+    return {
+      ciphertextB64: toB64(ciphertext),
+      nonceB64: toB64(nonce),
+      newSenderKey: ratchetSenderKey(state),
+    };
+  } finally {
+    key.fill(0);
+  }
+}
+
+/** `state` is the one that the message was encrypted with. */
+export function decryptChannelMessage(
+  ciphertextB64: string,
+  nonceB64: string,
+  state: SenderKeyState,
+): string {
+  const nonce = fromB64(nonceB64);
+  if (nonce.length !== nacl.secretbox.nonceLength) {
+    throw new Error("decryptChannelMessage: invalid nonce length");
+  }
+  const key = deriveMessageKey(state);
+  try {
+    const plaintext = nacl.secretbox.open(fromB64(ciphertextB64), nonce, key);
+    if (!plaintext) throw new Error("decryptChannelMessage: MAC verification failed");
+    return fromUtf8(plaintext);
+  } finally {
+    key.fill(0);
+  }
+}
+
+export function sealSenderKeyFor(
+  { chainKey, iteration }: SenderKeyState,
+  groupId: string,
+  senderOrvelId: string,
+  recipientPublicKeyB64: string,
+  secretKey: VaultKey,
+): SenderKeyDistribution {
+  const nonce = nacl.randomBytes(nacl.box.nonceLength);
+  const plaintext = utf8(
+    JSON.stringify({ chainKeyB64: toB64(chainKey), iteration, senderOrvelId }),
+  );
+  try {
+    const ciphertext = vault.box(secretKey, plaintext, nonce, fromB64(recipientPublicKeyB64));
+    return {
+      channelId: groupId,
+      iteration,
+      ciphertextB64: toB64(ciphertext),
+      nonceB64: toB64(nonce),
+    };
+  } finally {
+    plaintext.fill(0);
+  }
+}
+
+/** Lets other work run between one chunk of recipients and the next. */
+export async function sealSenderKeyForRecipients(
+  state: SenderKeyState,
+  groupId: string,
+  senderOrvelId: string,
+  secretKey: VaultKey,
+  recipients: readonly { orvelId: string; publicKeyB64: string }[],
+): Promise<(SenderKeyDistribution & { orvelId: string })[]> {
+  const sealed: (SenderKeyDistribution & { orvelId: string })[] = [];
+  for (const { orvelId, publicKeyB64 } of recipients) {
+    if (sealed.length > 0 && sealed.length % SEAL_CHUNK_SIZE === 0) {
+      await new Promise((resume) => setTimeout(resume, 0));
+    }
+    const distribution = sealSenderKeyFor(state, groupId, senderOrvelId, publicKeyB64, secretKey);
+    sealed.push({ ...distribution, orvelId });
+  }
+  return sealed;
+}
+
+/** Null when it isn't that sender's, or isn't a sender key. */
+export function openSenderKeyDistribution(
+  { ciphertextB64, nonceB64 }: Pick<SenderKeyDistribution, "ciphertextB64" | "nonceB64">,
+  secretKey: VaultKey,
+  senderPublicKeyB64: string,
+): { senderKey: SenderKeyState; senderOrvelId: string } | null {
+  try {
+    const plaintext = openForeignBox(secretKey, ciphertextB64, nonceB64, senderPublicKeyB64);
+    const { chainKeyB64, iteration, senderOrvelId } =
+      (plaintext && parseRecord(fromUtf8(plaintext))) ?? {};
+    if (typeof chainKeyB64 !== "string" || typeof senderOrvelId !== "string") return null;
+    if (typeof iteration !== "number" || senderOrvelId === "") return null;
+    const chainKey = fromB64(chainKeyB64);
+    if (chainKey.length !== KEY_BYTES) return null;
+    return { senderKey: { chainKey, iteration }, senderOrvelId };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,70 @@
+import { fromB64, toB64 } from "@/utils/encoding";
+import { keySafe } from "@/utils/itemName";
+import { isRecord, isText, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
+import type { SenderKeyState } from "./channelKey";
+
+/** The sender keys of each group's members, and for each group a list of who has one stored. */
+
+const keyItem = (groupId: string, memberId: string): string =>
+  `orvel.channelKey.v1.${keySafe(groupId)}.${keySafe(memberId)}`;
+const indexItem = (groupId: string): string => `orvel.channelKeyIndex.v1.${keySafe(groupId)}`;
+
+function parseSenderKey(text: string | null): SenderKeyState | null {
+  const value = parseJson(text);
+  if (!isRecord(value)) return null;
+  const { chainKeyB64, iteration } = value;
+  if (!isText(chainKeyB64) || typeof iteration !== "number") return null;
+  try {
+    const chainKey = fromB64(chainKeyB64);
+    return chainKey.length === 32 ? { chainKey, iteration } : null;
+  } catch {
+    return null;
+  }
+}
+
+export async function saveSenderKey(
+  groupId: string,
+  memberId: string,
+  { chainKey, iteration }: SenderKeyState,
+): Promise<void> {
+  const text = JSON.stringify({ chainKeyB64: toB64(chainKey), iteration });
+  await updateStoredList(indexItem(groupId), isText, async (members) => {
+    await ss.set(keyItem(groupId, memberId), text);
+    return withEntry(members, memberId);
+  });
+}
+
+export const loadSenderKey = async (
+  groupId: string,
+  memberId: string,
+): Promise<SenderKeyState | null> => parseSenderKey(await ss.get(keyItem(groupId, memberId)));
+
+export async function deleteSenderKey(groupId: string, memberId: string): Promise<void> {
+  await updateStoredList(indexItem(groupId), isText, async (members) => {
+    await ss.delete(keyItem(groupId, memberId));
+    return withoutEntry(members, memberId);
+  });
+}
+
+export async function loadAllSenderKeysForChannel(
+  groupId: string,
+): Promise<Map<string, SenderKeyState>> {
+  const members = await readStoredList(indexItem(groupId), isText);
+  const keys = new Map<string, SenderKeyState>();
+  for (const memberId of members) {
+    const key = await loadSenderKey(groupId, memberId);
+    if (key) keys.set(memberId, key);
+  }
+  return keys;
+}
+
+/** Never fails. The list stays while one of its keys couldn't be deleted, so that it is found. */
+export async function deleteAllSenderKeysForChannel(groupId: string): Promise<void> {
+  await updateStoredList(indexItem(groupId), isText, async (members) => {
+    const deletions = members.map((memberId) => ss.delete(keyItem(groupId, memberId)));
+    const results = await Promise.allSettled(deletions);
+    return results.some(({ status }) => status === "rejected") ? members : null;
+  }).catch(() => {});
+}

@@ -1,0 +1,40 @@
+import { secureStore } from "@/platform/secureStore";
+import { toB64, utf8 } from "@/utils/encoding";
+import { nacl, sha256 } from "./primitives";
+
+/**
+ * Whoever sends this phone a sealed envelope through the relay presents its token. Contacts learn
+ * the token, the relay only its hash.
+ */
+
+const OWN_ITEM = "orvel.deliveryToken.self";
+const peerItem = (orvelId: string): string => `orvel.deliveryToken.peer.${orvelId}`;
+
+export const generateDeliveryToken = (): string => toB64(nacl.randomBytes(16));
+
+/** Over the token's text. */
+export const hashDeliveryToken = (token: string): string => toB64(sha256(utf8(token)));
+
+let reading: Promise<string> | null = null;
+
+/** Calls at the same moment wait for one token, so that relay and contacts learn the same. */
+export function getOwnDeliveryToken(): Promise<string> {
+  reading ??= readOrCreate().finally(() => {
+    reading = null;
+  });
+  return reading;
+}
+
+async function readOrCreate(): Promise<string> {
+  const stored = await secureStore.getItem(OWN_ITEM);
+  if (stored) return stored;
+  const token = generateDeliveryToken();
+  await secureStore.setItem(OWN_ITEM, token);
+  return token;
+}
+
+export const setContactDeliveryToken = (orvelId: string, token: string): Promise<void> =>
+  secureStore.setItem(peerItem(orvelId), token);
+
+export const getContactDeliveryToken = (orvelId: string): Promise<string | null> =>
+  secureStore.getItem(peerItem(orvelId));

@@ -1,0 +1,218 @@
+import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import {
+  carriesMessage,
+  type FirstContactBlock,
+  type InnerEnvelope,
+  type InnerMessage,
+  parseInnerEnvelope,
+  type RatchetMessage,
+} from "./innerEnvelope";
+import { stripAndPad, unpad } from "./metadata/padding";
+import { nacl } from "./primitives";
+import { cloneState, type RatchetSession, ratchetDecrypt, ratchetEncrypt } from "./ratchet";
+import type { RatchetHeader } from "./ratchetCodec";
+import {
+  MESSAGE_WINDOW,
+  openEnvelope as openSealedEnvelope,
+  type SealedEnvelope,
+  type SealedOpenOptions,
+  type SigningKeyResolver,
+  sealEnvelope,
+} from "./sealedSender";
+import { openForeignBox } from "./untrusted";
+import { type VaultKey, vault } from "./vault";
+
+export type {
+  DeviceSync,
+  FirstContactBlock,
+  InnerEnvelope,
+  InnerMessage,
+  RatchetMessage,
+} from "./innerEnvelope";
+export { pickBucket, stripAndPad, unpad } from "./metadata/padding";
+
+/**
+ * One ratchet message in its envelope. v1 is a box between the two identity keys, which the relay
+ * delivers with the sender's name; v2 is sealed, and the relay sees only whom it is for.
+ */
+
+export interface BoxEnvelope {
+  ciphertextB64: string;
+  nonceB64: string;
+}
+
+/** Boxes a padded inner record from an identity key to another. */
+export function boxInner(
+  inner: InnerEnvelope,
+  recipientPublicKey: Uint8Array,
+  secretKey: VaultKey,
+): BoxEnvelope {
+  const nonce = nacl.randomBytes(nacl.box.nonceLength);
+  const ciphertext = vault.box(secretKey, stripAndPad(inner), nonce, recipientPublicKey);
+  return { ciphertextB64: toB64(ciphertext), nonceB64: toB64(nonce) };
+}
+
+/** Advances the session. */
+function encryptWithRatchet(session: RatchetSession, plaintext: string): RatchetMessage {
+  const { header, ciphertext, nonce } = ratchetEncrypt(session, utf8(plaintext));
+  return {
+    ratchetKeyB64: toB64(header.ratchetKey),
+    n: header.n,
+    pn: header.pn,
+    ciphertextB64: toB64(ciphertext),
+    nonceB64: toB64(nonce),
+    ...(header.pqPub && { pqPubB64: toB64(header.pqPub) }),
+    ...(header.pqCt && { pqCtB64: toB64(header.pqCt) }),
+  };
+}
+
+/**
+ * `newState` is what to save before the envelope leaves. Its opening stays with it, and so travels
+ * with every message until the peer has answered: any of them may be the first that arrives.
+ */
+export function encryptMessage(
+  plaintext: string,
+  from: string,
+  recipientPublicKey: Uint8Array,
+  secretKey: VaultKey,
+  session: RatchetSession,
+): { envelope: BoxEnvelope; newState: RatchetSession } {
+  const ratchet = encryptWithRatchet(session, plaintext);
+  const inner: InnerEnvelope = {
+    v: 2,
+    from,
+    ratchet,
+    ...(session.x3dhInit && { x3dh: session.x3dhInit }),
+  };
+  const envelope = boxInner(inner, recipientPublicKey, secretKey);
+  return { envelope, newState: { ...session } };
+}
+
+/** What a sealed envelope needs beside the message to open a session. */
+export interface FirstContact {
+  block: FirstContactBlock;
+  senderSigningPublicKey: Uint8Array;
+}
+
+/** As `encryptMessage`. A session with a pending opening needs `firstContact`. */
+export function encryptMessageV2(
+  plaintext: string,
+  from: string,
+  recipientPublicKey: Uint8Array,
+  signingKey: VaultKey,
+  session: RatchetSession,
+  ts: number,
+  firstContact?: FirstContact,
+): { wire: SealedEnvelope; newState: RatchetSession } {
+  const ratchet = encryptWithRatchet(session, plaintext);
+  const inner: InnerEnvelope = {
+    v: 2,
+    from,
+    ratchet,
+    ...(firstContact && session.x3dhInit && { x3dh: session.x3dhInit }),
+    ...(firstContact && { fc: firstContact.block }),
+  };
+  const wire = sealEnvelope(
+    recipientPublicKey,
+    from,
+    signingKey,
+    toB64(stripAndPad(inner)),
+    ts,
+    firstContact?.senderSigningPublicKey,
+  );
+  return { wire, newState: { ...session } };
+}
+
+/** Null when the box isn't that sender's, or holds neither a message nor a device sync. */
+export function openEnvelope(
+  { ciphertextB64, nonceB64 }: BoxEnvelope,
+  senderPublicKey: Uint8Array,
+  secretKey: VaultKey,
+): InnerEnvelope | null {
+  const padded = openForeignBox(secretKey, ciphertextB64, nonceB64, senderPublicKey);
+  return padded && parseInnerEnvelope(unpad(padded));
+}
+
+/** The signing key of a first contact; whether it may be trusted is the caller's to decide. */
+export type OpenedMessage = InnerMessage & { tofuSigningKeyB64?: string };
+
+/** `window` is that of messages by default: they may have waited for any time. */
+export function openEnvelopeV2(
+  wire: SealedEnvelope,
+  secretKey: VaultKey,
+  signingKeyOf: SigningKeyResolver,
+  now: number,
+  options: SealedOpenOptions = {},
+): OpenedMessage | null {
+  const sealed = openSealedEnvelope(wire, secretKey, signingKeyOf, now, {
+    window: MESSAGE_WINDOW,
+    ...options,
+  });
+  const inner = sealed && parseInnerEnvelope(unpadText(sealed.payload));
+  if (!carriesMessage(inner) || inner.from !== sealed?.from) return null;
+  const { tofuSigningKeyB64 } = sealed;
+  if (tofuSigningKeyB64 === undefined) return inner;
+  return inner.x3dh && inner.fc ? { ...inner, tofuSigningKeyB64 } : null;
+}
+
+function unpadText(paddedB64: string) {
+  try {
+    return unpad(fromB64(paddedB64));
+  } catch {
+    return null;
+  }
+}
+
+/** A post-quantum field counts only when it holds something. */
+export const parseRatchetHeader = (ratchet: RatchetMessage): RatchetHeader => ({
+  ratchetKey: fromB64(ratchet.ratchetKeyB64),
+  n: ratchet.n,
+  pn: ratchet.pn,
+  ...(ratchet.pqPubB64 && { pqPub: fromB64(ratchet.pqPubB64) }),
+  ...(ratchet.pqCtB64 && { pqCt: fromB64(ratchet.pqCtB64) }),
+});
+
+export interface DecryptedMessage {
+  from: string;
+  body: string;
+  newState: RatchetSession;
+}
+
+export const tryDecryptMessage = (
+  box: BoxEnvelope,
+  senderPublicKey: Uint8Array,
+  secretKey: VaultKey,
+  session: RatchetSession,
+): DecryptedMessage | null =>
+  decryptOpened(() => openEnvelope(box, senderPublicKey, secretKey), session);
+
+export const decryptMessageV2 = (
+  wire: SealedEnvelope,
+  secretKey: VaultKey,
+  signingKeyOf: SigningKeyResolver,
+  session: RatchetSession,
+  now: number,
+): DecryptedMessage | null =>
+  decryptOpened(() => openEnvelopeV2(wire, secretKey, signingKeyOf, now), session);
+
+function decryptOpened(
+  open: () => InnerEnvelope | null,
+  session: RatchetSession,
+): DecryptedMessage | null {
+  try {
+    const inner = open();
+    if (!carriesMessage(inner)) return null;
+    // The peer has answered, so the session's own opening has done its work.
+    const { x3dhInit: _, ...newState } = cloneState(session);
+    const { ratchet, from } = inner;
+    const plaintext = ratchetDecrypt(
+      newState,
+      parseRatchetHeader(ratchet),
+      fromB64(ratchet.ciphertextB64),
+      fromB64(ratchet.nonceB64),
+    );
+    return plaintext && { from, body: fromUtf8(plaintext), newState };
+  } catch {
+    return null;
+  }
+}

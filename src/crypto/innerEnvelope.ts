@@ -1,0 +1,92 @@
+import { isRecord, isText } from "@/utils/json";
+import type { X3dhInit } from "./ratchet";
+
+/** One ratchet message as it travels; all texts but the numbers are base64. */
+export interface RatchetMessage {
+  ratchetKeyB64: string;
+  n: number;
+  pn: number;
+  ciphertextB64: string;
+  nonceB64: string;
+  pqPubB64?: string;
+  pqCtB64?: string;
+}
+
+/** Lets a recipient who doesn't know the sender yet add it and reach its mailboxes. */
+export interface FirstContactBlock {
+  /** The sender's X25519 identity key. */
+  ik: string;
+  /** The onion host of the sender's home relay; null for the official one. */
+  relay: string | null;
+  /** The sender's mailbox root. */
+  root: string;
+}
+
+/** Hands the secret of a new signed prekey to the user's other devices. */
+export interface DeviceSync {
+  type: "spk";
+  spkId: number;
+  spkSecretB64: string;
+}
+
+/** What lies in both outer forms, padded. */
+export interface InnerEnvelope {
+  v: 2;
+  /** The sender's Orvel ID. */
+  from: string;
+  /** Absent only beside `deviceSync`. */
+  ratchet?: RatchetMessage;
+  x3dh?: X3dhInit;
+  selfCopy?: boolean;
+  deviceSync?: DeviceSync;
+  fc?: FirstContactBlock;
+}
+
+export type InnerMessage = InnerEnvelope & { ratchet: RatchetMessage };
+
+type Check = (value: unknown) => boolean;
+const number: Check = (value) => typeof value === "number";
+const textOrNull: Check = (value) => value === null || isText(value);
+const numberOrNull: Check = (value) => value === null || number(value);
+const optionalText: Check = (value) => value === undefined || isText(value);
+
+const fits = (value: unknown, shape: Record<string, Check>): boolean =>
+  isRecord(value) && Object.entries(shape).every(([key, check]) => check(value[key]));
+
+const isRatchetMessage = (value: unknown): value is RatchetMessage =>
+  fits(value, {
+    ratchetKeyB64: isText,
+    n: number,
+    pn: number,
+    ciphertextB64: isText,
+    nonceB64: isText,
+    pqPubB64: optionalText,
+    pqCtB64: optionalText,
+  });
+
+const isX3dhInit = (value: unknown): value is X3dhInit =>
+  fits(value, { aliceEKB64: isText, spkId: number, opkId: numberOrNull, pqCtB64: optionalText });
+
+const isFirstContactBlock = (value: unknown): value is FirstContactBlock =>
+  fits(value, { ik: isText, relay: textOrNull, root: isText });
+
+const isDeviceSync = (value: unknown): value is DeviceSync =>
+  fits(value, { type: (type) => type === "spk", spkId: number, spkSecretB64: isText });
+
+/** Null unless it can be read as a message or as a device sync of the user's own devices. */
+export function parseInnerEnvelope(record: Record<string, unknown> | null): InnerEnvelope | null {
+  if (record?.v !== 2 || typeof record.from !== "string") return null;
+  const { from, ratchet, x3dh, deviceSync, fc } = record;
+  const selfCopy = record.selfCopy === true;
+  const inner: InnerEnvelope = { v: 2, from, ...(selfCopy && { selfCopy }) };
+  if (selfCopy && isDeviceSync(deviceSync)) inner.deviceSync = deviceSync;
+  if (isRatchetMessage(ratchet)) inner.ratchet = ratchet;
+  else if (ratchet !== undefined || !inner.deviceSync) return null;
+  if (isX3dhInit(x3dh)) inner.x3dh = x3dh;
+  else if (x3dh !== undefined) return null;
+  if (isFirstContactBlock(fc)) inner.fc = fc;
+  return inner;
+}
+
+export const carriesMessage = (inner: InnerEnvelope | null): inner is InnerMessage =>
+  inner?.ratchet !== undefined;

@@ -1,0 +1,25 @@
+/**
+ * Prekeys are made in sets: set n has the signed prekey n, a post-quantum one, and the next 100
+ * one-time prekeys. No id is ever used for a second key, so that a first message that waited while
+ * newer sets were published still finds the keys it was made for.
+ */
+
+export const OPK_COUNT = 100;
+/** Older sets whose secrets stay, beside the one that was in use until now. */
+const KEPT_SETS = 4;
+
+export const nextSetId = (...usedIds: (number | null | undefined)[]): number =>
+  Math.max(0, ...usedIds.map((id) => id ?? 0)) + 1;
+
+export const firstOpkId = (setId: number): number => OPK_COUNT * (setId - 1) + 1;
+
+export const isOpkOfSet = (opkId: number, setId: number): boolean =>
+  opkId >= firstOpkId(setId) && opkId < firstOpkId(setId + 1);
+
+/** A relay hands out the one-time prekeys of a set that it accepted: they can't be offered anew. */
+export const mayPublish = (setId: number, acceptedSetId: number | null): boolean =>
+  acceptedSetId === null || setId > acceptedSetId;
+
+/** The oldest set to keep once a relay has accepted a newer one than `acceptedBefore`. */
+export const oldestKeptSet = (acceptedBefore: number | null): number =>
+  Math.max(1, (acceptedBefore ?? 0) - KEPT_SETS);

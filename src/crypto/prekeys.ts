@@ -1,0 +1,245 @@
+import * as db from "@/db/local";
+import { hook } from "@/runtime/hook";
+import { inTurn } from "@/utils/inTurn";
+import { boxInner } from "./envelope";
+import type { Identity } from "./identity";
+import {
+  firstOpkId,
+  isOpkOfSet,
+  mayPublish,
+  nextSetId,
+  OPK_COUNT,
+  oldestKeptSet,
+} from "./prekeyIds";
+import { dropMirroredBefore, mirroredSpkId, mirrorPreKeys } from "./prekeyMirror";
+import { persistPqSpkWithReadback, persistSpkWithReadback, withSavedOpks } from "./prekeySecrets";
+import {
+  exportSpkForLinkedDevice,
+  generatePqPreKey,
+  generatePreKeys,
+  type PreKeySet,
+  reconstructPreKeySetFromSecrets,
+  type SignedPreKey,
+} from "./prekeySet";
+import { randomUuid } from "./uuid";
+import type { SignedPublicPreKey } from "./x3dh";
+
+export { persistPqSpkWithReadback } from "./prekeySecrets";
+export {
+  exportSpkForLinkedDevice,
+  generatePreKeys,
+  type PreKeySet,
+  reconstructPreKeySetFromSecrets,
+} from "./prekeySet";
+
+/**
+ * Prekeys let others open a session while this phone is off. A key whose secret might be lost is
+ * never published, and neither is one that a relay may have handed out before.
+ */
+
+/** The relay socket, registered by its owner; null while there is none. */
+export interface PreKeyRelay {
+  /** Fails when no answer comes in time. */
+  request(event: string, body: object): Promise<{ ok?: boolean; error?: string }>;
+  emit(event: string, body: object): void;
+}
+export const preKeyRelay = hook<() => PreKeyRelay | null>(() => null);
+
+/** The rows are those of the active profile, the keys those of the identity's. */
+function needActive({ secretKey }: Identity): void {
+  if (db.getActiveDbSlot() !== secretKey.slot) throw new Error("prekeys: the profile has changed");
+}
+
+async function needKeptPqSpk({ keyId, secretStored }: SignedPreKey): Promise<void> {
+  if (await persistPqSpkWithReadback(db, keyId, secretStored)) return;
+  throw new Error(
+    `ensureDevicePreKeys: could not persist PQSPK secret for keyId ${keyId} — refusing to publish`,
+  );
+}
+
+/** A set with ids that no stored key has. */
+async function generateNextSet(identity: Identity): Promise<PreKeySet> {
+  const used = await Promise.all([
+    db.prekeyIds("spk").then(([newest]) => newest),
+    db.prekeyIds("pqspk").then(([newest]) => newest),
+    db.getSpkKeyId(),
+    db.getPqSpkKeyId(),
+    db.getAcceptedSpkKeyId(),
+    mirroredSpkId(identity.secretKey.slot),
+  ]);
+  const setId = nextSetId(...used);
+  needActive(identity);
+  return generatePreKeys(identity, firstOpkId(setId), OPK_COUNT, setId, setId);
+}
+
+const turnOf = (slot: string): string => `prekeys.${slot}`;
+const running = new Map<string, Promise<PreKeySet>>();
+
+/** The set to publish at a registration: the stored one, unless a relay has accepted it already. */
+export function ensureDevicePreKeys(identity: Identity): Promise<PreKeySet> {
+  const slot = db.getActiveDbSlot();
+  const current = running.get(slot);
+  if (current) return current;
+  const run = inTurn(turnOf(slot), async () => {
+    needActive(identity);
+    return (await loadUnpublishedSet(identity)) ?? (await createSet(identity));
+  }).finally(() => running.delete(slot));
+  running.set(slot, run);
+  return run;
+}
+
+async function loadUnpublishedSet(identity: Identity): Promise<PreKeySet | null> {
+  const spkId = await db.getSpkKeyId();
+  if (spkId === null || !mayPublish(spkId, await db.getAcceptedSpkKeyId())) return null;
+  const spk = await db.loadSpkSecret(spkId);
+  if (!spk) return null;
+  const opks = [...(await db.loadAllOpkSecrets())].filter(([keyId]) => isOpkOfSet(keyId, spkId));
+
+  let pqSpkId = await db.getPqSpkKeyId();
+  let pqSpk = pqSpkId === null ? null : await db.loadPqSpkSecret(pqSpkId);
+  if (pqSpkId === null || !pqSpk) {
+    const fresh = generatePqPreKey(identity, nextSetId(pqSpkId, ...(await db.prekeyIds("pqspk"))));
+    await needKeptPqSpk(fresh);
+    pqSpkId = fresh.keyId;
+    pqSpk = fresh.secretStored;
+  }
+
+  const opkSecrets = new Map(opks);
+  const set = reconstructPreKeySetFromSecrets(identity, spkId, spk, opkSecrets, pqSpkId, pqSpk);
+  await saveResealed(set, { spk, pqSpk, opkSecrets });
+  return set;
+}
+
+/** Writes back secrets that were stored in their earlier, unsealed form. */
+async function saveResealed(
+  { signedPreKey, pqSignedPreKey, opkSecrets }: PreKeySet,
+  stored: { spk: string; pqSpk: string; opkSecrets: ReadonlyMap<number, string> },
+): Promise<void> {
+  const resealedOpks = [...opkSecrets].filter(
+    ([id, secret]) => stored.opkSecrets.get(id) !== secret,
+  );
+  const writes = [db.saveOpkSecrets(new Map(resealedOpks))];
+  if (signedPreKey.secretStored !== stored.spk) {
+    writes.push(db.saveSpkSecret(signedPreKey.keyId, signedPreKey.secretStored));
+  }
+  if (pqSignedPreKey.secretStored !== stored.pqSpk) {
+    writes.push(db.savePqSpkSecret(pqSignedPreKey.keyId, pqSignedPreKey.secretStored));
+  }
+  await Promise.allSettled(writes);
+}
+
+async function createSet(identity: Identity): Promise<PreKeySet> {
+  const set = await generateNextSet(identity);
+  const { keyId } = set.signedPreKey;
+  if (!(await persistSpkWithReadback(set.signedPreKey))) {
+    throw new Error(
+      `ensureDevicePreKeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
+    );
+  }
+  await needKeptPqSpk(set.pqSignedPreKey);
+  await Promise.allSettled([db.setSpkKeyId(keyId), db.setSpkCreatedAt(Date.now())]);
+  const saved = await withSavedOpks(set);
+  needActive(identity);
+  return saved;
+}
+
+/**
+ * To be called whenever a relay has accepted a set. Only now is it sure that the one before is no
+ * longer handed out, and secrets that nobody can ask for any more are deleted.
+ */
+export async function notePreKeysAccepted(identity: Identity, spkId: number): Promise<void> {
+  needActive(identity);
+  const acceptedBefore = await db.getAcceptedSpkKeyId();
+  if (!mayPublish(spkId, acceptedBefore)) return;
+  await db.setAcceptedSpkKeyId(spkId);
+  await db.setSpkKeyId(spkId);
+  await db.setSpkCreatedAt(Date.now());
+
+  const oldest = oldestKeptSet(acceptedBefore);
+  const expired = (await db.prekeyIds("spk")).filter((keyId) => keyId < oldest);
+  if (expired.length === 0) return;
+  await db.deletePrekeysBelow("spk", oldest);
+  await db.deletePrekeysBelow("pqspk", oldest);
+  await db.deletePrekeysBelow("opk", firstOpkId(oldest));
+  await dropMirroredBefore(identity.secretKey.slot, oldest, expired);
+}
+
+/**
+ * Publishes a new set over the relay socket. It becomes the current one when the relay says so: if
+ * the answer is lost, nobody knows whether its keys were handed out, and it is left unused.
+ */
+export function uploadPreKeys(identity: Identity, deviceId: string): Promise<void> {
+  return inTurn(turnOf(identity.secretKey.slot), async () => {
+    const relay = preKeyRelay();
+    if (!relay) return;
+    const { set, hasPqSpk } = await createSetForUpload(identity);
+    const answer = await relay.request("prekeys:upload", {
+      deviceId,
+      signedPreKey: publicPart(set.signedPreKey),
+      oneTimePreKeys: set.oneTimePreKeys,
+      ...(hasPqSpk && { pqSignedPreKey: publicPart(set.pqSignedPreKey) }),
+    });
+    if (answer.ok !== true) throw new Error(answer.error || "failed to upload prekeys");
+    await notePreKeysAccepted(identity, set.signedPreKey.keyId).catch(() => {});
+    try {
+      sendToOwnDevices(relay, identity, set.signedPreKey);
+    } catch {
+      // They get the next one.
+    }
+  });
+}
+
+async function createSetForUpload(
+  identity: Identity,
+): Promise<{ set: PreKeySet; hasPqSpk: boolean }> {
+  const set = await generateNextSet(identity);
+  const { signedPreKey, pqSignedPreKey } = set;
+  const { keyId } = signedPreKey;
+  if (!(await persistSpkWithReadback(signedPreKey).catch(() => false))) {
+    throw new Error(
+      `uploadPreKeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
+    );
+  }
+  const hasPqSpk = await persistPqSpkWithReadback(
+    db,
+    pqSignedPreKey.keyId,
+    pqSignedPreKey.secretStored,
+  ).catch(() => false);
+  const saved = await withSavedOpks(set);
+  await mirrorPreKeys(identity.secretKey.slot, saved);
+  needActive(identity);
+  return { set: saved, hasPqSpk };
+}
+
+const publicPart = ({ keyId, publicKeyB64, signatureB64 }: SignedPreKey): SignedPublicPreKey => ({
+  keyId,
+  publicKeyB64,
+  signatureB64,
+});
+
+/** So that each of them can answer a session that was opened with the new signed prekey. */
+function sendToOwnDevices(
+  relay: PreKeyRelay,
+  { orvelId, publicKey, secretKey }: Identity,
+  { keyId, secretStored }: SignedPreKey,
+): void {
+  const spkSecretB64 = exportSpkForLinkedDevice(secretKey.slot, secretStored);
+  const { ciphertextB64, nonceB64 } = boxInner(
+    {
+      v: 2,
+      from: orvelId,
+      selfCopy: true,
+      deviceSync: { type: "spk", spkId: keyId, spkSecretB64 },
+    },
+    publicKey,
+    secretKey,
+  );
+  relay.emit("envelope", {
+    id: randomUuid(),
+    to: orvelId,
+    ciphertext: ciphertextB64,
+    nonce: nonceB64,
+    wakeHint: "silent",
+    selfCopy: true,
+  });
+}

@@ -1,0 +1,121 @@
+import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import { nacl, verifyDetached } from "./primitives";
+import { openForeignBox, parseRecord } from "./untrusted";
+import { type VaultKey, vault } from "./vault";
+
+/**
+ * An envelope that hides its sender from the relay: a box from a throw-away key, in which the
+ * sender names itself and signs.
+ */
+
+export const SEALED_SENDER_VERSION = 1;
+const KEY_BYTES = 32;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** How far a signed time may lie from the reader's clock. */
+export interface SealedTimeWindow {
+  pastMs: number;
+  aheadMs: number;
+}
+
+/** A call rings now or not at all. */
+export const SEALED_TS_SKEW_MS = 60_000;
+const CALL_WINDOW: SealedTimeWindow = { pastMs: SEALED_TS_SKEW_MS, aheadMs: SEALED_TS_SKEW_MS };
+/** A message may have waited for weeks; the ratchet refuses one that is sent again. */
+export const MESSAGE_WINDOW: SealedTimeWindow = {
+  pastMs: Number.POSITIVE_INFINITY,
+  aheadMs: DAY_MS,
+};
+
+/** The wire form; all base64. */
+export interface SealedEnvelope {
+  ciphertext: string;
+  nonce: string;
+  /** The throw-away public key. */
+  epk: string;
+}
+
+/** The Ed25519 key that this phone already trusts for an Orvel ID. */
+export type SigningKeyResolver = (orvelId: string) => Uint8Array | null;
+
+export interface SealedOpenOptions {
+  /** Whether a sender without a known key may prove its name with the key that it brings along. */
+  allowFirstContact?: boolean;
+  /** That of call invites by default. */
+  window?: SealedTimeWindow;
+}
+
+export interface OpenedSealed {
+  from: string;
+  payload: string;
+  ts: number;
+  /** The key that the sender brought along, when that is what its signature was checked with. */
+  tofuSigningKeyB64?: string;
+}
+
+export function sealEnvelope(
+  recipientPublicKey: Uint8Array,
+  from: string,
+  signingKey: VaultKey,
+  payload: string,
+  ts: number,
+  senderSigningPublicKey?: Uint8Array,
+): SealedEnvelope {
+  if (recipientPublicKey.length !== KEY_BYTES) {
+    throw new Error("sealEnvelope: invalid recipient public key length");
+  }
+  const signed = utf8(
+    JSON.stringify({
+      v: SEALED_SENDER_VERSION,
+      from,
+      payload,
+      ts,
+      ...(senderSigningPublicKey && { spk: toB64(senderSigningPublicKey) }),
+    }),
+  );
+  const signature = vault.sign(signingKey, signed);
+  const plaintext = utf8(JSON.stringify({ i: toB64(signed), s: toB64(signature) }));
+  const ephemeral = nacl.box.keyPair();
+  try {
+    const nonce = nacl.randomBytes(nacl.box.nonceLength);
+    const ciphertext = nacl.box(plaintext, nonce, recipientPublicKey, ephemeral.secretKey);
+    return {
+      ciphertext: toB64(ciphertext),
+      nonce: toB64(nonce),
+      epk: toB64(ephemeral.publicKey),
+    };
+  } finally {
+    ephemeral.secretKey.fill(0);
+  }
+}
+
+/** Null for whatever the envelope is to blame for; a locked vault is an error. */
+export function openEnvelope(
+  envelope: SealedEnvelope,
+  secretKey: VaultKey,
+  signingKeyOf: SigningKeyResolver,
+  now: number,
+  { allowFirstContact = false, window = CALL_WINDOW }: SealedOpenOptions = {},
+): OpenedSealed | null {
+  const plaintext = openForeignBox(secretKey, envelope.ciphertext, envelope.nonce, envelope.epk);
+  const sealed = plaintext && parseRecord(fromUtf8(plaintext));
+  if (typeof sealed?.i !== "string" || typeof sealed.s !== "string") return null;
+  try {
+    const signed = fromB64(sealed.i);
+    const { v, from, payload, ts, spk } = parseRecord(fromUtf8(signed)) ?? {};
+    if (v !== SEALED_SENDER_VERSION) return null;
+    if (typeof from !== "string" || typeof payload !== "string" || typeof ts !== "number") {
+      return null;
+    }
+    if (now - ts > window.pastMs || ts - now > window.aheadMs) return null;
+
+    const known = signingKeyOf(from);
+    const brought = !known && allowFirstContact && typeof spk === "string" ? spk : undefined;
+    const signingKey = brought === undefined ? known : fromB64(brought);
+    if (signingKey?.length !== KEY_BYTES) return null;
+    if (!verifyDetached(signed, fromB64(sealed.s), signingKey)) return null;
+    return { from, payload, ts, ...(brought !== undefined && { tofuSigningKeyB64: brought }) };
+  } catch {
+    return null;
+  }
+}

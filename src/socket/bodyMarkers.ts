@@ -1,0 +1,149 @@
+import type { Message, MessageAttachment } from "@/types/message";
+
+/**
+ * Structure inside the one text of a message: a tag in brackets at its start, such as
+ * "[image:<reference>]", followed in some cases by a caption.
+ */
+
+const MULTI = "[multi:";
+const POST = "[post:";
+const MAX_POST_FLAGS = 8;
+
+/** A file name as it may stand in a marker: without the characters that would end it. */
+export const markerFileName = (name: string | null | undefined): string =>
+  (name ?? "").replace(/[:[\]]/g, "") || "file";
+
+/** A caption that begins like a marker would be read as one. */
+export const markerCaption = (caption: string): string =>
+  caption.startsWith("[") ? ` ${caption}` : caption;
+
+/**
+ * Whether a peer may name this as the media of its message: an encrypted blob or inline data, and
+ * never a file of this phone or an address to fetch.
+ */
+export const isPeerMediaRef = (ref: string): boolean =>
+  ref.startsWith("data:") || /^blob:[\w-]{1,64}(:[^:]+){2,4}$/.test(ref);
+
+function attachmentMarker({ type, uri, duration, fileName }: MessageAttachment): string {
+  switch (type) {
+    case "image":
+      return `[image:${uri}]`;
+    case "video":
+      return `[video:${uri}]`;
+    case "audio":
+      return `[audio:${Math.round(duration ?? 0)}s:${uri}]`;
+    case "file":
+      return `[file:${markerFileName(fileName)}:${uri}]`;
+    default:
+      return "";
+  }
+}
+
+export const buildMultiPayload = (
+  attachments: readonly MessageAttachment[],
+  caption: string,
+): string =>
+  `${MULTI}${attachments.length}]${attachments.map(attachmentMarker).join("")}${markerCaption(caption)}`;
+
+function parseAttachment(marker: string): MessageAttachment | null {
+  const kindEnd = marker.indexOf(":");
+  const kind = marker.slice(0, kindEnd);
+  const content = marker.slice(kindEnd + 1);
+  if (kind === "image" || kind === "video") return { type: kind, uri: content };
+  if (kind === "audio") {
+    const uriAt = content.indexOf(":") + 1;
+    if (uriAt === 0) return null;
+    const duration = Number(/^\d*/.exec(content)?.[0]);
+    return { type: kind, uri: content.slice(uriAt), duration };
+  }
+  if (kind === "file") {
+    const nameEnd = content.indexOf(":blob:");
+    if (nameEnd < 0) return null;
+    return { type: kind, fileName: content.slice(0, nameEnd), uri: content.slice(nameEnd + 1) };
+  }
+  return null;
+}
+
+/** Reads a peer's message with several attachments; one without usable media is left out. */
+export function parseMultiPayload(
+  text: string,
+): { attachments: MessageAttachment[]; caption: string } | null {
+  const headEnd = text.indexOf("]");
+  if (!text.startsWith(MULTI) || headEnd < 0) return null;
+  const attachments: MessageAttachment[] = [];
+  let at = headEnd + 1;
+  while (text[at] === "[") {
+    const end = text.indexOf("]", at);
+    if (end < 0) break;
+    const attachment = parseAttachment(text.slice(at + 1, end));
+    if (attachment && isPeerMediaRef(attachment.uri)) attachments.push(attachment);
+    at = end + 1;
+  }
+  return attachments.length > 0 ? { attachments, caption: text.slice(at) } : null;
+}
+
+/** How an announcement in a group is shown. */
+interface PostOptions {
+  asGroup: boolean;
+  pinned: boolean;
+  silent: boolean;
+  repliesOff: boolean;
+}
+
+export interface GroupPostFlags extends PostOptions {
+  isPost: boolean;
+  text: string;
+}
+
+export function buildGroupPostBody(text: string, flags: Partial<PostOptions>): string {
+  const letters = [
+    flags.asGroup && "g",
+    flags.pinned && "p",
+    flags.silent && "s",
+    flags.repliesOff && "r",
+  ];
+  return `${POST}${letters.filter(Boolean).join("")}]${text}`;
+}
+
+export function parseGroupPostMarker(text: string): GroupPostFlags {
+  const end = text.startsWith(POST) ? text.indexOf("]") : -1;
+  const letters = text.slice(POST.length, end);
+  const isPost = end >= 0 && letters.length <= MAX_POST_FLAGS && /^[a-z]*$/.test(letters);
+  const has = (letter: string) => isPost && letters.includes(letter);
+  return {
+    isPost,
+    asGroup: has("g"),
+    pinned: has("p"),
+    silent: has("s"),
+    repliesOff: has("r"),
+    text: isPost ? text.slice(end + 1) : text,
+  };
+}
+
+export const stripGroupPostMarker = (text: string): string => parseGroupPostMarker(text).text;
+
+export const isMediaMessage = (type: string | undefined): type is "image" | "video" | "audio" =>
+  type === "image" || type === "video" || type === "audio";
+
+/** The text that sends the media of a bubble once more. */
+export function mediaWireText({
+  type,
+  body,
+  mediaUri,
+}: Pick<Message, "type" | "body" | "mediaUri">): string {
+  if (!mediaUri || !isMediaMessage(type)) return body;
+  if (type === "image") return `[image:${mediaUri}]${markerCaption(body)}`;
+  if (type === "video") return `[video:${mediaUri}]`;
+  const seconds = /^\[audio:(\d+)s/.exec(body)?.[1] ?? "0";
+  return `[audio:${seconds}s:${mediaUri}]`;
+}
+
+export function mediaMimeFor(type: string | undefined, path: string): string {
+  if (type === "image") return /\.gif$/i.test(path) ? "image/gif" : "image/jpeg";
+  return type === "video" ? "video/mp4" : "audio/m4a";
+}
+
+export function mediaExtFor(type: string | undefined): string {
+  if (type === "video") return "mp4";
+  return type === "audio" ? "m4a" : "jpg";
+}
