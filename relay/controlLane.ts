@@ -1,0 +1,197 @@
+import sodium from "libsodium-wrappers-sumo";
+import type { Socket } from "socket.io";
+import { equalBytes, fromB64, toB64 } from "@/utils/encoding";
+import { boxOf, type Envelope, sealedOf } from "./envelopes";
+import type { Identities } from "./identities";
+import { bytesOf, type Fields, Refusal, textOf } from "./input";
+import { type Answer, DONE, type LaneEvents, refuse, serveLane } from "./lane";
+import type { PreKeys } from "./prekeys";
+import { sha256 } from "./signatures";
+import type { TestControls } from "./testControls";
+
+const CHALLENGE_BYTES = 32;
+
+/** What every login tells about the app's versions. */
+export interface AppVersions {
+  latestVersion: string;
+  minVersion: string;
+}
+
+interface Lane {
+  socket: Socket;
+  orvelId: string;
+  /** What it may send in its present state. */
+  events: LaneEvents;
+}
+
+interface Waiting {
+  event: "envelope" | "envelope:v2";
+  envelope: Envelope;
+  /** Hears when it has arrived. */
+  sender: string;
+}
+
+interface Notice {
+  msgId: string;
+  to: string;
+}
+
+/** The connections of the identities that live here, and the envelopes that wait for them. */
+export class ControlLanes {
+  private readonly loggedIn = new Map<string, Set<Lane>>();
+  /** Connected before their identity was published. */
+  private readonly strangers = new Set<Lane>();
+  private readonly waiting = new Map<string, Waiting[]>();
+  /** "msg:delivered" for senders who are away. */
+  private readonly notices = new Map<string, Notice[]>();
+  private readonly tokenHashes = new Map<string, string>();
+
+  constructor(
+    private readonly identities: Identities,
+    private readonly prekeys: PreKeys,
+    private readonly controls: TestControls,
+    private readonly now: () => number,
+    private readonly app: AppVersions,
+  ) {}
+
+  open(socket: Socket, handshake: Fields): void {
+    const lane: Lane = { socket, orvelId: textOf(handshake, "orvelId"), events: {} };
+    serveLane(socket, this.controls, () => lane.events);
+    socket.on("disconnect", () => {
+      this.strangers.delete(lane);
+      this.loggedIn.get(lane.orvelId)?.delete(lane);
+    });
+    if (this.identities.get(lane.orvelId)) {
+      this.challenge(lane);
+    } else {
+      this.strangers.add(lane);
+      refuse(socket, "unknown_identity", "auth");
+    }
+  }
+
+  /** Lets those in who waited for it, without another connection. */
+  published(orvelId: string): void {
+    for (const lane of this.strangers) {
+      if (lane.orvelId !== orvelId) continue;
+      this.strangers.delete(lane);
+      this.challenge(lane);
+    }
+  }
+
+  forget(orvelId: string): void {
+    for (const { socket } of this.lanesOf(orvelId)) socket.disconnect();
+    for (const kept of [this.waiting, this.notices, this.tokenHashes]) kept.delete(orvelId);
+  }
+
+  private lanesOf(orvelId: string): Lane[] {
+    return [...(this.loggedIn.get(orvelId) ?? [])];
+  }
+
+  /** Only the owner of the identity key can open the box. */
+  private challenge(lane: Lane): void {
+    const secret = sodium.randombytes_buf(CHALLENGE_BYTES);
+    const nonce = sodium.randombytes_buf(sodium.crypto_box_NONCEBYTES);
+    const ephemeral = sodium.crypto_box_keypair();
+    const identityKey = fromB64(this.identities.require(lane.orvelId).publicKey);
+    const box = sodium.crypto_box_easy(secret, nonce, identityKey, ephemeral.privateKey);
+    lane.events = { "auth:response": (payload) => this.login(lane, payload, secret) };
+    lane.socket.emit("auth:challenge", {
+      ephemeralPubKey: toB64(ephemeral.publicKey),
+      nonce: toB64(nonce),
+      ciphertext: toB64(box),
+    });
+  }
+
+  private login(lane: Lane, payload: Fields, secret: Uint8Array): Answer {
+    const { socket, orvelId } = lane;
+    lane.events = {};
+    if (!equalBytes(bytesOf(payload, "plain"), secret)) {
+      refuse(socket, "auth_failed", "auth:response");
+      socket.disconnect();
+      return DONE;
+    }
+    lane.events = this.eventsOf(lane);
+    this.loggedIn.set(orvelId, (this.loggedIn.get(orvelId) ?? new Set()).add(lane));
+    socket.emit("auth:ok", { opkCount: this.prekeys.count(orvelId), app: this.app });
+    for (const { event, envelope } of this.waiting.get(orvelId) ?? []) {
+      socket.emit(event, envelope);
+    }
+    for (const notice of this.notices.get(orvelId) ?? []) socket.emit("msg:delivered", notice);
+    this.notices.delete(orvelId);
+    return DONE;
+  }
+
+  private eventsOf(lane: Lane): LaneEvents {
+    const { orvelId } = lane;
+    return {
+      envelope: (payload) => {
+        const from = this.identities.told(orvelId);
+        const envelope = boxOf(payload, this.now());
+        const signed = { ...envelope, from: orvelId, senderPublicKeyB64: from.publicKey };
+        return payload.selfCopy ? this.copy(lane, signed) : this.send(orvelId, "envelope", signed);
+      },
+      "envelope:v2": (payload) => {
+        const envelope = sealedOf(payload, this.now());
+        if (payload.deliveryToken !== undefined) {
+          const hash = toB64(sha256(textOf(payload, "deliveryToken")));
+          if (this.tokenHashes.get(envelope.to) !== hash) throw new Refusal("bad_delivery_token");
+        }
+        return this.send(orvelId, "envelope:v2", envelope);
+      },
+      "envelope:ack": (payload) => {
+        this.arrived(orvelId, textOf(payload, "id"));
+        return DONE;
+      },
+      "deliveryToken:register": (payload) => {
+        bytesOf(payload, "tokenHashB64", 32);
+        this.tokenHashes.set(orvelId, textOf(payload, "tokenHashB64"));
+        return DONE;
+      },
+      "prekeys:upload": (payload) => {
+        this.prekeys.store(orvelId, payload);
+        return DONE;
+      },
+      "prekeys:fetch": (payload) => ({
+        ok: true,
+        bundle: this.prekeys.takeBundle(textOf(payload, "orvelId")),
+      }),
+      "push:unregister": (payload) => {
+        textOf(payload, "token");
+        return DONE;
+      },
+    };
+  }
+
+  /** Kept until the recipient acknowledges it, and delivered again at each login before that. */
+  private send(sender: string, event: Waiting["event"], envelope: Envelope): Answer {
+    const { to } = envelope;
+    if (!this.identities.get(to)) throw new Refusal("unknown_recipient");
+    this.waiting.set(to, [...(this.waiting.get(to) ?? []), { event, envelope, sender }]);
+    for (let copies = this.controls.takeCopies(); copies > 0; copies--) {
+      for (const { socket } of this.lanesOf(to)) socket.emit(event, envelope);
+    }
+    return DONE;
+  }
+
+  /** For the sender's other devices that are connected now. */
+  private copy(from: Lane, envelope: Envelope): Answer {
+    if (envelope.to !== from.orvelId) throw new Refusal("self_copy_to_other");
+    for (const lane of this.lanesOf(from.orvelId)) {
+      if (lane !== from) lane.socket.emit("envelope", { ...envelope, selfCopy: true });
+    }
+    return DONE;
+  }
+
+  private arrived(recipient: string, id: string): void {
+    const waiting = this.waiting.get(recipient) ?? [];
+    const at = waiting.findIndex(({ envelope }) => envelope.id === id);
+    const [arrived] = at < 0 ? [] : waiting.splice(at, 1);
+    if (!arrived) return;
+    const notice = { msgId: id, to: recipient };
+    const lanes = this.lanesOf(arrived.sender);
+    for (const { socket } of lanes) socket.emit("msg:delivered", notice);
+    if (lanes.length > 0) return;
+    const notices = this.notices.get(arrived.sender) ?? [];
+    this.notices.set(arrived.sender, [...notices, notice]);
+  }
+}

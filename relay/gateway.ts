@@ -1,0 +1,126 @@
+import { createReadStream, statSync } from "node:fs";
+import { createServer, type IncomingMessage, request, type ServerResponse } from "node:http";
+import { connect, type Socket } from "node:net";
+import { extname, join, normalize } from "node:path";
+import { pipeline } from "node:stream";
+
+const CONTENT_TYPES: Record<string, string> = {
+  ".css": "text/css",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript",
+  ".json": "application/json",
+  ".mp3": "audio/mpeg",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ttf": "font/ttf",
+  ".wasm": "application/wasm",
+  ".wav": "audio/wav",
+};
+
+/** A built app, or the development server that builds it on demand. */
+export type AppSource = { appFolder: string } | { devServerPort: number };
+
+/** The local port of a relay; undefined for one that can't be reached. */
+export type FindRelay = (host: string, port: number) => number | undefined;
+
+export interface Gateway {
+  /** Takes any free port for 0; gives the one it took. */
+  listen(port: number): Promise<number>;
+  stop(): Promise<void>;
+}
+
+/**
+ * Plays the Tor network: it carries /onion/<host>/<port>/… to the relay of that name. Nothing is
+ * held back, whatever its length, and when one side ends, so does the other. It serves the app
+ * too, so that each page finds its network where it came from.
+ */
+export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
+  const sockets = new Set<Socket>();
+
+  /** Where a request goes; undefined for one that this server answers itself. */
+  function targetOf({ url = "/", headers }: IncomingMessage) {
+    const [, onion, port, path] = /^\/onion\/([^/]+)\/(\d+)(\/.*)$/.exec(url) ?? [];
+    if (onion) {
+      const relayPort = findRelay(onion, Number(port));
+      const relayHeaders = { ...headers, host: `${onion}:${port}` };
+      return { host: "127.0.0.1", port: relayPort, path, headers: relayHeaders };
+    }
+    if (!app || !("devServerPort" in app)) return undefined;
+    return { host: "localhost", port: app.devServerPort, path: url, headers };
+  }
+
+  const server = createServer({ requestTimeout: 0 }, (incoming, response) => {
+    const target = targetOf(incoming);
+    if (!target) {
+      if (app && "appFolder" in app) sendFile(app.appFolder, incoming.url ?? "/", response);
+      else response.writeHead(404).end();
+      return;
+    }
+    if (!target.port) return void response.writeHead(502).end();
+    const forward = request({ ...target, method: incoming.method, agent: false });
+    forward.on("response", (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      response.flushHeaders(); // the reader of a stream waits for them before the first line
+      pipeline(answer, response, () => {});
+    });
+    forward.on("error", () => {
+      if (response.headersSent) response.destroy();
+      else response.writeHead(502).end();
+    });
+    response.on("close", () => forward.destroy());
+    incoming.pipe(forward);
+  });
+
+  server.on("upgrade", (incoming, client: Socket, head: Buffer) => {
+    client.on("error", () => {});
+    const { host, port, path, headers } = targetOf(incoming) ?? {};
+    if (!port) return client.end("HTTP/1.1 502 Bad Gateway\r\nConnection: close\r\n\r\n");
+    const lines = Object.entries(headers ?? {}).map(([name, value]) => `${name}: ${value}\r\n`);
+    const socket = connect(port, host);
+    socket.write(`GET ${path} HTTP/1.1\r\n${lines.join("")}\r\n`);
+    socket.write(head);
+    pipeline(client, socket, client, () => {});
+  });
+  server.on("connection", (socket) => {
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket));
+  });
+
+  return {
+    listen: (port) =>
+      new Promise((resolve, reject) => {
+        server.once("error", (error: NodeJS.ErrnoException) => {
+          const isTaken = error.code === "EADDRINUSE";
+          reject(isTaken ? new Error(`Port ${port} is taken: end what runs there first.`) : error);
+        });
+        server.listen(port, "127.0.0.1", () => {
+          const address = server.address();
+          resolve(typeof address === "object" && address ? address.port : port);
+        });
+      }),
+    stop: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        for (const socket of sockets) socket.destroy(); // it would wait for open lanes
+      }),
+  };
+}
+
+function sendFile(folder: string, url: string, response: ServerResponse): void {
+  let path = "/";
+  try {
+    path = decodeURIComponent(url.split("?")[0] ?? "/");
+  } catch {} // no name of a file
+  let file = join(folder, normalize(`/${path}`)); // never above the folder
+  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) {
+    if (extname(path)) return void response.writeHead(404).end();
+    file = join(folder, "index.html"); // the app finds its own way from there
+  }
+  response.writeHead(200, {
+    "content-type": CONTENT_TYPES[extname(file)] ?? "application/octet-stream",
+    "cache-control": "no-cache",
+  });
+  pipeline(createReadStream(file), response, () => {});
+}

@@ -1,0 +1,143 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import sodium from "libsodium-wrappers-sumo";
+import { Server, type Socket } from "socket.io";
+import { blobRoutes } from "./blobs";
+import { type AppVersions, ControlLanes } from "./controlLane";
+import { createRouter, type Route } from "./http";
+import { Identities, type IdentityRecord } from "./identities";
+import { fieldsOf, Refusal } from "./input";
+import { refuse } from "./lane";
+import { Mailboxes } from "./mailboxes";
+import { openMailboxLane } from "./mailboxLane";
+import { notificationRoutes } from "./notifications";
+import { PreKeys } from "./prekeys";
+import { ProofOfWork } from "./proofOfWork";
+import { type LogEntry, type Spoilt, TestControls } from "./testControls";
+
+/** A padded message of 4 MiB, in base64 twice. */
+const MAX_EVENT_BYTES = 8 << 20;
+
+export interface RelayOptions {
+  onion: string;
+  /** A free one when there is none. */
+  port?: number;
+  name?: string;
+  /** Leading zero bits of the work for an identity or a blob. */
+  workBits?: number;
+  /** The same for the first envelope that a lane puts into mailboxes; by default none is asked. */
+  mailWorkBits?: number;
+  app?: AppVersions;
+  /** Remembers every request, for tests. */
+  keepLog?: boolean;
+}
+
+export interface Relay {
+  readonly onion: string;
+  readonly port: number;
+  /** What clients sent, oldest first. */
+  readonly log: readonly LogEntry[];
+  /** Spoils the next request or event of that name, as it stands in the log. */
+  spoil(name: string, how: Spoilt): void;
+  /** Tells others a wrong record of an identity. */
+  lieAbout(orvelId: string, lie: Partial<IdentityRecord>): void;
+  deliverTwice(): void;
+  /** Moves the relay's time ahead. */
+  jump(ms: number): void;
+  /** Cuts every connection; the relay goes on. */
+  dropConnections(): void;
+  /** Can't be reached from then on, but keeps all it knows. */
+  stop(): Promise<void>;
+  restart(): Promise<void>;
+}
+
+export async function startRelay(options: RelayOptions): Promise<Relay> {
+  const { onion, name = "Corvane relay", workBits = 16, mailWorkBits, keepLog = true } = options;
+  const app = options.app ?? { latestVersion: "0.0.0", minVersion: "0.0.0" };
+  await sodium.ready;
+
+  let aheadMs = 0;
+  const now = () => Date.now() + aheadMs;
+  const controls = new TestControls(keepLog);
+  const identities = new Identities(new ProofOfWork(workBits, now), now, (orvelId) => {
+    prekeys.forget(orvelId);
+    lanes.forget(orvelId);
+  });
+  const prekeys = new PreKeys(identities, now, (orvelId) => lanes.published(orvelId));
+  const lanes = new ControlLanes(identities, prekeys, controls, now, app);
+  const mailboxes = new Mailboxes(now);
+  const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
+
+  const infoRoutes: Route[] = [
+    {
+      name: "GET /relay/info",
+      handle: () => ({
+        status: 200,
+        body: { features: ["mailbox", "prekeys"], name, version: "1.0.0" },
+      }),
+    },
+    { name: "GET /health", handle: () => ({ status: 200, body: { ok: true } }) },
+  ];
+  const router = createRouter(
+    [
+      ...infoRoutes,
+      ...identities.routes,
+      ...prekeys.routes,
+      ...mailboxes.routes,
+      ...blobRoutes(new ProofOfWork(workBits, now), now),
+      ...notificationRoutes(mailboxes),
+    ],
+    controls,
+  );
+
+  function openLane(socket: Socket): void {
+    try {
+      const handshake = fieldsOf(socket.handshake.auth);
+      if (handshake.mailboxId === undefined) lanes.open(socket, handshake);
+      else openMailboxLane(socket, handshake, { mailboxes, work: mailWork, controls, now });
+    } catch (error) {
+      refuse(socket, error instanceof Refusal ? error.code : "malformed", "auth");
+      socket.disconnect();
+    }
+  }
+
+  async function listen(port: number) {
+    const http = createServer({ requestTimeout: 0 }, (request, response) => {
+      void router(request, response);
+    });
+    const io = new Server(http, { serveClient: false, maxHttpBufferSize: MAX_EVENT_BYTES });
+    io.on("connection", openLane);
+    http.listen(port, "127.0.0.1");
+    await once(http, "listening"); // fails when the port is taken
+    return { http, io, port: (http.address() as AddressInfo).port };
+  }
+
+  let server = await listen(options.port ?? 0);
+  const { port } = server;
+  const dropConnections = () => {
+    server.io.disconnectSockets(true);
+    server.http.closeAllConnections();
+  };
+
+  return {
+    onion,
+    port,
+    log: controls.log,
+    spoil: (event, how) => controls.spoil(event, how),
+    lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),
+    deliverTwice: () => controls.deliverTwice(),
+    jump(ms) {
+      aheadMs += ms;
+    },
+    dropConnections,
+    async stop() {
+      const closed = server.io.close();
+      dropConnections();
+      await closed;
+    },
+    async restart() {
+      server = await listen(port);
+    },
+  };
+}

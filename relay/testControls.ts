@@ -1,0 +1,60 @@
+export interface LogEntry {
+  /** "POST /prekeys", "envelope:v2" */
+  name: string;
+  body: unknown;
+}
+
+/** What goes wrong with a request or an event. */
+export interface Spoilt {
+  delayMs?: number;
+  /** Answered in place of the relay's own answer; a status alone gives an error. */
+  status?: number;
+  answer?: unknown;
+  /** The relay does what was asked, but its answer never arrives. */
+  lost?: true;
+  /** So often; 1 unless said otherwise. */
+  times?: number;
+}
+
+/** Lets tests see what clients sent, and spoil what the relay does. */
+export class TestControls {
+  readonly log: LogEntry[] = [];
+  private readonly spoilt = new Map<string, Spoilt & { times: number }>();
+
+  private copies = 1;
+
+  constructor(private readonly keepLog: boolean) {}
+
+  /** The next envelope that is pushed to its recipient arrives twice. */
+  deliverTwice(): void {
+    this.copies = 2;
+  }
+
+  takeCopies(): number {
+    const { copies } = this;
+    this.copies = 1;
+    return copies;
+  }
+
+  /** `name` is a route's or an event's, as in the log. */
+  spoil(name: string, how: Spoilt): void {
+    this.spoilt.set(name, { times: 1, ...how });
+  }
+
+  /** Undefined when the answer got lost. */
+  async run<T>(
+    name: string,
+    body: unknown,
+    work: () => T,
+    replace: (how: Spoilt) => T,
+  ): Promise<T | undefined> {
+    if (this.keepLog) this.log.push({ name, body });
+    const how = this.spoilt.get(name);
+    if (!how) return work();
+    if (--how.times === 0) this.spoilt.delete(name);
+    if (how.delayMs) await new Promise((resolve) => setTimeout(resolve, how.delayMs));
+    if (how.status !== undefined || how.answer !== undefined) return replace(how);
+    const answer = work();
+    return how.lost ? undefined : answer;
+  }
+}

@@ -1,0 +1,238 @@
+import type { Identity } from "@/crypto/identity";
+import { mirrorPreKeys } from "@/crypto/prekeyMirror";
+import { taggedError } from "@/crypto/prekeySet";
+import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
+import { secretB64Equals } from "@/crypto/primitives";
+import { type StoredSecret, vault } from "@/crypto/vault";
+import type { PublicPreKey, SignedPublicPreKey } from "@/crypto/x3dh";
+import {
+  getActiveDbSlot,
+  loadSpkSecret,
+  saveOpkSecrets,
+  saveSpkSecret,
+  setSpkCreatedAt,
+  setSpkKeyId,
+} from "@/db/local";
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { fetchPowChallenge, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { type RelayResponse, relayFetch } from "@/net/relayFetch";
+import { toB64, utf8 } from "@/utils/encoding";
+import { isRecord, parseJson } from "@/utils/json";
+import { lookupIdentityOn } from "./identityDirectory";
+
+/** How an identity becomes known to a relay, with the prekeys by which others can reach it. */
+
+export type RegistrationResult = { ok: true } | RegistrationFailure;
+
+interface RegistrationFailure {
+  ok: false;
+  error: string;
+  /** When the relay asked to wait. */
+  retryAfterMs?: number;
+}
+
+interface Refusal extends RegistrationFailure {
+  /** The relay has this identity already. */
+  isKnown?: boolean;
+}
+
+export interface PrekeySecrets {
+  signedPreKey: { keyId: number; secretStored: StoredSecret };
+  opkSecrets: ReadonlyMap<number, StoredSecret>;
+}
+
+export interface IdentityUpload {
+  identity: Identity;
+  secrets: PrekeySecrets;
+  relayBaseUrl: string;
+  powChallenge: string;
+  powNonce: string;
+  oneTimePreKeys: readonly PublicPreKey[];
+  signedPreKey: SignedPublicPreKey;
+  pqSignedPreKey?: SignedPublicPreKey;
+}
+
+const POST_LIMIT_MS = 10_000;
+const SIGNED_WINDOW_MS = 30_000;
+const KEPT_BODY_LENGTH = 200;
+const READBACK_ATTEMPTS = 2;
+const SECRET_FIELDS = ["secretKey", "secretKeyB64", "secretStored"];
+
+/** The signature of a request that only the identity itself may make, within half a minute. */
+export function signRelayRequest(
+  { orvelId, signingSecretKey }: Identity,
+  purpose: "prekeys" | "delete" | "turn",
+): { sig: string; ts: number } {
+  const ts = Date.now();
+  const message = `${orvelId}:${purpose}:${Math.floor(ts / SIGNED_WINDOW_MS)}`;
+  return { sig: toB64(vault.sign(signingSecretKey, utf8(message))), ts };
+}
+
+export function parseRetryAfterMs(
+  body: string,
+  response: Pick<RelayResponse, "headers">,
+): number | undefined {
+  const answer = parseJson(body);
+  const asked = isRecord(answer) ? answer.retryAfterMs : undefined;
+  if (typeof asked === "number" && asked > 0) return asked;
+  const seconds = Number(response.headers.get("Retry-After") ?? 0);
+  return Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : undefined;
+}
+
+async function isSpkKept({ keyId, secretStored }: PrekeySecrets["signedPreKey"]): Promise<boolean> {
+  for (let attempt = 0; attempt < READBACK_ATTEMPTS; attempt++) {
+    try {
+      await saveSpkSecret(keyId, secretStored);
+      if (secretB64Equals(await loadSpkSecret(keyId), secretStored)) return true;
+    } catch {} // the next attempt may succeed
+  }
+  return false;
+}
+
+export async function persistPrekeySecretsDurably(
+  secrets: PrekeySecrets,
+): Promise<{ ok: boolean }> {
+  const { signedPreKey, opkSecrets } = secrets;
+  if (!(await isSpkKept(signedPreKey))) return { ok: false };
+  await Promise.allSettled([
+    setSpkKeyId(signedPreKey.keyId),
+    setSpkCreatedAt(Date.now()),
+    saveOpkSecrets(opkSecrets),
+  ]);
+  void mirrorPreKeys(getActiveDbSlot(), secrets); // a second copy is nothing to wait for
+  return { ok: true };
+}
+
+/** Null when the relay took it. */
+async function post(step: string, url: string, body: object): Promise<Refusal | null> {
+  let response: RelayResponse;
+  try {
+    response = await relayFetch(url, {
+      method: "POST",
+      headers: { "Content-Type": "application/json", Accept: "application/json" },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(POST_LIMIT_MS),
+    });
+  } catch (error) {
+    const message = (error instanceof Error && error.message) || "unknown";
+    return { ok: false, error: `${step}: network error: ${message}` };
+  }
+  const { status } = response;
+  if (status === 200 || status === 201) return null;
+  const text = (await response.text().catch(() => "")).slice(0, KEPT_BODY_LENGTH);
+  return {
+    ok: false,
+    error: `${step}: HTTP ${status}${text && ` — ${text}`}`,
+    retryAfterMs: parseRetryAfterMs(text, response),
+    isKnown: status === 409 || /conflict|already/i.test(text),
+  };
+}
+
+export async function uploadIdentityAndPrekeys(
+  upload: IdentityUpload,
+): Promise<{ ok: true } | Refusal> {
+  const { identity, secrets, oneTimePreKeys, signedPreKey, pqSignedPreKey } = upload;
+  const { orvelId, publicKeyB64, signingPublicKeyB64 } = identity;
+  const relay = withoutTrailingSlash(upload.relayBaseUrl);
+  const hasSecret = (record: object) => SECRET_FIELDS.some((name) => name in record);
+  if ([signedPreKey, ...oneTimePreKeys].some(hasSecret)) {
+    return { ok: false, error: "prekeys: refusing to upload — secret material detected" };
+  }
+
+  const identityRefusal = await post("identity", `${relay}/identity`, {
+    orvelId,
+    publicKey: publicKeyB64,
+    signingPublicKey: signingPublicKeyB64,
+    powChallenge: upload.powChallenge,
+    powNonce: upload.powNonce,
+  });
+  if (identityRefusal) return identityRefusal;
+
+  const { keyId } = signedPreKey;
+  const isActive = identity.secretKey.slot === getActiveDbSlot(); // the user may have switched
+  if (!isActive || !(await persistPrekeySecretsDurably(secrets)).ok) {
+    return {
+      ok: false,
+      error: `prekeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
+    };
+  }
+
+  const prekeysRefusal = await post("prekeys", `${relay}/prekeys`, {
+    orvelId,
+    ...signRelayRequest(identity, "prekeys"),
+    signedPreKey,
+    oneTimePreKeys,
+    pqSignedPreKey,
+  });
+  if (prekeysRefusal) return prekeysRefusal;
+  await notePreKeysAccepted(identity, keyId).catch(() => {});
+  return { ok: true };
+}
+
+async function step<T>(name: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    throw taggedError(name, error);
+  }
+}
+
+const publicPart = ({ keyId, publicKeyB64, signatureB64 }: SignedPublicPreKey) => ({
+  keyId,
+  publicKeyB64,
+  signatureB64,
+});
+
+/**
+ * Makes the identity known to its home relay, or to another one. An identity that the relay knows
+ * already counts as registered; its prekeys are renewed after the next login.
+ */
+export async function ensureRegistered(
+  identity: Identity,
+  options: { relayBaseUrl?: string } = {},
+): Promise<RegistrationResult> {
+  const relayBaseUrl = options.relayBaseUrl ?? homeRelayBaseUrl();
+  try {
+    const { challenge, difficulty } = await step("fetchPowChallenge", () =>
+      fetchPowChallenge(relayBaseUrl),
+    );
+    const [powNonce, set] = await Promise.all([
+      step("solvePoW", () => solvePoW(challenge, difficulty)),
+      step("ensureDevicePreKeys", () => ensureDevicePreKeys(identity)),
+    ]);
+    const upload = await uploadIdentityAndPrekeys({
+      identity,
+      secrets: set,
+      relayBaseUrl,
+      powChallenge: challenge,
+      powNonce,
+      oneTimePreKeys: set.oneTimePreKeys,
+      signedPreKey: publicPart(set.signedPreKey),
+      pqSignedPreKey: publicPart(set.pqSignedPreKey),
+    });
+    if (!upload.ok && !upload.isKnown) {
+      const { error, retryAfterMs } = upload;
+      return { ok: false, error, ...(retryAfterMs && { retryAfterMs }) };
+    }
+    return await checkPublished(relayBaseUrl, identity);
+  } catch (error) {
+    const isTagged = error instanceof Error && error.message.startsWith("[");
+    const failure = isTagged ? error : taggedError("ensureRegistered", error);
+    return { ok: false, error: failure.message };
+  }
+}
+
+/** Whether the relay tells others the right key. */
+async function checkPublished(
+  relayBaseUrl: string,
+  { orvelId, publicKeyB64 }: Identity,
+): Promise<RegistrationResult> {
+  try {
+    const { publicKey } = await lookupIdentityOn(withoutTrailingSlash(relayBaseUrl), orvelId);
+    if (publicKey === publicKeyB64) return { ok: true };
+    return { ok: false, error: "Relay returned a different public key — key mismatch" };
+  } catch (error) {
+    const { message } = taggedError("lookupIdentity", error);
+    return { ok: false, error: `Upload ok but verification failed: ${message}` };
+  }
+}

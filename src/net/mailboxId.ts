@@ -1,0 +1,159 @@
+import { hkdfSha256, nacl, sha256, verifyDetached } from "@/crypto/primitives";
+import { getActiveDbSlot } from "@/db/local";
+import { secureStore } from "@/platform/secureStore";
+import { concatBytes, fromB64, toB64, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord } from "@/utils/json";
+
+/**
+ * Everyone has another mailbox each day. Who holds a user's mailbox root can name the mailbox of
+ * any day; to the relay they look unrelated.
+ */
+
+/** Days change at 00:00 UTC. */
+export const MAILBOX_EPOCH_MS = 86_400_000;
+export const MAILBOX_ID_BYTES = 16;
+export const MAILBOX_NONCE_BYTES = 32;
+const ROOT_BYTES = 32;
+const LABEL = utf8("CorvaneMailbox");
+
+export interface Mailbox {
+  mailboxId: Uint8Array;
+  mailboxIdB64: string;
+  /** Proves to the relay whose mailbox it is. */
+  signPublicKey: Uint8Array;
+  signSecretKey: Uint8Array;
+  /** The number of its day. */
+  epoch: number;
+}
+
+const OWN_ROOT = "orvel.mailboxRoot.self";
+const rootOf = (orvelId: string): string => `orvel.mailboxRoot.peer.${orvelId}`;
+const lastLoginOf = (slot: string): string =>
+  slot === "self" ? "orvel.mailboxRoot.lastEpoch" : `orvel.mailboxRoot.lastEpoch.${slot}`;
+
+export const epochFor = (time: number, length = MAILBOX_EPOCH_MS): number =>
+  Math.floor(time / length);
+
+export const msUntilNextDay = (now: number): number => (epochFor(now) + 1) * MAILBOX_EPOCH_MS - now;
+
+export function deriveMailbox(root: Uint8Array, epoch: number): Mailbox {
+  const day = new Uint8Array(8);
+  const view = new DataView(day.buffer);
+  view.setUint32(0, Math.floor(epoch / 2 ** 32));
+  view.setUint32(4, epoch % 2 ** 32);
+  const seed = hkdfSha256(root, undefined, concatBytes(LABEL, day), 32);
+  try {
+    const { publicKey, secretKey } = nacl.sign.keyPair.fromSeed(seed);
+    return {
+      ...mailboxIdForSignPublicKey(publicKey),
+      signPublicKey: publicKey,
+      signSecretKey: secretKey,
+      epoch,
+    };
+  } finally {
+    seed.fill(0);
+  }
+}
+
+export const currentMailbox = (
+  root: Uint8Array,
+  time: number,
+  length = MAILBOX_EPOCH_MS,
+): Mailbox => deriveMailbox(root, epochFor(time, length));
+
+export function mailboxIdForSignPublicKey(
+  publicKey: Uint8Array,
+): Pick<Mailbox, "mailboxId" | "mailboxIdB64"> {
+  const mailboxId = sha256(publicKey).slice(0, MAILBOX_ID_BYTES);
+  return { mailboxId, mailboxIdB64: toB64(mailboxId) };
+}
+
+export const generateMailboxRoot = (): Uint8Array => nacl.randomBytes(ROOT_BYTES);
+
+/** How a mailbox is named to a relay. */
+export const mailboxClaim = ({ mailboxIdB64, signPublicKey }: Mailbox) => ({
+  mailboxId: mailboxIdB64,
+  mailboxSignPubKey: toB64(signPublicKey),
+});
+
+/** The nonce that a relay wants signed; null when the challenge holds none. */
+export function challengeNonce(challenge: unknown): Uint8Array | null {
+  if (!isRecord(challenge) || typeof challenge.nonce !== "string") return null;
+  try {
+    return fromB64(challenge.nonce);
+  } catch {
+    return null;
+  }
+}
+
+export const mailboxAuthProof = (signSecretKey: Uint8Array, nonce: Uint8Array): Uint8Array =>
+  nacl.sign.detached(nonce, signSecretKey);
+
+export const verifyMailboxAuth = (
+  publicKey: Uint8Array,
+  message: Uint8Array,
+  signature: Uint8Array,
+): boolean =>
+  publicKey.length === 32 &&
+  signature.length === 64 &&
+  verifyDetached(message, signature, publicKey);
+
+function parseRoot(rootB64: string | null): Uint8Array | null {
+  try {
+    const root = fromB64(rootB64 ?? "");
+    return root.length === ROOT_BYTES ? root : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Made at its first use, and then the same for good, for all profiles. */
+export const getOwnMailboxRoot = (): Promise<Uint8Array> =>
+  inTurn(OWN_ROOT, async () => {
+    const stored = parseRoot(await secureStore.getItem(OWN_ROOT));
+    if (stored) return stored;
+    const root = generateMailboxRoot();
+    await secureStore.setItem(OWN_ROOT, toB64(root));
+    return root;
+  });
+
+export const getOwnMailboxRootB64 = async (): Promise<string> => toB64(await getOwnMailboxRoot());
+
+export const getOwnCurrentMailbox = async (time: number): Promise<Mailbox> =>
+  currentMailbox(await getOwnMailboxRoot(), time);
+
+export async function getOwnMailboxesForEpochs(epochs: readonly number[]): Promise<Mailbox[]> {
+  const root = await getOwnMailboxRoot();
+  return epochs.map((epoch) => deriveMailbox(root, epoch));
+}
+
+/** A text that is no root is ignored. */
+export async function setContactMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
+  if (parseRoot(rootB64)) await secureStore.setItem(rootOf(orvelId), rootB64);
+}
+
+export const getContactMailboxRoot = async (orvelId: string): Promise<Uint8Array | null> =>
+  parseRoot(await secureStore.getItem(rootOf(orvelId)));
+
+export async function getContactCurrentMailboxId(
+  orvelId: string,
+  time: number,
+): Promise<string | null> {
+  const root = await getContactMailboxRoot(orvelId);
+  return root && currentMailbox(root, time).mailboxIdB64;
+}
+
+/** The day up to which the slot has emptied its mailboxes. */
+export async function getLastMailboxConnectEpoch(slot = getActiveDbSlot()): Promise<number | null> {
+  const text = await secureStore.getItem(lastLoginOf(slot));
+  return text && /^\d{1,15}$/.test(text) ? Number(text) : null;
+}
+
+export async function setLastMailboxConnectEpoch(
+  epoch: number,
+  slot = getActiveDbSlot(),
+): Promise<void> {
+  if (!Number.isSafeInteger(epoch) || epoch < 0) return;
+  await secureStore.setItem(lastLoginOf(slot), String(epoch));
+}

@@ -1,0 +1,74 @@
+import { MAILBOX_ENABLED } from "@/config";
+import { fromB64, toB64Url } from "@/utils/encoding";
+import { isRecord, parseJson } from "@/utils/json";
+import { namedTimers } from "@/utils/namedTimers";
+import { homeRelayOnionUrl } from "./homeRelay";
+import { getOwnCurrentMailbox, msUntilNextDay } from "./mailboxId";
+import { isTorAvailable, startTor, subscribeNtfyOverTor } from "./tor";
+
+/** Tells at once that something arrived in today's mailbox, whatever the other connections do. */
+
+const PORT = 8090;
+const RETRY_MS = 30_000;
+const ROTATION_DELAY_MS = 2000;
+const MIN_ROTATION_MS = 5000;
+
+/** Null while no subscription is wanted. */
+let onMessage: (() => void) | null = null;
+let endSubscription: (() => void) | null = null;
+let isRenewing = false;
+const timers = namedTimers<"retry" | "rotation">();
+
+export const mailboxTopic = (mailboxIdB64: string): string => toB64Url(fromB64(mailboxIdB64));
+
+/** A relay's stream lies on a port of its own, unless its address has a path. */
+export function streamUrl(onionUrl: string, topic: string): string {
+  const base = onionUrl.replace(/\/+$/, "");
+  return `${base.replace(/^(http:\/\/[^/:]+)(:\d+)?$/, `$1:${PORT}`)}/${topic}/json`;
+}
+
+export function startMailboxPushSubscription(listener: () => void): void {
+  if (!MAILBOX_ENABLED || !homeRelayOnionUrl() || !isTorAvailable()) return;
+  onMessage = listener;
+  void renew();
+}
+
+export function stopMailboxPushSubscription(): void {
+  onMessage = null;
+  timers.clear("retry", "rotation");
+  close();
+}
+
+function close(): void {
+  endSubscription?.();
+  endSubscription = null;
+}
+
+async function renew(): Promise<void> {
+  if (!onMessage || isRenewing) return;
+  isRenewing = true;
+  try {
+    close();
+    await startTor();
+    const { mailboxIdB64 } = await getOwnCurrentMailbox(Date.now());
+    const onionUrl = homeRelayOnionUrl();
+    if (!onMessage || !onionUrl) return;
+    const url = streamUrl(onionUrl, mailboxTopic(mailboxIdB64));
+    endSubscription = subscribeNtfyOverTor(url, readLine, retryLater);
+    const untilTomorrowMs = msUntilNextDay(Date.now()) + ROTATION_DELAY_MS;
+    timers.set("rotation", Math.max(MIN_ROTATION_MS, untilTomorrowMs), () => void renew());
+  } catch {
+    retryLater();
+  } finally {
+    isRenewing = false;
+  }
+}
+
+function readLine(line: string): void {
+  const event = parseJson(line);
+  if (isRecord(event) && event.event === "message") onMessage?.();
+}
+
+function retryLater(): void {
+  if (onMessage && !timers.isSet("retry")) timers.set("retry", RETRY_MS, () => void renew());
+}

@@ -1,0 +1,227 @@
+import { tor } from "@/platform/tor";
+import type { OrvelTorModule, TorStatus } from "@/platform/tor.types";
+import { noteError, noteTor } from "./diagnostics";
+
+export type { TorStatus } from "@/platform/tor.types";
+
+export interface TorHttpAnswer {
+  status: number;
+  body: string;
+}
+
+const START_LIMIT_MS = 90_000;
+const CONFIG_LIMIT_MS = 30_000;
+const REQUEST_LIMIT_MS = 25_000;
+const DOWNLOAD_LIMIT_MS = 90_000;
+const UPLOAD_LIMIT_MS = 150_000;
+
+const OFF: TorStatus = { state: "off", socksPort: 0 };
+const BRIDGES_UNSUPPORTED = "[tor] bridges unsupported by this build";
+
+/** Tor must not start now, since it would connect in another way than the user chose. */
+export class TorNotReadyError extends Error {
+  constructor(reason: string) {
+    super(`[tor] E_TOR_NOT_READY: ${reason}`);
+    this.name = "TorNotReadyError";
+  }
+}
+
+let beforeStart: (() => Promise<void>) | null = null;
+let beforeStartRun: Promise<void> | null = null;
+let lastConfig: string[] = [];
+let streams = 0;
+
+export const isTorAvailable = (): boolean => tor.module() !== null;
+
+/**
+ * `hook` runs once, before the first start of Tor. A `TorNotReadyError` from it makes that start
+ * fail, and the next start runs it again; its other failures are ignored.
+ */
+export function registerTorBeforeStart(hook: () => Promise<void>): void {
+  beforeStart = hook;
+}
+
+/** The next start runs the hook again: for a new choice that couldn't be applied at once. */
+export function repeatTorBeforeStart(): void {
+  beforeStartRun = null;
+}
+
+/** The one run that every start waits for. */
+async function prepareStart(): Promise<void> {
+  if (!beforeStartRun && beforeStart) {
+    const run = beforeStart().catch((error: unknown) => {
+      if (!(error instanceof TorNotReadyError)) return;
+      if (beforeStartRun === run) beforeStartRun = null;
+      throw error;
+    });
+    beforeStartRun = run;
+  }
+  await beforeStartRun;
+}
+
+/** Called before every request and every dial of a lane; a failure means no Tor for now. */
+export async function startTor(): Promise<TorStatus> {
+  const module = tor.module();
+  if (!module) throw new Error("[tor] native module unavailable in this build");
+  try {
+    await prepareStart();
+    const status = await within(START_LIMIT_MS, "[tor] bootstrap timed out", module.start());
+    noteTor(status.state === "on" ? "ready" : "starting");
+    return status;
+  } catch (error) {
+    noteTor("failed");
+    noteError("tor", error);
+    throw error;
+  }
+}
+
+export async function torStatus(): Promise<TorStatus> {
+  try {
+    return (await tor.module()?.getStatus()) ?? OFF;
+  } catch {
+    return OFF;
+  }
+}
+
+export const onTorStatus = (listener: (status: TorStatus) => void): (() => void) =>
+  tor.onEvent("OrvelTorStatus", listener);
+
+export const onTorBootstrapProgress = (
+  listener: (event: { progress: number }) => void,
+): (() => void) => tor.onEvent("OrvelTorBootstrapProgress", listener);
+
+export function bridgesSupported(): boolean {
+  const module = tor.module();
+  return Boolean(module?.startTransports && module.setTorConfig);
+}
+
+/** Gives the local port of each transport that started. */
+export async function startTransports(names: readonly string[]): Promise<Record<string, number>> {
+  const module = tor.module();
+  if (!module?.startTransports || !module.setTorConfig) throw new Error(BRIDGES_UNSUPPORTED);
+  const started = module.startTransports(JSON.stringify(names));
+  return within(CONFIG_LIMIT_MS, "[tor] startTransports timed out", started);
+}
+
+export async function setTorConfig(lines: readonly string[]): Promise<void> {
+  const module = tor.module();
+  if (!module?.startTransports || !module.setTorConfig) throw new Error(BRIDGES_UNSUPPORTED);
+  const done = module.setTorConfig(JSON.stringify(lines));
+  await within(CONFIG_LIMIT_MS, "[tor] setTorConfig timed out", done);
+  lastConfig = [...lines];
+}
+
+/** Makes a running Tor build its connections anew. Never fails. */
+export async function resetTorNetwork(): Promise<void> {
+  const module = tor.module();
+  if (!module?.setTorConfig || (await torStatus()).state !== "on") return;
+  try {
+    const done = module.setTorConfig(JSON.stringify(lastConfig));
+    await within(CONFIG_LIMIT_MS, "[tor] network reset timed out", done);
+  } catch {} // the caller goes on dialling in any case
+}
+
+export async function getBootstrap(): Promise<{ progress: number } | null> {
+  try {
+    return (await tor.module()?.getBootstrap?.()) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export async function getTorLog(): Promise<string[]> {
+  try {
+    const lines = await tor.module()?.getTorLog?.();
+    return Array.isArray(lines) ? lines.filter((line) => typeof line === "string") : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Null when no answer came. Like the two below, it needs a Tor that was started before. */
+export async function torHttpRequest(
+  url: string,
+  method: string,
+  body = "",
+  headers: Record<string, string> = {},
+  limitMs = REQUEST_LIMIT_MS,
+): Promise<TorHttpAnswer | null> {
+  return answerOf(limitMs, (module) =>
+    module.httpRequest(url, method, JSON.stringify(headers), body),
+  );
+}
+
+/** The status, once the body stands in the file; null when no answer came. */
+export async function torHttpDownload(
+  url: string,
+  toFile: string,
+  headers: Record<string, string> = {},
+  limitMs = DOWNLOAD_LIMIT_MS,
+): Promise<number | null> {
+  const answer = await answerOf(limitMs, (module) =>
+    module.httpDownload(url, toFile, JSON.stringify(headers)),
+  );
+  return answer?.status ?? null;
+}
+
+export async function torHttpUpload(
+  url: string,
+  fromFile: string,
+  headers: Record<string, string> = {},
+  limitMs = UPLOAD_LIMIT_MS,
+): Promise<TorHttpAnswer | null> {
+  return answerOf(limitMs, (module) => module.httpUpload(url, fromFile, JSON.stringify(headers)));
+}
+
+async function answerOf(
+  limitMs: number,
+  call: (module: OrvelTorModule) => Promise<string>,
+): Promise<TorHttpAnswer | null> {
+  const module = tor.module();
+  if (!module) return null;
+  try {
+    const { status, body } = JSON.parse(await within(limitMs, "[tor] no answer", call(module)));
+    if (typeof status !== "number") return null;
+    return { status, body: typeof body === "string" ? body : "" };
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Follows a stream of lines. `onEnd` gets the error's text, or "closed"; the stream's owner still
+ * calls the returned function, which ends the subscription.
+ */
+export function subscribeNtfyOverTor(
+  url: string,
+  onLine: (line: string) => void,
+  onEnd?: (reason: string) => void,
+): () => void {
+  const module = tor.module();
+  if (!module) return () => {};
+  const id = `ntfy-${++streams}`;
+  const stopListening = tor.onEvent("OrvelTorHttp", (event) => {
+    if (event.id !== id) return;
+    if (event.event === "line") onLine(event.line);
+    else onEnd?.(event.event === "error" ? event.line : "closed");
+  });
+  module.httpSubscribe(id, url).catch((error: unknown) => {
+    onEnd?.(error instanceof Error ? error.message : String(error));
+  });
+  return () => {
+    stopListening();
+    module.httpUnsubscribe(id).catch(() => {});
+  };
+}
+
+async function within<T>(limitMs: number, message: string, work: Promise<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), limitMs);
+  });
+  try {
+    return await Promise.race([work, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,229 @@
+import { create } from "zustand";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord, isText, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import {
+  AUTO_ORDER,
+  bridgeLinesFor,
+  type ConnectionMode,
+  initialTransport,
+  isConnectionMode,
+  nextAutoTransport,
+  parseBridgeLines,
+  ptsNeeded,
+  type Transport,
+  torrcFor,
+} from "./bridges";
+import {
+  bridgesSupported,
+  getBootstrap,
+  isTorAvailable,
+  onTorBootstrapProgress,
+  onTorStatus,
+  registerTorBeforeStart,
+  repeatTorBeforeStart,
+  setTorConfig,
+  startTransports,
+  TorNotReadyError,
+} from "./tor";
+
+/** How Tor reaches its network: the user's choice, and the search for a way that works. */
+
+export interface TorConnectionSettings {
+  mode: ConnectionMode;
+  /** Bridge lines of the user's own. */
+  custom: string[];
+  /** The way that last worked in automatic mode. */
+  lastWorking: Transport | null;
+}
+
+interface TorConnection {
+  mode: ConnectionMode;
+  custom: string[];
+  transport: Transport;
+  /** Of Tor's bootstrap, 0 to 100. */
+  progress: number;
+  bridgesAvailable: boolean;
+  /** "transport_unavailable:<transport>" after a switch that failed. */
+  error: string | null;
+}
+
+export type SetTorConnectionResult =
+  | { ok: true; accepted: number; rejected: number }
+  | { ok: false; error: "invalid_mode" | "bridges_unsupported" | "no_valid_bridges" };
+
+export const FIRST_HOP_PROGRESS = 15;
+export const STALL_NO_PROGRESS_MS = 30_000;
+export const STALL_CONNECTED_NO_PROGRESS_MS = 150_000;
+export const STALL_TOTAL_MS = 300_000;
+const WATCH_INTERVAL_MS = 5000;
+
+const ITEM = "orvel.torConnection";
+const DEFAULTS: TorConnectionSettings = { mode: "auto", custom: [], lastWorking: null };
+
+export const useTorConnection = create<TorConnection>(() => ({
+  mode: "auto",
+  custom: [],
+  transport: "direct",
+  progress: 0,
+  bridgesAvailable: bridgesSupported(),
+  error: null,
+}));
+
+/** Null until the stored choice has been read. */
+let settings: TorConnectionSettings | null = null;
+let switches = 0;
+let isWatching = false;
+const watch = { startedAt: 0, lastProgressAt: 0, progress: 0 };
+
+export function parseStoredSettings(text: string | null | undefined): TorConnectionSettings {
+  const stored = parseJson(text);
+  if (!isRecord(stored)) return DEFAULTS;
+  const { mode, custom, lastWorking } = stored;
+  return {
+    mode: isConnectionMode(mode) ? mode : "auto",
+    custom: Array.isArray(custom) ? parseBridgeLines(custom.filter(isText).join("\n")).lines : [],
+    lastWorking: isConnectionMode(lastWorking) && lastWorking !== "auto" ? lastWorking : null,
+  };
+}
+
+function take(next: TorConnectionSettings): TorConnectionSettings {
+  settings = next;
+  useTorConnection.setState({ mode: next.mode, custom: next.custom });
+  return next;
+}
+
+const readSettings = async (): Promise<TorConnectionSettings> =>
+  settings ?? take(parseStoredSettings(await ss.get(ITEM)));
+
+async function saveSettings(next: TorConnectionSettings): Promise<void> {
+  take(next);
+  await ss.set(ITEM, JSON.stringify(next)).catch(() => {}); // it holds until the app ends
+}
+
+export function isBootstrapStalled(state: {
+  progress: number;
+  startedAt: number;
+  lastProgressAt: number;
+  now: number;
+}): boolean {
+  const { progress, startedAt, lastProgressAt, now } = state;
+  if (progress >= 100) return false;
+  const limitMs =
+    progress < FIRST_HOP_PROGRESS ? STALL_NO_PROGRESS_MS : STALL_CONNECTED_NO_PROGRESS_MS;
+  return now - lastProgressAt > limitMs || now - startedAt > STALL_TOTAL_MS;
+}
+
+async function applyTransport(transport: Transport, custom: readonly string[]): Promise<boolean> {
+  if (!bridgesSupported()) return transport === "direct";
+  const lines = bridgeLinesFor(transport, custom);
+  if (lines.length === 0 && transport !== "direct") return false;
+  try {
+    const needed = ptsNeeded(lines);
+    const ports = needed.length > 0 ? await startTransports(needed) : {};
+    const started = Object.entries(ports).filter(([, port]) => port > 0);
+    const torrc = torrcFor(
+      lines,
+      Object.fromEntries(started.map(([name, port]) => [name, `socks5 127.0.0.1:${port}`])),
+    );
+    if (!torrc) return false;
+    await setTorConfig(torrc);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** One after another, so that the last choice is the one that holds. */
+async function switchTo(transport: Transport, custom: readonly string[]): Promise<boolean> {
+  switches++;
+  try {
+    return await inTurn("torTransport", async () => {
+      const isApplied = await applyTransport(transport, custom);
+      restartWatch();
+      const error = isApplied ? null : `transport_unavailable:${transport}`;
+      useTorConnection.setState({ transport, error });
+      return isApplied;
+    });
+  } finally {
+    switches--;
+  }
+}
+
+/** Whoever asked for bridges of a certain kind is never connected in another way. */
+async function applySettings({ mode, custom, lastWorking }: TorConnectionSettings): Promise<void> {
+  const isBridgeMode = mode !== "auto" && mode !== "direct";
+  const canSwitch = isBridgeMode || bridgesSupported();
+  const transport = canSwitch ? initialTransport(mode, lastWorking) : "direct";
+  if ((await switchTo(transport, custom)) || !isBridgeMode) return;
+  throw new TorNotReadyError(`transport_unavailable:${transport}`);
+}
+
+export async function setTorConnection(
+  mode: unknown,
+  customText?: string | null,
+): Promise<SetTorConnectionResult> {
+  if (!isConnectionMode(mode)) return { ok: false, error: "invalid_mode" };
+  if (mode !== "auto" && mode !== "direct" && !bridgesSupported()) {
+    return { ok: false, error: "bridges_unsupported" };
+  }
+  const stored = await readSettings().catch(() => DEFAULTS);
+  const parsed = parseBridgeLines(customText ?? "");
+  const custom = typeof customText === "string" ? parsed.lines : stored.custom;
+  if (mode === "custom" && custom.length === 0) return { ok: false, error: "no_valid_bridges" };
+
+  const next = { mode, custom, lastWorking: mode === "auto" ? stored.lastWorking : null };
+  await saveSettings(next);
+  await applySettings(next).catch(repeatTorBeforeStart);
+  startWatchdog();
+  return { ok: true, accepted: custom.length, rejected: parsed.rejected };
+}
+
+function restartWatch(): void {
+  watch.startedAt = Date.now();
+  watch.lastProgressAt = watch.startedAt;
+}
+
+function noteProgress(progress: number): void {
+  if (progress !== watch.progress) {
+    watch.progress = progress;
+    watch.lastProgressAt = Date.now();
+    useTorConnection.setState({ progress });
+  }
+  const { transport, error } = useTorConnection.getState();
+  const isFound = progress >= 100 && !error && switches === 0;
+  if (isFound && settings?.mode === "auto" && settings.lastWorking !== transport) {
+    void saveSettings({ ...settings, lastWorking: transport });
+  }
+}
+
+function startWatchdog(): void {
+  if (isWatching) return;
+  isWatching = true;
+  onTorBootstrapProgress(({ progress }) => noteProgress(progress));
+  onTorStatus(({ state }) => {
+    if (state === "on") noteProgress(100);
+  });
+  setInterval(() => void leaveStalledTransport(), WATCH_INTERVAL_MS);
+}
+
+async function leaveStalledTransport(): Promise<void> {
+  if (watch.progress >= 100 || switches > 0) return;
+  const bootstrap = await getBootstrap();
+  if (bootstrap) noteProgress(bootstrap.progress);
+  if (switches > 0 || !isBootstrapStalled({ ...watch, now: Date.now() })) return;
+  if (settings?.mode !== "auto" || !bridgesSupported()) return restartWatch();
+  const next = nextAutoTransport(useTorConnection.getState().transport) ?? AUTO_ORDER[0];
+  if (next) await switchTo(next, settings.custom);
+}
+
+if (isTorAvailable()) {
+  registerTorBeforeStart(async () => {
+    startWatchdog();
+    const stored = await readSettings().catch(() => {
+      throw new TorNotReadyError("settings_unreadable");
+    });
+    useTorConnection.setState({ bridgesAvailable: bridgesSupported() });
+    await applySettings(stored);
+  });
+}

@@ -1,0 +1,282 @@
+import { MAILBOX_ENABLED } from "@/config";
+import { getActiveDbSlot } from "@/db/local";
+import { homeRelayOnionUrl } from "@/net/homeRelay";
+import {
+  challengeNonce,
+  epochFor,
+  getLastMailboxConnectEpoch,
+  getOwnMailboxesForEpochs,
+  type Mailbox,
+  mailboxAuthProof,
+  mailboxClaim,
+  msUntilNextDay,
+  setLastMailboxConnectEpoch,
+} from "@/net/mailboxId";
+import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
+import { TorSioSocket } from "@/net/torSocket";
+import { appState } from "@/platform/appState";
+import { hook } from "@/runtime/hook";
+import type { MailboxAck, WireEnvelope } from "@/types/wire";
+import { toB64 } from "@/utils/encoding";
+import { namedTimers } from "@/utils/namedTimers";
+import { putIntoMailbox } from "./mailboxDelivery";
+import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "./receivedEnvelope";
+
+export { type DrainOptions, fetchMailboxOverTor } from "./mailboxDrain";
+export type { EnvelopeHandler } from "./receivedEnvelope";
+
+/**
+ * The connection to the own relay that names no user: it logs in as the mailbox of the day,
+ * together with those of the days before that may still hold mail.
+ */
+
+/** Registered by the notifications. */
+export const bindUnifiedPushEndpoint = hook<
+  (socket: TorSioSocket, mailboxIdB64: string) => Promise<void>
+>(async () => {});
+
+const RECONNECT_MS = 15_000;
+const MAX_RECONNECT_MS = 300_000;
+const MIN_RECONNECT_MS = 1000;
+const JITTER = 0.2;
+const LOGIN_LIMIT_MS = 60_000;
+/** A login that lasts so long is taken for one that got all the mail. */
+const SETTLED_MS = 60_000;
+const MAX_MISSED_DAYS = 31;
+const ROTATION_DELAY_MS = 2000;
+const MIN_ROTATION_MS = 1000;
+const WITHDRAWAL_LIMIT_MS = 2000;
+
+interface Login {
+  socket: TorSioSocket;
+  slot: string;
+  mailbox: Mailbox;
+  /** Of the days before. */
+  missed: Mailbox[];
+  isAuthed: boolean;
+  isSettled: boolean;
+  /** Ids of the envelopes that came and aren't acknowledged. */
+  waiting: Set<string>;
+}
+
+/** Null while no connection is wanted. */
+let handler: EnvelopeHandler | null = null;
+let login: Login | null = null;
+/** The attempt that is about to make the next login. */
+let opening: symbol | null = null;
+let attempts = 0;
+let stopWakeTriggers: (() => void) | null = null;
+const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
+
+/** Null when there is no connection yet; it comes by itself then, unless there can't be any. */
+export async function connectMailboxSocket(next: EnvelopeHandler): Promise<TorSioSocket | null> {
+  if (!homeRelayOnionUrl() || !MAILBOX_ENABLED) return null;
+  const isDialling = !timers.isSet("reconnect");
+  if (login && (login.socket.connected || isDialling)) return login.socket;
+  if (!isTorAvailable()) return null;
+  handler = next;
+  stopWakeTriggers ??= armWakeTriggers();
+  return openLogin();
+}
+
+export function disconnectMailboxSocket(): void {
+  handler = null;
+  opening = null;
+  attempts = 0;
+  timers.clear("reconnect");
+  stopWakeTriggers?.();
+  stopWakeTriggers = null;
+  dropLogin();
+}
+
+export const isMailboxAuthed = (): boolean => Boolean(login?.isAuthed && login.socket.connected);
+
+export const ownCurrentMailboxId = (): string | null => login?.mailbox.mailboxIdB64 ?? null;
+
+/** Null when it isn't known whether the envelope arrived. */
+export const sendViaMailbox = async (envelope: WireEnvelope): Promise<MailboxAck | null> =>
+  login && isMailboxAuthed() ? putIntoMailbox(login.socket, envelope) : null;
+
+export const mailboxAckConfirmsDelivery = (ack: MailboxAck | null): boolean =>
+  ack?.delivered === true;
+
+/** Ends the wake-ups for the current mailbox. */
+export async function retractMailboxWakeToken(): Promise<void> {
+  if (!login || !isMailboxAuthed()) return;
+  const { socket, mailbox } = login;
+  const withdraw = (event: string, what: object): Promise<void> =>
+    new Promise((resolve) => {
+      const payload = { mailboxId: mailbox.mailboxIdB64, ...what };
+      socket.timeout(WITHDRAWAL_LIMIT_MS).emit(event, payload, () => resolve());
+    });
+  await Promise.all([
+    withdraw("mailbox:push:token", { expoToken: null }),
+    withdraw("mailbox:push:endpoint", { endpoint: null }),
+  ]);
+}
+
+export async function rebindUnifiedPush(): Promise<void> {
+  if (login && isMailboxAuthed()) {
+    await bindUnifiedPushEndpoint(login.socket, login.mailbox.mailboxIdB64);
+  }
+}
+
+/** Only other platforms need one. */
+export function registerIosWakeBinding(_socket: TorSioSocket, _mailboxIdB64: string): void {}
+
+/** Yesterday always; before it, the days since the last login that got all its mail. */
+export function missedDays(today: number, lastLogin: number | null): number[] {
+  const yesterday = today - 1;
+  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_MISSED_DAYS, 0);
+  return Array.from({ length: today - first }, (_, i) => first + i);
+}
+
+/** `random` lies between 0 and 1. */
+export function reconnectDelayMs(attempt: number, random: number): number {
+  const base = Math.min(RECONNECT_MS * 2 ** attempt, MAX_RECONNECT_MS);
+  return Math.max(MIN_RECONNECT_MS, Math.round(base + base * JITTER * (2 * random - 1)));
+}
+
+async function openLogin(): Promise<TorSioSocket | null> {
+  if (opening) return null;
+  const attempt = Symbol();
+  opening = attempt;
+  try {
+    await startTor();
+    const slot = getActiveDbSlot();
+    const today = epochFor(Date.now());
+    const days = missedDays(today, await getLastMailboxConnectEpoch(slot));
+    const [mailbox, ...missed] = await getOwnMailboxesForEpochs([today, ...days]);
+    const url = homeRelayOnionUrl();
+    if (opening !== attempt || !mailbox || !url) return null;
+    dropLogin();
+    timers.clear("reconnect");
+    login = logIn(url, slot, mailbox, missed);
+    return login.socket;
+  } catch {
+    if (opening === attempt) scheduleReconnect();
+    return null;
+  } finally {
+    if (opening === attempt) opening = null;
+  }
+}
+
+function logIn(url: string, slot: string, mailbox: Mailbox, missed: Mailbox[]): Login {
+  const socket = new TorSioSocket(url, {
+    ...mailboxClaim(mailbox),
+    ackDelivery: true,
+    ...(missed.length > 0 && { binds: missed.map(mailboxClaim) }),
+  });
+  const own: Login = {
+    socket,
+    slot,
+    mailbox,
+    missed,
+    isAuthed: false,
+    isSettled: false,
+    waiting: new Set(),
+  };
+  timers.set("watchdog", LOGIN_LIMIT_MS, scheduleReconnect);
+
+  const lose = () => {
+    own.isAuthed = false;
+    own.isSettled = false;
+    timers.clear("settled");
+  };
+  socket.on("connect", lose);
+  socket.on("disconnect", () => {
+    lose();
+    scheduleReconnect();
+  });
+  socket.on("mailbox:challenge", (challenge) => {
+    if (answerChallenge(own, challenge)) return;
+    socket.disconnect();
+    scheduleReconnect();
+  });
+  socket.on("auth:ok", () => noteLogin(own));
+  socket.on("envelope:mb", (payload) => {
+    const envelope = parseReceivedEnvelope(payload);
+    if (!envelope) return;
+    own.waiting.add(envelope.id);
+    setTimeout(() => void take(own, envelope)); // one at a time, so that the interface goes on
+  });
+  return own;
+}
+
+function answerChallenge({ socket, mailbox, missed }: Login, challenge: unknown): boolean {
+  const nonce = challengeNonce(challenge);
+  if (!nonce) return false;
+  const sign = ({ signSecretKey }: Mailbox) => toB64(mailboxAuthProof(signSecretKey, nonce));
+  const extraSigs = missed.map((one) => ({ mailboxId: one.mailboxIdB64, sig: sign(one) }));
+  socket.emit("mailbox:auth:response", {
+    sig: sign(mailbox),
+    ...(extraSigs.length > 0 && { extraSigs }),
+  });
+  return true;
+}
+
+function noteLogin(own: Login): void {
+  own.isAuthed = true;
+  own.waiting.clear(); // the relay sends again what it still has
+  attempts = 0;
+  timers.clear("watchdog", "reconnect");
+  timers.set("settled", SETTLED_MS, () => {
+    own.isSettled = true;
+    noteEmptied(own);
+  });
+  const untilTomorrowMs = msUntilNextDay(Date.now()) + ROTATION_DELAY_MS;
+  timers.set("rotation", Math.max(MIN_ROTATION_MS, untilTomorrowMs), reconnect);
+  void rebindUnifiedPush();
+}
+
+async function take(own: Login, envelope: WireEnvelope): Promise<void> {
+  if (!handler || login !== own || !(await isHandled(handler, envelope))) return;
+  own.socket.emit("envelope:ack", { id: envelope.id });
+  own.waiting.delete(envelope.id);
+  noteEmptied(own);
+}
+
+/** From now on the days before this one need no visit. Until then each login binds them again. */
+function noteEmptied(own: Login): void {
+  if (!own.isSettled || own.waiting.size > 0) return;
+  own.isSettled = false;
+  setLastMailboxConnectEpoch(own.mailbox.epoch, own.slot).catch(() => {});
+}
+
+function scheduleReconnect(): void {
+  if (!handler || timers.isSet("reconnect")) return;
+  timers.set("reconnect", reconnectDelayMs(attempts++, Math.random()), () => {
+    if (!isMailboxAuthed()) reconnect();
+  });
+}
+
+function reconnect(): void {
+  if (!handler) return;
+  dropLogin();
+  void openLogin();
+}
+
+function dropLogin(): void {
+  timers.clear("watchdog", "rotation", "settled");
+  login?.socket.removeAllListeners().disconnect();
+  login = null;
+}
+
+function armWakeTriggers(): () => void {
+  const retryAtOnce = () => {
+    if (!handler || opening || isMailboxAuthed()) return;
+    timers.clear("reconnect");
+    reconnect();
+  };
+  const stops = [
+    onTorStatus(({ state }) => {
+      if (state === "on") retryAtOnce();
+    }),
+    appState.onChange((status) => {
+      if (status === "active") retryAtOnce();
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,37 @@
+import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
+import { isRecord } from "@/utils/json";
+
+export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome>;
+
+const textOr = <T>(value: unknown, otherwise: T): string | T =>
+  typeof value === "string" ? value : otherwise;
+
+/** What a relay delivers; null for anything without an id and a content. */
+export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
+  if (!isRecord(value)) return null;
+  const { id, ciphertext, epk, from, senderPublicKeyB64, createdAt } = value;
+  if (typeof id !== "string" || typeof ciphertext !== "string") return null;
+  return {
+    id,
+    ciphertext,
+    to: textOr(value.to, ""),
+    nonce: textOr(value.nonce, ""),
+    epk: textOr(epk, undefined),
+    from: textOr(from, undefined),
+    senderPublicKeyB64: textOr(senderPublicKeyB64, undefined),
+    ...(value.selfCopy === true && { selfCopy: true }),
+    ...(typeof createdAt === "number" && { createdAt }),
+  };
+}
+
+/** Hands the envelope over; true when the relay may forget it. */
+export async function isHandled(
+  handler: EnvelopeHandler,
+  envelope: WireEnvelope,
+): Promise<boolean> {
+  try {
+    return (await handler(envelope)) !== "retry";
+  } catch {
+    return false;
+  }
+}

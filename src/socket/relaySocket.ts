@@ -1,0 +1,55 @@
+import type { TorSioSocket } from "@/net/torSocket";
+import { isRecord } from "@/utils/json";
+
+/**
+ * The engine's one connection to the home relay, as everything that sends or listens on it sees it.
+ * Only the client opens, closes and logs in.
+ */
+export type RelaySocket = Pick<
+  TorSioSocket,
+  "on" | "off" | "emit" | "timeout" | "connect" | "disconnect" | "connected" | "auth"
+>;
+
+export const ACK_TIMEOUT_MS = 10_000;
+
+export interface RelayAnswer {
+  ok: boolean;
+  error?: string;
+  [field: string]: unknown;
+}
+
+let current: RelaySocket | null = null;
+let loggedIn = false;
+
+export const getSocket = (): RelaySocket | null => current;
+
+/** Connected and logged in: envelopes can be sent. */
+export const isConnected = (): boolean => loggedIn;
+
+export function setRelaySocket(socket: RelaySocket | null): void {
+  current = socket;
+}
+
+export function setLoggedIn(value: boolean): void {
+  loggedIn = value;
+}
+
+/** Sends an event and waits for the relay's acknowledgement; fails when none comes in time. */
+export function requestRelay(
+  event: string,
+  payload: object,
+  limitMs = ACK_TIMEOUT_MS,
+): Promise<RelayAnswer> {
+  const socket = current;
+  if (!socket) return Promise.reject(new Error("socket_unavailable"));
+  return new Promise((resolve, reject) => {
+    socket.timeout(limitMs).emit(event, payload, (error, answer) => {
+      if (error) reject(error);
+      else if (!isRecord(answer)) resolve({ ok: false });
+      else {
+        const reason = typeof answer.error === "string" ? answer.error : undefined;
+        resolve({ ...answer, ok: answer.ok === true, error: reason });
+      }
+    });
+  });
+}

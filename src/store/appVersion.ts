@@ -1,0 +1,118 @@
+import { create } from "zustand";
+import { APP_VERSION } from "@/config";
+import { appState } from "@/platform/appState";
+import { hook } from "@/runtime/hook";
+import { t } from "@/runtime/services";
+import { isRecord, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { usePreferences } from "./preferences";
+
+export { STORE_URL } from "@/config";
+
+/** What the relay says at each login about the app's newest version, and the oldest it serves. */
+export interface VersionAdvertisement {
+  latestVersion?: string;
+  minVersion?: string;
+}
+
+interface AppVersion {
+  latestVersion: string | null;
+  minVersion: string | null;
+  /** The version whose banner was dismissed; forgotten when the app ends. */
+  dismissedFor: string | null;
+  /** The version that a notification has told of. */
+  notifiedFor: string | null;
+  hydrated: boolean;
+  hydrate(): Promise<void>;
+  applyAdvertisement(advertisement?: VersionAdvertisement | null): void;
+  dismissBanner(): void;
+}
+
+export interface LocalNotification {
+  channel: string;
+  title: string;
+  body: string;
+  data: Record<string, unknown>;
+}
+
+// Registered by the notifications and the translations. Without them there is no notice.
+export const isDisguiseActive = hook<() => boolean>(() => false);
+export const neutralContent = hook<(kind: "update") => Promise<{ title: string; body: string }>>(
+  async () => ({ title: "", body: "" }),
+);
+export const tAsync = hook<(key: string, values: Record<string, string>) => Promise<string>>(
+  async (key, values) => t(key, values),
+);
+/** Gives whether it was posted. */
+export const postLocalNotification = hook<(notification: LocalNotification) => Promise<boolean>>(
+  async () => false,
+);
+
+const ITEM = "orvel.appversion.v1";
+
+/** Three whole numbers; anything else counts as 0.0.0. */
+const partsOf = (version: string): number[] =>
+  /^\d+\.\d+\.\d+$/.test(version.trim()) ? version.trim().split(".").map(Number) : [0, 0, 0];
+
+/** Below 0 when `a` is the older one. */
+export function compareVersions(a: string, b: string): number {
+  const ofB = partsOf(b);
+  return partsOf(a).reduce((result, part, i) => result || part - (ofB[i] ?? 0), 0);
+}
+
+export const isOlderThan = (a: string, b: string): boolean => compareVersions(a, b) < 0;
+
+export const isUpdateRequired = ({ minVersion }: Pick<AppVersion, "minVersion">): boolean =>
+  isOlderThan(APP_VERSION, minVersion ?? "");
+
+export const isUpdateAvailable = ({
+  latestVersion,
+  dismissedFor,
+}: Pick<AppVersion, "latestVersion" | "dismissedFor">): boolean =>
+  isOlderThan(APP_VERSION, latestVersion ?? "") && dismissedFor !== latestVersion;
+
+const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
+
+export const useAppVersion = create<AppVersion>((set, get) => ({
+  latestVersion: null,
+  minVersion: null,
+  dismissedFor: null,
+  notifiedFor: null,
+  hydrated: false,
+
+  async hydrate() {
+    const stored = parseJson(await ss.get(ITEM).catch(() => null));
+    const notifiedFor = isRecord(stored) ? textOrNull(stored.notifiedFor) : null;
+    set({ hydrated: true, ...(notifiedFor && { notifiedFor }) });
+  },
+
+  applyAdvertisement(advertisement) {
+    const latestVersion = textOrNull(advertisement?.latestVersion);
+    set({ latestVersion, minVersion: textOrNull(advertisement?.minVersion) });
+    if (latestVersion && isOlderThan(APP_VERSION, latestVersion)) void announce(latestVersion);
+  },
+
+  dismissBanner: () => set({ dismissedFor: get().latestVersion }),
+}));
+
+/** Once for each version. */
+async function announce(version: string): Promise<void> {
+  if (!useAppVersion.getState().hydrated) await useAppVersion.getState().hydrate();
+  if (useAppVersion.getState().notifiedFor === version) return;
+  if (!(await postNotice(version).catch(() => false))) return;
+  useAppVersion.setState({ notifiedFor: version });
+  await ss.set(ITEM, JSON.stringify({ notifiedFor: version })).catch(() => {});
+}
+
+/** Only while the app isn't on screen; there its banner tells. */
+async function postNotice(version: string): Promise<boolean> {
+  if (appState.current() === "active" || !usePreferences.getState().notifMaster) return false;
+  const content = isDisguiseActive()
+    ? await neutralContent("update")
+    : { title: "Corvane", body: await tAsync("appVersion.notifBody", { version }) };
+  return postLocalNotification({
+    channel: "corvane-messages",
+    ...content,
+    data: { appUpdate: true },
+  });
+}

@@ -1,0 +1,12 @@
+import { create } from "zustand";
+
+interface ConnectionState {
+  /** Only the engine sets it. */
+  online: boolean;
+  setOnline(online: boolean): void;
+}
+
+export const useConnection = create<ConnectionState>()((set) => ({
+  online: true,
+  setOnline: (online) => set({ online }),
+}));
