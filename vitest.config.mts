@@ -37,6 +37,7 @@ export default defineConfig({
   resolve: {
     alias: [
       { find: /^react-native$/, replacement: "react-native-web" },
+      { find: /\.wasm$/, replacement: ".wasm?url&inline" }, // as in Metro, an address
       { find: /^@\//, replacement: fileURLToPath(new URL("./src/", import.meta.url)) },
     ],
   },
@@ -63,6 +64,7 @@ export default defineConfig({
           name: "phones",
           environment: "node",
           include: ["test/phones/**/*.test.ts"],
+          setupFiles: ["test/phones/setup.ts"],
           globalSetup: ["test/setup.heavy.ts", "test/setup.phones.ts"],
           testTimeout: 60_000,
         },
@@ -92,9 +94,15 @@ export default defineConfig({
             "@noble/hashes/sha2.js",
             "hash-wasm",
             "@expo-google-fonts/jetbrains-mono/400Regular",
+            "@expo-google-fonts/jetbrains-mono/500Medium",
+            "@expo-google-fonts/space-grotesk/400Regular",
+            "@expo-google-fonts/space-grotesk/500Medium",
+            "@expo-google-fonts/space-grotesk/600SemiBold",
             "@expo-google-fonts/space-grotesk/700Bold",
             "@testing-library/react",
             "@testing-library/user-event",
+            "expo-asset",
+            "expo-font",
             "i18next",
             "libsodium-wrappers-sumo",
             "react",
@@ -110,6 +118,7 @@ export default defineConfig({
             "socket.io-client",
             "zustand",
           ],
+          exclude: ["lucide-react-native"], // one file an icon, each served as it is
           rolldownOptions: {
             shimMissingExports: true, // Expo packages ship TypeScript with unmarked type imports
             resolve: { extensions: webExtensions },

@@ -1,0 +1,63 @@
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { ThemeProvider } from "@/theme";
+import { AlertHost } from "./AlertHost";
+import { themedAlert } from "./themedAlert";
+
+const host = () =>
+  render(
+    <ThemeProvider>
+      <AlertHost />
+    </ThemeProvider>,
+  );
+const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+const gone = (title: string) => waitFor(() => expect(screen.queryByText(title)).toBeNull());
+
+test("alerts raised early wait for the host and come one at a time", async () => {
+  const first = vi.fn(() => themedAlert("Third"));
+  themedAlert("First", "message", [{ text: "Go", onPress: first }]);
+  themedAlert("Second");
+  host();
+  await screen.findByText("First");
+  expect(screen.queryByText("Second")).toBeNull();
+  await press("Go");
+  await screen.findByText("Second");
+  expect(first).toHaveBeenCalledOnce();
+  await press("OK");
+  await screen.findByText("Third");
+  await press("OK");
+  await gone("Third");
+});
+
+test("a double tap runs its handler once and leaves the next alert", async () => {
+  host();
+  const onPress = vi.fn();
+  themedAlert("First", undefined, [{ text: "Go", onPress }]);
+  themedAlert("Second");
+  const button = await screen.findByRole("button", { name: "Go" });
+  fireEvent.click(button);
+  fireEvent.click(button);
+  await screen.findByText("Second");
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  expect(screen.queryByText("Second")).not.toBeNull();
+  expect(onPress).toHaveBeenCalledOnce();
+  await press("OK");
+  await gone("Second");
+});
+
+test("the back key runs only what the cancel button carries", async () => {
+  host();
+  const remove = vi.fn();
+  const cancel = vi.fn();
+  themedAlert("Delete?", undefined, [
+    { text: "Delete", style: "destructive", onPress: remove },
+    { text: "Keep", style: "cancel", onPress: cancel },
+  ]);
+  await waitFor(() => {
+    fireEvent.keyUp(document, { key: "Escape" }); // heard once the alert has faded in
+    expect(cancel).toHaveBeenCalled();
+  });
+  await gone("Delete?");
+  expect(cancel).toHaveBeenCalledOnce();
+  expect(remove).not.toHaveBeenCalled();
+});

@@ -1,0 +1,85 @@
+import { memo } from "react";
+import { Image, StyleSheet, Text, View } from "react-native";
+import type { ThemePalette } from "@/theme";
+import { type AvatarForm, avatarForm } from "./avatarForm";
+import { Icon } from "./Icon";
+import { Identicon } from "./Identicon";
+import { useViewUri } from "./useViewUri";
+
+interface AvatarProps {
+  t: ThemePalette;
+  name?: string | null;
+  color?: string | null;
+  size?: number;
+  photoUri?: string | null;
+  group?: boolean;
+  seed?: string | null;
+}
+
+/** The round picture of a person, group or channel. It always stands beside the name. */
+export const Avatar = memo(function Avatar({
+  t,
+  name,
+  color,
+  size = 44,
+  photoUri,
+  group,
+  seed,
+}: AvatarProps) {
+  const form = avatarForm({ name, photoUri, group, seed });
+  const tint = color && color !== t.surface2 ? color : undefined;
+  const background = form.kind === "identicon" ? t.surface2 : (tint ?? t.surface2);
+  return (
+    <View
+      aria-hidden
+      style={[
+        styles.disc,
+        { width: size, height: size, borderRadius: size / 2, backgroundColor: background },
+      ]}
+    >
+      <AvatarContent form={form} t={t} size={size} tint={tint} />
+    </View>
+  );
+});
+
+interface AvatarContentProps {
+  t: ThemePalette;
+  form: AvatarForm;
+  size: number;
+  tint: string | undefined;
+}
+
+function AvatarContent({ t, form, size, tint }: AvatarContentProps) {
+  const ink = tint ? "#fff" : t.accent;
+  switch (form.kind) {
+    case "photo":
+      return <Photo uri={form.uri} size={size} />;
+    case "group":
+      return <Icon name="Users" size={size / 2} color={ink} />;
+    case "identicon":
+      return <Identicon seed={form.seed} size={size} color={tint} />;
+    case "initial":
+      return (
+        <Text
+          allowFontScaling={false}
+          style={{
+            color: ink,
+            fontSize: size * 0.42,
+            fontFamily: form.system ? undefined : t.fontDisplay,
+          }}
+        >
+          {form.text}
+        </Text>
+      );
+  }
+}
+
+function Photo({ uri, size }: { uri: string; size: number }) {
+  const viewUri = useViewUri(uri);
+  if (!viewUri) return null;
+  return <Image source={{ uri: viewUri }} style={{ width: size, height: size }} />;
+}
+
+const styles = StyleSheet.create({
+  disc: { alignItems: "center", justifyContent: "center", overflow: "hidden" },
+});

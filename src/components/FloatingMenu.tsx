@@ -1,0 +1,186 @@
+import { type ReactNode, useEffect } from "react";
+import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import Animated, {
+  Easing,
+  useAnimatedStyle,
+  useSharedValue,
+  withTiming,
+} from "react-native-reanimated";
+import { type ThemePalette, useReduceMotion } from "@/theme";
+import { OVERLAY } from "./metrics";
+
+const OPENING = { duration: 160, easing: Easing.out(Easing.cubic) };
+
+export interface FloatingMenuItem {
+  key: string;
+  icon?: ReactNode;
+  label: string;
+  onPress: () => void;
+  danger?: boolean;
+}
+
+interface FloatingMenuProps {
+  t: ThemePalette;
+  visible: boolean;
+  onClose: () => void;
+  title?: string;
+  subtitle?: string;
+  items: FloatingMenuItem[];
+  /** Between the header and the items. */
+  topContent?: ReactNode;
+}
+
+/** The context menu: a card of actions over the dimmed screen. */
+export function FloatingMenu({
+  t,
+  visible,
+  onClose,
+  title,
+  subtitle,
+  items,
+  topContent,
+}: FloatingMenuProps) {
+  const reduceMotion = useReduceMotion();
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      visible={visible}
+      animationType={reduceMotion ? "none" : "fade"}
+      onRequestClose={onClose}
+    >
+      <View style={styles.overlay}>
+        <Pressable
+          role="button"
+          aria-label="Close menu"
+          onPress={onClose}
+          style={StyleSheet.absoluteFill}
+        />
+        <Opening visible={visible}>
+          <View
+            style={[
+              styles.card,
+              { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
+            ]}
+          >
+            {title || subtitle ? <Header t={t} title={title} subtitle={subtitle} /> : null}
+            {topContent}
+            <ScrollView style={styles.items} bounces={false}>
+              {items.map((item, index) => (
+                <Item
+                  key={item.key}
+                  t={t}
+                  item={item}
+                  last={index === items.length - 1}
+                  onPress={() => {
+                    onClose();
+                    item.onPress();
+                  }}
+                />
+              ))}
+            </ScrollView>
+          </View>
+        </Opening>
+      </View>
+    </Modal>
+  );
+}
+
+/** Lets the card grow into its place. Shorter animations are the system's to ask for. */
+function Opening({ visible, children }: { visible: boolean; children: ReactNode }) {
+  const shown = useSharedValue(0);
+  useEffect(() => {
+    if (!visible) return;
+    shown.value = 0;
+    shown.value = withTiming(1, OPENING);
+  }, [visible, shown]);
+  const look = useAnimatedStyle(
+    () => ({ opacity: shown.value, transform: [{ scale: 0.92 + 0.08 * shown.value }] }),
+    [shown],
+  );
+  return <Animated.View style={[styles.opening, look]}>{children}</Animated.View>;
+}
+
+interface HeaderProps {
+  t: ThemePalette;
+  title: string | undefined;
+  subtitle: string | undefined;
+}
+
+function Header({ t, title, subtitle }: HeaderProps) {
+  return (
+    <View style={[styles.header, { borderBottomColor: t.divider }]}>
+      {title ? (
+        <Text
+          role="heading"
+          numberOfLines={1}
+          style={[styles.title, { color: t.text, fontFamily: t.fontDisplay }]}
+        >
+          {title}
+        </Text>
+      ) : null}
+      {subtitle ? (
+        <Text
+          numberOfLines={1}
+          style={[styles.subtitle, { color: t.textDim, fontFamily: t.fontMono }]}
+        >
+          {subtitle.toUpperCase()}
+        </Text>
+      ) : null}
+    </View>
+  );
+}
+
+interface ItemProps {
+  t: ThemePalette;
+  item: FloatingMenuItem;
+  last: boolean;
+  onPress: () => void;
+}
+
+function Item({ t, item, last, onPress }: ItemProps) {
+  return (
+    <Pressable
+      role="button"
+      aria-label={item.label}
+      onPress={onPress}
+      android_ripple={{ color: t.surface2 }}
+      style={({ pressed }) => [
+        styles.item,
+        !last && [styles.line, { borderBottomColor: t.divider }],
+        pressed && { backgroundColor: t.surface2 },
+      ]}
+    >
+      {item.icon}
+      <Text style={[styles.label, { color: item.danger ? t.danger : t.text, fontFamily: t.font }]}>
+        {item.label}
+      </Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  overlay: {
+    flex: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    padding: 24,
+    backgroundColor: OVERLAY,
+  },
+  opening: { width: "100%", maxWidth: 340, maxHeight: "100%" },
+  card: { flexShrink: 1, borderWidth: 1, overflow: "hidden" },
+  header: { paddingHorizontal: 20, paddingVertical: 16, gap: 4, borderBottomWidth: 1 },
+  title: { fontSize: 18 },
+  subtitle: { fontSize: 11, letterSpacing: 0.8 },
+  items: { flexGrow: 0, flexShrink: 1 },
+  item: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 14,
+    minHeight: 52,
+    paddingHorizontal: 20,
+    paddingVertical: 12,
+  },
+  line: { borderBottomWidth: 1 },
+  label: { flex: 1, fontSize: 16 },
+});

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { avatarForm } from "./avatarForm";
+
+const initial = (text: string, system = false) => ({ kind: "initial", text, system });
+
+test.each([
+  [{ name: "data:image/png;base64,AA" }, { kind: "photo", uri: "data:image/png;base64,AA" }],
+  [
+    { photoUri: "file:///a.jpg", group: true, seed: "s" },
+    { kind: "photo", uri: "file:///a.jpg" },
+  ],
+  [{ group: true, seed: "s" }, { kind: "group" }],
+  [
+    { name: "Bob", seed: "s" },
+    { kind: "identicon", seed: "s" },
+  ],
+  [{ name: "  bob " }, initial("B")],
+  [{ name: "élodie" }, initial("É")],
+  [{ name: "🦊 Fox" }, initial("🦊", true)],
+  [{ name: "жанна" }, initial("ж", true)],
+  [{ name: "" }, initial("?")],
+  [{}, initial("?")],
+])("%o", (content, form) => {
+  expect(avatarForm(content)).toEqual(form);
+});
+
+test("a web address is never loaded", () => {
+  const address = "https://example.org/seen-by.png";
+  expect(avatarForm({ name: address })).toEqual(initial("H"));
+  expect(avatarForm({ photoUri: address, seed: "s" }).kind).toBe("identicon");
+});

@@ -1,0 +1,51 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { VAULT_DARK as t } from "@/theme";
+import { FloatingMenu } from "./FloatingMenu";
+import { PrimaryButton } from "./PrimaryButton";
+import { Row } from "./Row";
+import { Toggle } from "./Toggle";
+
+test("a disabled button ignores presses", () => {
+  const onPress = vi.fn();
+  const { rerender } = render(<PrimaryButton t={t} label="Go" onPress={onPress} disabled />);
+  fireEvent.click(screen.getByRole("button", { name: "Go" }));
+  expect(onPress).not.toHaveBeenCalled();
+  rerender(<PrimaryButton t={t} label="Go" onPress={onPress} />);
+  fireEvent.click(screen.getByRole("button", { name: "Go" }));
+  expect(onPress).toHaveBeenCalledOnce();
+});
+
+test("only the switch of a toggle reacts, and it asks for the opposite", () => {
+  const onChange = vi.fn();
+  const { rerender } = render(<Toggle t={t} label="Lock" value={false} onChange={onChange} />);
+  fireEvent.click(screen.getByText("Lock"));
+  expect(onChange).not.toHaveBeenCalled();
+  const control = screen.getByRole("switch", { name: "Lock" });
+  expect(control.getBoundingClientRect().height).toBeGreaterThanOrEqual(44);
+  fireEvent.click(control);
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(true);
+  rerender(<Toggle t={t} label="Lock" value={false} onChange={onChange} disabled />);
+  fireEvent.click(screen.getByRole("switch"));
+  expect(onChange).toHaveBeenCalledOnce();
+});
+
+test("only a row that does something is a button", () => {
+  const { rerender } = render(<Row t={t} label="Key type" />);
+  expect(screen.queryByRole("button")).toBeNull();
+  rerender(<Row t={t} label="Keys" onPress={() => {}} />);
+  expect(screen.getByRole("button", { name: "Keys" })).toBeTruthy();
+});
+
+test("a menu closes before its action runs, and its backdrop only closes it", () => {
+  const calls: string[] = [];
+  const item = { key: "pin", label: "Pin", onPress: () => calls.push("pin") };
+  const onClose = () => calls.push("close");
+  render(<FloatingMenu t={t} visible onClose={onClose} title="Alice" items={[item]} />);
+  fireEvent.click(screen.getByText("Alice"));
+  expect(calls).toEqual([]);
+  fireEvent.click(screen.getByRole("button", { name: "Pin" }));
+  expect(calls).toEqual(["close", "pin"]);
+  fireEvent.click(screen.getByRole("button", { name: "Close menu" }));
+  expect(calls).toEqual(["close", "pin", "close"]);
+});

@@ -1,0 +1,52 @@
+import { type AlertButton, themedAlert as alertHook } from "@/runtime/services";
+
+export type { AlertButton };
+
+export interface AlertEntry {
+  title: string;
+  message: string | undefined;
+  buttons: AlertButton[];
+}
+
+/** Null once nothing is left to show. */
+type ShowAlert = (entry: AlertEntry | null) => void;
+
+const FADE_MS = 200;
+
+const queue: AlertEntry[] = [];
+let showAlert: ShowAlert | null = null;
+/** The alert that was answered and is fading out. It still heads the queue. */
+let fading: AlertEntry | null = null;
+
+/** Can be called from anywhere, also before a screen exists: alerts wait for their turn. */
+export function themedAlert(title: string, message?: string, buttons?: AlertButton[]): void {
+  queue.push({ title, message, buttons: buttons?.length ? buttons : [{ text: "OK" }] });
+  if (queue.length === 1) showHead();
+}
+
+alertHook.register(themedAlert);
+
+function showHead(): void {
+  showAlert?.(queue[0] ?? null);
+}
+
+/** Returns the function that takes the host away again. */
+export function hostAlerts(show: ShowAlert): () => void {
+  showAlert = show;
+  if (!fading) showHead();
+  return () => {
+    if (showAlert === show) showAlert = null;
+  };
+}
+
+/** A second tap on an alert that is already fading does nothing. */
+export function dismissAlert(entry: AlertEntry, onDismissed?: () => void): void {
+  if (entry !== queue[0] || entry === fading) return;
+  fading = entry;
+  setTimeout(() => {
+    fading = null;
+    queue.shift();
+    showHead();
+    onDismissed?.();
+  }, FADE_MS);
+}

@@ -1,0 +1,57 @@
+import { useTranslation } from "react-i18next";
+import { StyleSheet, Text, View } from "react-native";
+import { ConstellationVisual } from "@/components/ConstellationVisual";
+import { GhostButton } from "@/components/GhostButton";
+import { IconButton } from "@/components/IconButton";
+import { OrvelMark } from "@/components/OrvelMark";
+import { OrvelWord } from "@/components/OrvelWord";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { Stat } from "@/components/Stat";
+import { TopBar } from "@/components/TopBar";
+import { FONTS, type ThemePalette } from "@/theme";
+
+const nothing = () => {};
+
+/** For some of these the system has to lend its letters. */
+const LETTERS = "Añ àèìòù ß Ωμ Жизнь سلام 🦊";
+
+export function BasicsPage({ t }: { t: ThemePalette }) {
+  const { t: text } = useTranslation();
+  return (
+    <View>
+      <TopBar
+        t={t}
+        title={text("lockConfig.disablePanicMsg")}
+        left={<IconButton t={t} icon="ArrowLeft" label={text("common.back")} onPress={nothing} />}
+        right={<IconButton t={t} icon="Search" label={text("common.search")} onPress={nothing} />}
+      />
+      <View style={styles.body}>
+        <View style={styles.line}>
+          <OrvelMark t={t} size={44} />
+          <OrvelMark t={t} size={32} mono />
+          <OrvelWord t={t} />
+          <OrvelWord t={t} size={16} compact />
+        </View>
+        <PrimaryButton t={t} label={text("common.confirm")} onPress={nothing} />
+        <GhostButton t={t} label={text("common.cancel")} onPress={nothing} />
+        <View style={styles.line}>
+          <PrimaryButton t={t} full={false} label={text("common.save")} onPress={nothing} />
+          <GhostButton t={t} full={false} disabled label={text("common.retry")} onPress={nothing} />
+        </View>
+        <View style={styles.line}>
+          <Stat t={t} label={text("common.contacts")} val={12} />
+          <Stat t={t} label={text("common.messages")} val="1,204" />
+        </View>
+        <Text style={{ color: t.text, fontFamily: t.font, fontSize: 17 }}>{LETTERS}</Text>
+        <Text style={{ color: t.textDim, fontFamily: FONTS.bold, fontSize: 17 }}>{LETTERS}</Text>
+        <Text style={{ color: t.text, fontFamily: t.fontMono, fontSize: 14 }}>{LETTERS}</Text>
+        <ConstellationVisual t={t} />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { padding: 16, gap: 14 },
+  line: { flexDirection: "row", alignItems: "center", gap: 12 },
+});

@@ -1,0 +1,103 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, Text, View } from "react-native";
+import { Avatar } from "@/components/Avatar";
+import { AvatarCropModal } from "@/components/AvatarCropModal";
+import { FloatingMenu } from "@/components/FloatingMenu";
+import { GhostButton } from "@/components/GhostButton";
+import { Icon } from "@/components/Icon";
+import { themedAlert } from "@/components/themedAlert";
+import { SoundFX } from "@/sound/soundFX";
+import type { ThemePalette } from "@/theme";
+import { samplePicture } from "../samplePicture";
+
+const PICTURE = { imageUri: samplePicture(1200, 800), imageWidth: 1200, imageHeight: 800 };
+
+const nothing = () => {};
+
+export function OverlaysPage({ t }: { t: ThemePalette }) {
+  const { t: text } = useTranslation();
+  const [open, setOpen] = useState<"menu" | "crop" | null>(null);
+  const [cropped, setCropped] = useState<string>();
+  const close = () => setOpen(null);
+
+  const cancel = { text: text("common.cancel"), style: "cancel" } as const;
+  const remove = { text: text("common.delete"), style: "destructive" } as const;
+  const alerts = {
+    "Alert with one button": () =>
+      themedAlert(text("common.error"), text("lockConfig.pinMismatch")),
+    "Alert with two buttons": () =>
+      themedAlert(text("lockConfig.deletePinAlertTitle"), text("lockConfig.deletePinAlertMsg"), [
+        cancel,
+        remove,
+      ]),
+    "Alert with three buttons": () =>
+      themedAlert(text("lockConfig.disablePanicTitle"), text("lockConfig.disablePanicMsg"), [
+        { text: text("common.save") },
+        remove,
+        cancel,
+      ]),
+  };
+  return (
+    <View style={styles.page}>
+      {Object.entries(alerts).map(([label, show]) => (
+        <GhostButton key={label} t={t} label={label} onPress={show} />
+      ))}
+      <GhostButton t={t} label="Floating menu" onPress={() => setOpen("menu")} />
+      <GhostButton t={t} label="Avatar crop" onPress={() => setOpen("crop")} />
+      <View style={styles.sounds}>
+        {Object.entries(SoundFX).map(([name, play]) => (
+          <GhostButton key={name} t={t} full={false} label={name} onPress={() => void play()} />
+        ))}
+      </View>
+      {cropped ? <Avatar t={t} size={96} photoUri={cropped} /> : null}
+      <FloatingMenu
+        t={t}
+        visible={open === "menu"}
+        onClose={close}
+        title="Alice"
+        subtitle={text("keys.keyStatusActive")}
+        topContent={<Text style={styles.reactions}>👍 ❤️ 😂 😮 🙏</Text>}
+        items={[
+          {
+            key: "pin",
+            icon: <Icon name="Pin" color={t.text} />,
+            label: text("lockConfig.changePin"),
+            onPress: nothing,
+          },
+          {
+            key: "explain",
+            icon: <Icon name="Info" color={t.text} />,
+            label: text("lockConfig.sameAsDecoy"),
+            onPress: nothing,
+          },
+          {
+            key: "delete",
+            icon: <Icon name="Trash" color={t.danger} />,
+            label: text("common.delete"),
+            danger: true,
+            onPress: alerts["Alert with two buttons"],
+          },
+        ]}
+      />
+      <AvatarCropModal
+        t={t}
+        visible={open === "crop"}
+        {...PICTURE}
+        confirmLabel={text("common.confirm")}
+        cancelLabel={text("common.cancel")}
+        onConfirm={(uri) => {
+          setCropped(uri);
+          close();
+        }}
+        onCancel={close}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { padding: 16, gap: 12 },
+  sounds: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
+  reactions: { padding: 14, fontSize: 24, textAlign: "center" },
+});

@@ -1,0 +1,72 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Icon } from "@/components/Icon";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { Toggle } from "@/components/Toggle";
+import type { ThemePalette } from "@/theme";
+
+const nothing = () => {};
+
+export function RowsPage({ t }: { t: ThemePalette }) {
+  const { t: text } = useTranslation();
+  const [hidden, setHidden] = useState(true);
+  const [locked, setLocked] = useState(false);
+  return (
+    <>
+      <Section t={t} label={text("lockConfig.screenPrivacy")} hint={text("lockConfig.advanced")}>
+        <Toggle
+          t={t}
+          icon={<Icon name="EyeOff" color={t.accent} />}
+          label={text("lockConfig.hideRecents")}
+          sub={text("lockConfig.hideRecentsSub")}
+          value={hidden}
+          onChange={setHidden}
+        />
+        <Toggle
+          t={t}
+          icon={<Icon name="Lock" color={t.accent} />}
+          label={text("lockConfig.appLock")}
+          sub={text("lockConfig.appLockActive")}
+          value={locked}
+          onChange={setLocked}
+        />
+        <Toggle
+          t={t}
+          disabled
+          noBorder
+          icon={<Icon name="Fingerprint" color={t.accent} />}
+          label={text("lockConfig.biometrics")}
+          sub={text("lockConfig.biometricsSub")}
+          value
+          onChange={nothing}
+        />
+      </Section>
+      <Section t={t} label={text("lockConfig.accessProtection")}>
+        <Row
+          t={t}
+          icon={<Icon name="Key" color={t.accent} />}
+          label={text("lockConfig.changePin")}
+          onPress={nothing}
+        />
+        <Row
+          t={t}
+          icon={<Icon name="Settings" color={t.accent} />}
+          label={text("lockConfig.lockSettings")}
+          sub={text("lockConfig.bioDisclaimer")}
+          trailing={<Icon name="ExternalLink" size={18} color={t.textFaint} />}
+          onPress={nothing}
+        />
+        <Row t={t} label={text("keys.keyType")} sub={text("keys.keyTypeValue")} />
+        <Row
+          t={t}
+          danger
+          noBorder
+          icon={<Icon name="Trash" color={t.danger} />}
+          label={text("lockConfig.deletePin")}
+          onPress={nothing}
+        />
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { useColorScheme } from "react-native";
+import { applyPageTheme } from "@/platform/pageTheme";
+import { usePreferences } from "@/store/preferences";
+import { type ThemePalette, VAULT_DARK, VAULT_LIGHT } from "./palettes";
+
+export interface Theme {
+  t: ThemePalette;
+  dark: boolean;
+  /** The palette follows the phone's appearance. */
+  autoMode: boolean;
+  setDark(dark: boolean): void;
+  setAutoMode(autoMode: boolean): void;
+  toggle(): void;
+}
+
+const ThemeContext = createContext<Theme | null>(null);
+
+export function useTheme(): Theme {
+  const theme = useContext(ThemeContext);
+  if (!theme) throw new Error("useTheme must be used within ThemeProvider");
+  return theme;
+}
+
+interface Choice {
+  /** The palette while the phone's appearance isn't followed. */
+  dark: boolean;
+  autoMode: boolean;
+}
+
+function storedChoice(): Choice {
+  const { themeDark, themeAutoMode } = usePreferences.getState();
+  return { dark: themeDark, autoMode: themeAutoMode };
+}
+
+async function storeDark(dark: boolean): Promise<void> {
+  const { set } = usePreferences.getState();
+  await set("themeDark", dark);
+  await set("themeAutoMode", false);
+}
+
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const hydrated = usePreferences((s) => s.hydrated);
+  const systemDark = useColorScheme() !== "light";
+  const [choice, setChoice] = useState<Choice>({ dark: true, autoMode: false });
+  const [initialised, setInitialised] = useState(false);
+
+  // The stored choice is taken once: a restored backup shows at the next start.
+  if (hydrated && !initialised) {
+    setInitialised(true);
+    setChoice(storedChoice());
+  }
+
+  const { autoMode } = choice;
+  const dark = autoMode ? systemDark : choice.dark;
+
+  const theme = useMemo<Theme>(() => {
+    const setDark = (value: boolean) => {
+      setChoice({ dark: value, autoMode: false });
+      void storeDark(value);
+    };
+    return {
+      t: dark ? VAULT_DARK : VAULT_LIGHT,
+      dark,
+      autoMode,
+      setDark,
+      setAutoMode(value) {
+        setChoice({ dark, autoMode: value });
+        void usePreferences.getState().set("themeAutoMode", value);
+      },
+      toggle: () => setDark(!dark),
+    };
+  }, [dark, autoMode]);
+
+  useEffect(() => {
+    const { bg, text } = theme.t;
+    applyPageTheme({ dark, background: bg, focus: text });
+  }, [dark, theme.t]);
+
+  return <ThemeContext value={theme}>{children}</ThemeContext>;
+}

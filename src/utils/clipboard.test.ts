@@ -1,0 +1,42 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { clipboard } from "@/platform/clipboard";
+import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./clipboard";
+
+vi.mock("@/platform/clipboard", () => ({ clipboard: { write: vi.fn(async () => {}) } }));
+
+const write = vi.mocked(clipboard.write);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  write.mockClear();
+});
+afterEach(() => {
+  vi.runAllTimers();
+  vi.useRealTimers();
+});
+
+test("the clipboard is wiped a minute after the latest secret", async () => {
+  await copySensitiveText("one");
+  vi.advanceTimersByTime(40_000);
+  await copySensitiveText("two");
+  expect(write).toHaveBeenLastCalledWith("two", { sensitive: true });
+  vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS - 1);
+  expect(write).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(1);
+  expect(write).toHaveBeenLastCalledWith("");
+});
+
+test("a public text stays", async () => {
+  await copySensitiveText("secret");
+  await copyPublicText("public");
+  vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS);
+  expect(write).toHaveBeenLastCalledWith("public");
+});
+
+test("a copy that fails leaves the wiping of the earlier secret", async () => {
+  await copySensitiveText("secret");
+  write.mockRejectedValueOnce(new Error("no clipboard"));
+  await expect(copySensitiveText("other")).rejects.toThrow("no clipboard");
+  vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS);
+  expect(write).toHaveBeenLastCalledWith("");
+});

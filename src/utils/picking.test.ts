@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AppStateStatus } from "@/platform/appState.types";
+import { isPicking, withPickingGuard } from "./picking";
+
+const app = vi.hoisted(() => ({
+  status: "active" as AppStateStatus,
+  listeners: new Set<(status: AppStateStatus) => void>(),
+}));
+vi.mock("@/platform/appState", () => ({
+  appState: {
+    current: () => app.status,
+    onChange(listener: (status: AppStateStatus) => void) {
+      app.listeners.add(listener);
+      return () => app.listeners.delete(listener);
+    },
+  },
+}));
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("the flag holds until shortly after the app is back", async () => {
+  app.status = "background";
+  const picked = withPickingGuard(async () => "picture");
+  expect(isPicking()).toBe(true);
+  expect(await picked).toBe("picture");
+  vi.advanceTimersByTime(1000);
+  for (const listener of app.listeners) listener("active");
+  expect(app.listeners.size).toBe(0);
+  vi.advanceTimersByTime(249);
+  expect(isPicking()).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(isPicking()).toBe(false);
+});
+
+test("it ends after a failure too, even if the app never says that it is back", async () => {
+  app.status = "background";
+  const failing = withPickingGuard(async () => {
+    throw new Error("no camera");
+  });
+  await expect(failing).rejects.toThrow("no camera");
+  vi.advanceTimersByTime(4249);
+  expect(isPicking()).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(isPicking()).toBe(false);
+});
