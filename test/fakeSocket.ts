@@ -8,6 +8,8 @@ export class FakeSocket {
   static readonly opened: FakeSocket[] = [];
   connected = true;
   isClosed = false;
+  /** Times of the dials after the first one, epoch ms. */
+  readonly redials: number[] = [];
   readonly sent: { event: string; payload: Payload }[] = [];
   /** How the relay acknowledges; undefined leaves a request without an answer. */
   acknowledge: (event: string, payload: Payload) => unknown = () => undefined;
@@ -57,6 +59,11 @@ export class FakeSocket {
   });
   removeAllListeners(): this {
     this.listeners.clear();
+    return this;
+  }
+  connect(): this {
+    this.redials.push(Date.now());
+    this.isClosed = false;
     return this;
   }
   disconnect(): this {

@@ -1,0 +1,276 @@
+import type { SqliteConnection } from "@/platform/sqlite.types";
+import { hook } from "@/runtime/hook";
+import { toHex } from "@/utils/encoding";
+import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./databaseFile";
+import {
+  DbInitExhaustedError,
+  DbKeyMismatchError,
+  isKeyMismatch,
+  isNativeNotReady,
+  isRecoverable,
+  messageOf,
+  ProfileChangedError,
+} from "./errors";
+import { forgetDbKey, getDbKey } from "./keys";
+import { deleteExpiredRows, wipeMediaFiles } from "./messageMedia";
+import { EMPTY_ALL_TABLES, initSchema } from "./schema";
+import {
+  databaseFileOf,
+  dbEncKeySlot,
+  getActiveDbSlot,
+  markActiveSlot,
+  secretKeySlot,
+  signSecretKeySlot,
+} from "./slots";
+
+/** The connection to the active profile's database, and the queue that all work on it goes through. */
+
+export { DbKeyMismatchError, ProfileChangedError } from "./errors";
+export { forgetDbKey, getDbKey } from "./keys";
+export {
+  dbEncKeySlot,
+  getActiveDbSlot,
+  SECURE_STORE_KEYS,
+  SLOT_KEY_PREFIX,
+  secretKeySlot,
+  signSecretKeySlot,
+  slotItem,
+} from "./slots";
+
+export const getSecretKeySlot = (slot = getActiveDbSlot()): string => secretKeySlot(slot);
+export const getSignSecretKeySlot = (slot = getActiveDbSlot()): string => signSecretKeySlot(slot);
+export const getDbEncKeySlot = (slot = getActiveDbSlot()): string => dbEncKeySlot(slot);
+
+const MAX_OPEN_ATTEMPTS = 16;
+const OPEN_RETRY_MS = 100;
+const MAX_OPEN_RETRY_MS = 500;
+const MAX_TRIES = 4;
+const RETRY_MS = 80;
+const CLOSING_CHECK_MS = 10;
+
+/** Finishes a wipe that was cut off. Nothing is opened before it has settled. */
+export const finishInterruptedWipeFirst = hook<() => Promise<void>>(async () => {});
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+interface Signal {
+  released: Promise<void>;
+  release(): void;
+}
+
+function newSignal(): Signal {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  return { released, release };
+}
+
+let connection: Promise<SqliteConnection> | null = null;
+let fatalError: Error | null = null;
+let closing = false;
+let ready = newSignal();
+let lastCall: Promise<unknown> = Promise.resolve();
+/** Counts how often a profile became the active one, or had its database started anew. */
+let activation = 0;
+
+/**
+ * Gives a check that fails as soon as the profile which is active now no longer is. Every call of
+ * `withDb` makes it by itself, before and after its work, so a chain of such calls never goes on in
+ * another profile's database. After any other wait (network, secure store, a lock) the caller makes
+ * it: see `runForProfile`.
+ */
+export function guardProfile(): () => void {
+  const own = activation;
+  return () => {
+    if (own !== activation) throw new ProfileChangedError();
+  };
+}
+
+async function openOnce(fileName: string, slot: string): Promise<SqliteConnection> {
+  const keyHex = toHex(await getDbKey(slot));
+  await migratePlaintextIfNeeded(fileName, keyHex);
+  const db = await openWithKey(fileName, keyHex);
+  try {
+    await initSchema(db);
+    return db;
+  } catch (error) {
+    await closeQuietly(db);
+    throw error;
+  }
+}
+
+async function openAndInit(fileName: string, slot: string): Promise<SqliteConnection> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await openOnce(fileName, slot);
+    } catch (error) {
+      if (error instanceof DbKeyMismatchError) throw error;
+      if (isKeyMismatch(error)) throw new DbKeyMismatchError("open rejected the key");
+      if (!isNativeNotReady(error)) throw error;
+      if (attempt === MAX_OPEN_ATTEMPTS) throw new DbInitExhaustedError(messageOf(error));
+      await pause(Math.min(OPEN_RETRY_MS * attempt, MAX_OPEN_RETRY_MS));
+    }
+  }
+}
+
+async function openSlot(slot: string): Promise<SqliteConnection> {
+  await finishInterruptedWipeFirst();
+  const db = await openAndInit(databaseFileOf(slot), slot);
+  try {
+    await wipeMediaFiles(await deleteExpiredRows(db, Date.now()));
+    return db;
+  } catch (error) {
+    await closeQuietly(db);
+    throw error;
+  }
+}
+
+async function connect(): Promise<SqliteConnection> {
+  if (fatalError) throw fatalError;
+  while (closing) await pause(CLOSING_CHECK_MS);
+  if (connection) return connection;
+  const opening = openSlot(getActiveDbSlot());
+  connection = opening;
+  opening.catch((error: unknown) => {
+    if (connection !== opening) return; // replaced meanwhile
+    connection = null;
+    if (!isRecoverable(error)) {
+      fatalError = error instanceof Error ? error : new Error(String(error));
+    }
+  });
+  return opening;
+}
+
+async function dropConnection(): Promise<void> {
+  const dropped = connection;
+  connection = null;
+  await closeQuietly((await dropped?.catch(() => null)) ?? null);
+}
+
+async function runWithRetries<T>(
+  work: (db: SqliteConnection) => Promise<T>,
+  checkProfile: () => void,
+): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      checkProfile();
+      const result = await work(await connect());
+      checkProfile();
+      return result;
+    } catch (error) {
+      const final = error instanceof DbInitExhaustedError || attempt === MAX_TRIES;
+      if (final || !isRecoverable(error)) throw error;
+      await dropConnection();
+      await pause(RETRY_MS * attempt);
+    }
+  }
+}
+
+/**
+ * The one way to the database. Calls run one after another. The work may be repeated after a
+ * failure that a new connection can cure, and must not call `withDb` itself.
+ */
+export function withDb<T>(work: (db: SqliteConnection) => T | Promise<T>): Promise<T> {
+  const checkProfile = guardProfile();
+  const result = lastCall.then(() => runWithRetries(async (db) => work(db), checkProfile));
+  lastCall = result.catch(() => {});
+  return result;
+}
+
+/** For a profile that isn't the active one: on a connection of its own. */
+export async function withSlotDb<T>(
+  slot: string,
+  work: (db: SqliteConnection) => Promise<T>,
+): Promise<T> {
+  await finishInterruptedWipeFirst();
+  const db = await openAndInit(databaseFileOf(slot), slot);
+  try {
+    return await work(db);
+  } finally {
+    await closeQuietly(db);
+  }
+}
+
+/** For a wipe: whoever still has the open database finds nothing in it. Never opens one. */
+export async function emptyOpenDatabase(): Promise<void> {
+  if (!connection) return;
+  const db = await connection.catch(() => null);
+  await db?.execute(EMPTY_ALL_TABLES);
+}
+
+function renewReadySignal(): void {
+  const before = ready;
+  ready = newSignal();
+  before.release(); // whoever waits on it goes on to the new one
+}
+
+export function warmUpDb(): void {
+  const { release } = ready;
+  connect().then(release, release);
+}
+
+export const dbReadyPromise = (): Promise<void> => ready.released;
+
+export async function waitForDbReady(): Promise<void> {
+  let awaited: Signal;
+  do {
+    awaited = ready;
+    await awaited.released;
+  } while (awaited !== ready);
+}
+
+/** After this every call fails with it, until the slot changes or the database is restarted. */
+export const getDbFatalError = (): Error | null => fatalError;
+
+/** Forgets the connection without closing it: calls that have it finish on it. */
+export function resetDbConnection(): void {
+  connection = null;
+  fatalError = null;
+}
+
+function reopen(): void {
+  activation += 1;
+  resetDbConnection();
+  renewReadySignal();
+  warmUpDb();
+}
+
+export function setActiveDbSlot(slot: string): void {
+  if (slot === getActiveDbSlot()) return;
+  markActiveSlot(slot);
+  reopen();
+}
+
+/**
+ * The same, once all work on the database that was asked for before has ended. What is asked for
+ * meanwhile fails.
+ */
+export function switchDbSlot(slot: string): Promise<void> {
+  const switched = lastCall.then(async () => {
+    await pause(0); // whoever waits for the last result goes on first, as part of the old profile
+    const before = connection;
+    setActiveDbSlot(slot);
+    if (before !== connection) void before?.then(closeQuietly, () => {}); // nobody has it any more
+  });
+  lastCall = switched;
+  return switched;
+}
+
+/** Opens the active profile's database anew, with its key as it is stored now. */
+export function restartDb(): void {
+  forgetDbKey(getActiveDbSlot());
+  reopen();
+}
+
+export async function closeActiveDatabase(): Promise<void> {
+  if (!connection) return;
+  closing = true;
+  try {
+    const db = await connection;
+    connection = null;
+    await closeQuietly(db);
+  } finally {
+    closing = false;
+  }
+}

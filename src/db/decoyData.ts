@@ -1,0 +1,133 @@
+import { randomDecoyKeys } from "@/crypto/identity";
+import { resolveActiveLocale } from "@/runtime/services";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { DECOY_CONVERSATIONS } from "./decoyConversations";
+
+/** The invented profile that the app shows after the duress PIN. It never touches the database. */
+
+export type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
+  createdAt: number;
+  displayName: string;
+  avatarColor: string;
+};
+
+export interface DecoyBlob {
+  identity: DecoyIdentity;
+  contacts: Contact[];
+  /** By the contact's Orvel ID. */
+  messagesByChat: Record<string, Message[]>;
+}
+
+const ITEM = "orvel.duress.decoy.v1";
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+
+const CONTACTS = [
+  { name: "marco.rossi", color: "#8b5cf6", verified: true },
+  { name: "lucia.m", color: "#3b82f6", verified: false },
+  { name: "anna.keller", color: "#ec4899", verified: true },
+  { name: "david.r", color: "#f97316", verified: false },
+  { name: "sofia.lopez", color: "#eab308", verified: true },
+];
+
+function makeIdentity(now: number): DecoyIdentity {
+  const keys = randomDecoyKeys();
+  return {
+    ...keys,
+    createdAt: now,
+    displayName: keys.orvelId.toLowerCase().replaceAll("-", "").slice(0, 12),
+    avatarColor: "#5bf2b9",
+  };
+}
+
+function makeMessages(
+  chatId: string,
+  index: number,
+  script: readonly string[],
+  now: number,
+): Message[] {
+  return script.map((body, line) => ({
+    id: `decoy-${index}-${line}`,
+    chatId,
+    direction: line === 1 ? "out" : "in",
+    body,
+    createdAt: now - (14 - 2 * index - line) * HOUR_MS,
+    type: "text",
+    mediaUri: null,
+    replyToId: null,
+    expiresAt: null,
+    deleted: false,
+    starred: false,
+    pinned: false,
+    deliveryStatus: "read",
+    reactions: {},
+  }));
+}
+
+function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): DecoyBlob {
+  const scripts = DECOY_CONVERSATIONS[language];
+  const contacts = CONTACTS.map((fixed, i): Contact => {
+    const { orvelId, publicKeyB64 } = randomDecoyKeys();
+    const addedAt = now - (30 + 5 * i) * DAY_MS;
+    return { ...fixed, orvelId, publicKeyB64, addedAt, profile: "personal" };
+  });
+  const chats = contacts.map(({ orvelId }, i) => [
+    orvelId,
+    makeMessages(orvelId, i, scripts[i % scripts.length] ?? [], now),
+  ]);
+  return { identity: makeIdentity(now), contacts, messagesByChat: Object.fromEntries(chats) };
+}
+
+const isBlob = (value: unknown): value is DecoyBlob =>
+  isRecord(value) &&
+  isRecord(value.identity) &&
+  Array.isArray(value.contacts) &&
+  isRecord(value.messagesByChat);
+
+/** The blob in memory, or on its way there. */
+let current: Promise<DecoyBlob> | null = null;
+/** False after a failed read: the stored blob may be a good one, and stays. */
+let storable = true;
+
+async function save(blob: DecoyBlob): Promise<void> {
+  const owner = current;
+  await inTurn(ITEM, async () => {
+    if (storable && owner && owner === current) await ss.set(ITEM, JSON.stringify(blob));
+  }).catch(() => {});
+}
+
+async function readOrMake(): Promise<DecoyBlob> {
+  try {
+    const stored = parseJson(await ss.get(ITEM));
+    storable = true;
+    if (isBlob(stored)) return stored;
+  } catch {
+    storable = false;
+  }
+  const blob = makeBlob(await resolveActiveLocale(), Date.now());
+  await save(blob);
+  return blob;
+}
+
+export function getOrCreateDecoyBlob(): Promise<DecoyBlob> {
+  current ??= readOrMake().catch((error) => {
+    current = null;
+    throw error;
+  });
+  return current;
+}
+
+export async function appendDecoyMessage(chatId: string, message: Message): Promise<void> {
+  const blob = await getOrCreateDecoyBlob();
+  blob.messagesByChat[chatId] = [...(blob.messagesByChat[chatId] ?? []), message];
+  await save(blob);
+}
+
+/** Called before the stored blob is deleted, or the next message would bring it back. */
+export function resetDecoyCache(): void {
+  current = null;
+}

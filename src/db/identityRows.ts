@@ -1,0 +1,96 @@
+import type { StoredIdentity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { secureStore } from "@/platform/secureStore";
+import type { SqliteConnection } from "@/platform/sqlite.types";
+import { getActiveDbSlot, withDb, withSlotDb } from "./core";
+import { replaceRow } from "./rows";
+import { secretKeySlot, signSecretKeySlot } from "./slots";
+import { dropWipeMark } from "./wipeMark";
+
+/** A profile's identity: its public half is a row, its two sealed secrets are items. */
+
+type IdentityRow = {
+  orvel_id: string;
+  public_key_b64: string;
+  signing_public_key_b64: string;
+  created_at: number;
+};
+
+const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Promise<T> =>
+  slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
+
+async function deleteSecrets(slot: string): Promise<void> {
+  await secureStore.deleteItem(secretKeySlot(slot));
+  await secureStore.deleteItem(signSecretKeySlot(slot));
+}
+
+export async function saveIdentity(
+  identity: StoredIdentity,
+  slot: string = getActiveDbSlot(),
+): Promise<void> {
+  await dropWipeMark(); // a new identity is no part of a wipe that left something behind
+  await inSlot(slot, (db) =>
+    replaceRow(db, "identity", {
+      slot,
+      orvel_id: identity.orvelId,
+      public_key_b64: identity.publicKeyB64,
+      signing_public_key_b64: identity.signingPublicKeyB64 ?? "",
+      created_at: identity.createdAt,
+    }),
+  );
+  const saveSecrets = async () => {
+    await secureStore.setItem(secretKeySlot(slot), identity.secretKeyStored);
+    await secureStore.setItem(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
+  };
+  try {
+    await saveSecrets();
+  } catch {
+    await deleteSecrets(slot).catch(() => {});
+    await saveSecrets();
+  }
+}
+
+export async function loadIdentity(
+  slot: string = getActiveDbSlot(),
+): Promise<StoredIdentity | null> {
+  const secretKeyStored = await secureStore.getItem(secretKeySlot(slot));
+  const signingSecretKeyStored = await secureStore.getItem(signSecretKeySlot(slot));
+  if (!secretKeyStored || !signingSecretKeyStored) return null;
+  const row = await inSlot(slot, (db) =>
+    db.first<IdentityRow>(
+      `SELECT orvel_id, public_key_b64, signing_public_key_b64, created_at
+       FROM identity WHERE slot = ?`,
+      [slot],
+    ),
+  );
+  if (!row) return null;
+  return {
+    orvelId: row.orvel_id,
+    publicKeyB64: row.public_key_b64,
+    secretKeyStored,
+    signingPublicKeyB64: row.signing_public_key_b64,
+    signingSecretKeyStored,
+    createdAt: row.created_at,
+  };
+}
+
+const OWN_TABLES = [
+  "identity",
+  "contacts",
+  "messages",
+  "ratchet_sessions",
+  "former_sessions",
+  "used_openings",
+  "handled_envelopes",
+  "groups",
+  "chat_state",
+  "call_history",
+  "prekey_secrets",
+];
+
+export async function clearIdentity(): Promise<void> {
+  const slot = getActiveDbSlot();
+  await vault.destroyProfile(slot).catch(() => {});
+  await deleteSecrets(slot);
+  await withDb((db) => db.execute(OWN_TABLES.map((table) => `DELETE FROM ${table};`).join("\n")));
+}

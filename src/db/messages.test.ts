@@ -1,0 +1,235 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { files } from "@/platform/files";
+import { DELIVERY_STATUSES, type Message } from "@/types/message";
+import {
+  advanceMessageDelivery,
+  enqueueOutboxJob,
+  findOrphanedPendingMessages,
+  getMessage,
+  getPinnedMessage,
+  insertReceivedMessage,
+  lastMessageByChat,
+  loadChatPreviews,
+  loadMessagePage,
+  loadMessagesAround,
+  loadMessagesByChat,
+  loadPinnedMessages,
+  nextDeliveryStatus,
+  saveMessage,
+  searchableText,
+  searchMessages,
+  setMessageDeleted,
+  setRemoteMessageDeleted,
+  updateMessageDelivery,
+  withDb,
+} from "./local";
+
+const message = (id: string, fields: Partial<Message> = {}): Message => ({
+  id,
+  chatId: "chat",
+  direction: "in",
+  body: `text of ${id}`,
+  createdAt: 1000,
+  senderId: "chat",
+  ...fields,
+});
+
+const idsOf = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);
+
+beforeEach(() => withDb((db) => db.execute("DELETE FROM messages; DELETE FROM outbox")));
+
+describe("rows", () => {
+  test("a message reads as it was saved", async () => {
+    const full: Message = {
+      ...message("m", { direction: "out", body: "héllo 👋", createdAt: 1_766_000_000_123 }),
+      type: "image",
+      mediaUri: `${files.documentDirectory}media/a.jpg`,
+      replyToId: "before",
+      reactions: { "👍": ["a", "b"] },
+      starred: true,
+      deleted: false,
+      pinned: true,
+      deliveryStatus: "delivered",
+      expiresAt: 1_999_999_999_999,
+      attachments: [{ type: "file", uri: "blob:x:k:n", fileName: "x.pdf" }],
+    };
+    await saveMessage(full);
+    expect(await getMessage("m")).toEqual(full);
+    const stored = await withDb((db) => db.first("SELECT body, media_uri FROM messages"));
+    expect(JSON.stringify(stored)).not.toMatch(/héllo|a\.jpg/);
+  });
+
+  test("what can't be read counts as missing", async () => {
+    await withDb((db) =>
+      db.execute(`INSERT INTO messages (id, chat_id, direction, body, created_at, media_uri,
+        reactions, attachments, delivery_status)
+        VALUES ('m', 'chat', 'in', 'encv1:{"ct":"AAAA","n":"AAAA"}', 1, 'encv1:x', '[1', '{}', 'lost')`),
+    );
+    expect(await getMessage("m")).toMatchObject({
+      body: "",
+      type: "text",
+      mediaUri: null,
+      reactions: undefined,
+      attachments: null,
+      deliveryStatus: "sent",
+    });
+  });
+
+  test("a received message never replaces one that is there", async () => {
+    await saveMessage(message("m", { body: "mine", direction: "out", chatId: "friend" }));
+    expect(await insertReceivedMessage(message("m", { body: "theirs" }))).toBe(false);
+    expect(await getMessage("m")).toMatchObject({ body: "mine", chatId: "friend" });
+    expect(await insertReceivedMessage(message("n"))).toBe(true);
+  });
+});
+
+describe("delivery", () => {
+  test("the status of a message only moves forward", () => {
+    const table = DELIVERY_STATUSES.map((current) =>
+      DELIVERY_STATUSES.map((next) => nextDeliveryStatus(current, next)).join(" "),
+    );
+    expect(table).toEqual([
+      "pending sent delivered read failed",
+      "sent sent delivered read failed",
+      "delivered delivered delivered read delivered",
+      "read read read read read",
+      "pending failed failed failed failed",
+    ]);
+  });
+
+  test("a stored status that is none counts as sent", async () => {
+    await saveMessage(message("m"));
+    await withDb((db) => db.run("UPDATE messages SET delivery_status = 'lost'"));
+    await advanceMessageDelivery("m", "pending");
+    expect((await getMessage("m"))?.deliveryStatus).toBe("sent");
+    await advanceMessageDelivery("m", "read");
+    expect((await getMessage("m"))?.deliveryStatus).toBe("read");
+  });
+
+  test("finds waiting messages that no job serves", async () => {
+    for (const id of ["by message", "by bubble", "orphan"]) {
+      await saveMessage(message(id, { direction: "out", deliveryStatus: "pending" }));
+    }
+    const job = { recipientOrvelId: "x", recipientPubkeyB64: "k", payload: "{}", createdAt: 1 };
+    await enqueueOutboxJob({ ...job, jobId: "1", msgId: "by message", kind: "direct" });
+    await enqueueOutboxJob({
+      ...job,
+      jobId: "2",
+      msgId: "o",
+      kind: "group",
+      bubbleId: "by bubble",
+    });
+    expect(await findOrphanedPendingMessages(1001)).toEqual([{ id: "orphan", chatId: "chat" }]);
+    expect(await findOrphanedPendingMessages(1000)).toEqual([]);
+  });
+});
+
+describe("deletion", () => {
+  const photo = `${files.documentDirectory}media/photo.jpg`;
+  const photoExists = async () => (await files.info(photo)).exists;
+
+  beforeEach(async () => {
+    await files.writeBytes(photo, new Uint8Array(1));
+    await saveMessage(message("m", { mediaUri: photo, starred: true }));
+  });
+
+  test("leaves the row and takes the text and the media", async () => {
+    await setMessageDeleted("m");
+    expect(await getMessage("m")).toMatchObject({
+      deleted: true,
+      body: "",
+      mediaUri: null,
+      starred: true,
+    });
+    expect(await photoExists()).toBe(false);
+  });
+
+  test.each([
+    ["another sender", "chat", "mallory", false],
+    ["another chat", "group", "chat", false],
+    ["its author", "chat", "chat", true],
+  ])("asked for by %s", async (_, chatId, senderId, deleted) => {
+    expect(await setRemoteMessageDeleted("m", chatId, senderId)).toBe(deleted);
+    expect((await getMessage("m"))?.deleted).toBe(deleted);
+    expect(await photoExists()).toBe(!deleted);
+  });
+});
+
+describe("pages", () => {
+  /** "00" to "11", two of them at each time. */
+  beforeEach(async () => {
+    for (let i = 0; i < 12; i++) {
+      const id = String(i).padStart(2, "0");
+      await saveMessage(message(id, { createdAt: Math.floor(i / 2) }));
+    }
+    await saveMessage(message("expired", { createdAt: 99, expiresAt: 1, pinned: true }));
+    await saveMessage(message("other", { chatId: "b", createdAt: 50 }));
+  });
+
+  test("go through a chat in both directions without a gap", async () => {
+    const newest = await loadMessagePage("chat", { limit: 5 });
+    const older = await loadMessagePage("chat", { limit: 5, before: newest.at(-1) });
+    const oldest = await loadMessagePage("chat", { limit: 5, before: older.at(-1) });
+    expect([newest, older, oldest].map((page) => idsOf(page).join(" "))).toEqual([
+      "11 10 09 08 07",
+      "06 05 04 03 02",
+      "01 00",
+    ]);
+    expect(await loadMessagePage("chat", { limit: 5, after: older[0] })).toEqual(newest);
+  });
+
+  test.each([
+    ["06", "08 07 06 05 04"],
+    ["11", "11 10 09 08 07"],
+    ["00", "02 01 00"],
+    ["other", ""],
+  ])("around message %s", async (id, ids) => {
+    expect(idsOf(await loadMessagesAround("chat", id, 5)).join(" ")).toBe(ids);
+  });
+
+  test("previews and pins of all chats leave expired messages out", async () => {
+    await saveMessage(message("pin 1", { createdAt: -1, pinned: true }));
+    await saveMessage(message("pin 2", { createdAt: 0, pinned: true }));
+    await saveMessage(message("gone", { chatId: "b", createdAt: 60, deleted: true, body: "x" }));
+    const previews = await loadChatPreviews();
+    expect(Object.keys(previews).sort()).toEqual(["b", "chat"]);
+    expect(previews.chat).toMatchObject({ id: "11", body: "text of 11" });
+    expect(previews.b).toMatchObject({ id: "gone", body: "", deleted: true });
+    expect(await lastMessageByChat("chat")).toEqual(previews.chat);
+    expect(idsOf(Object.values(await loadPinnedMessages()))).toEqual(["pin 2"]);
+    expect((await getPinnedMessage("chat"))?.id).toBe("pin 2");
+    expect((await loadMessagesByChat("chat")).at(-1)?.id).toBe("expired");
+  });
+});
+
+describe("search", () => {
+  test.each([
+    ["  hello ", "hello"],
+    ["[file:Report.pdf:blob:x]", "Report.pdf"],
+    ["[file: :blob:x]", null],
+    ["[multi:[]]", null],
+    ["[viewonce]", null],
+    ["[pollution]", "[pollution]"],
+    [" ", null],
+  ])("sees of %j only %j", (body, text) => {
+    expect(searchableText(body)).toBe(text);
+  });
+
+  test("finds the newest readable messages that hold the text", async () => {
+    await saveMessage(message("old", { body: "the REPORT", createdAt: 1 }));
+    await saveMessage(message("file", { body: "[file:Report.pdf:blob:x:k:n]", createdAt: 2 }));
+    await saveMessage(message("image", { body: "report", type: "image" }));
+    await saveMessage(message("expired", { body: "report", expiresAt: 500 }));
+    await saveMessage(message("deleted", { body: "report", deleted: true }));
+    expect(idsOf(await searchMessages(" Report "))).toEqual(["file", "old"]);
+    expect(idsOf(await searchMessages("report", { limit: 1 }))).toEqual(["file"]);
+    expect(idsOf(await searchMessages("report", { scan: 1 }))).toEqual(["file"]);
+    expect(await searchMessages("blob:")).toEqual([]);
+    expect(await searchMessages("  ")).toEqual([]);
+  });
+});
+
+test("an update of a message that doesn't exist changes nothing", async () => {
+  await updateMessageDelivery("none", "read");
+  expect(await getMessage("none")).toBeNull();
+});

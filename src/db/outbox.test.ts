@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import {
+  countOutboxJobsForBubble,
+  deleteOutboxJob,
+  enqueueOutboxJob,
+  loadDueOutboxJobs,
+  loadOutboxJobs,
+  markOutboxAttemptFailed,
+  nextOutboxDueAt,
+  withDb,
+} from "./local";
+
+const job = (jobId: string, bubbleId?: string) => ({
+  jobId,
+  msgId: `message ${jobId}`,
+  recipientOrvelId: "peer",
+  recipientPubkeyB64: "key",
+  payload: `{"text":"${jobId}"}`,
+  kind: "direct" as const,
+  createdAt: Number(jobId),
+  bubbleId,
+});
+
+test("jobs wait for their time, and start over when they are queued again", async () => {
+  expect(await nextOutboxDueAt()).toBeNull();
+  await enqueueOutboxJob(job("2"));
+  await enqueueOutboxJob(job("1"));
+  expect(await nextOutboxDueAt()).toBe(0);
+  const fresh = {
+    ...job("1"),
+    attempts: 0,
+    nextAttemptAt: 0,
+    groupId: null,
+    bubbleId: "message 1",
+  };
+  expect((await loadDueOutboxJobs(0))[0]).toEqual(fresh);
+
+  await markOutboxAttemptFailed("1", 100);
+  expect((await loadDueOutboxJobs(99)).map(({ jobId }) => jobId)).toEqual(["2"]);
+  expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, attempts: 1, nextAttemptAt: 100 });
+  await enqueueOutboxJob(job("1"));
+  expect((await loadOutboxJobs())[0]).toEqual(fresh);
+});
+
+test("the jobs of a bubble are counted", async () => {
+  for (const id of ["3", "4", "5"]) await enqueueOutboxJob(job(id, "bubble"));
+  await deleteOutboxJob("4");
+  expect(await countOutboxJobsForBubble("bubble")).toBe(2);
+  expect(await countOutboxJobsForBubble("message 1")).toBe(1);
+});
+
+test("a payload that can't be opened is told apart", async () => {
+  await withDb((db) => db.run("UPDATE outbox SET payload = 'encv1:x' WHERE job_id = '1'"));
+  expect((await loadOutboxJobs())[0]?.payload).toBe("[DECRYPTION_ERROR]");
+});

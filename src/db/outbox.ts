@@ -1,0 +1,109 @@
+import type { OutboxJob } from "@/types/queue";
+import { withDb } from "./core";
+import { decryptBody, encryptBody } from "./fieldEnvelope";
+import { replaceRow } from "./rows";
+
+/** One job for each recipient of an outgoing message, until a relay has accepted it. */
+
+type OutboxRow = {
+  job_id: string;
+  msg_id: string;
+  recipient_orvel_id: string;
+  recipient_pubkey_b64: string;
+  payload: string;
+  kind: OutboxJob["kind"];
+  group_id: string | null;
+  created_at: number;
+  attempts: number;
+  next_attempt_at: number | null;
+  bubble_id: string | null;
+};
+
+const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
+  jobId: row.job_id,
+  msgId: row.msg_id,
+  recipientOrvelId: row.recipient_orvel_id,
+  recipientPubkeyB64: row.recipient_pubkey_b64,
+  payload: await decryptBody(row.payload),
+  kind: row.kind,
+  groupId: row.group_id,
+  createdAt: row.created_at,
+  attempts: row.attempts,
+  nextAttemptAt: row.next_attempt_at ?? 0,
+  bubbleId: row.bubble_id,
+});
+
+/** A job id that exists starts over. Without a bubble the job belongs to the message of its own id. */
+export const enqueueOutboxJob = (
+  job: Omit<OutboxJob, "attempts" | "nextAttemptAt">,
+): Promise<void> =>
+  withDb(async (db) =>
+    replaceRow(db, "outbox", {
+      job_id: job.jobId,
+      msg_id: job.msgId,
+      recipient_orvel_id: job.recipientOrvelId,
+      recipient_pubkey_b64: job.recipientPubkeyB64,
+      payload: await encryptBody(job.payload),
+      kind: job.kind,
+      group_id: job.groupId ?? null,
+      created_at: job.createdAt,
+      attempts: 0,
+      next_attempt_at: 0,
+      bubble_id: job.bubbleId ?? job.msgId,
+    }),
+  );
+
+/** A payload that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent. */
+export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
+  withDb(async (db) => {
+    const due = "SELECT * FROM outbox WHERE next_attempt_at <= ? ORDER BY created_at";
+    return Promise.all((await db.all<OutboxRow>(due, [now])).map(toJob));
+  });
+
+export const loadOutboxJobs = (): Promise<OutboxJob[]> =>
+  withDb(async (db) =>
+    Promise.all((await db.all<OutboxRow>("SELECT * FROM outbox ORDER BY created_at")).map(toJob)),
+  );
+
+/** Of all jobs, or of those that are due later than `after`. */
+export const nextOutboxDueAt = (after = -1): Promise<number | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ due: number | null }>(
+      "SELECT min(next_attempt_at) AS due FROM outbox WHERE next_attempt_at > ?",
+      [after],
+    );
+    return row?.due ?? null;
+  });
+
+export const deleteOutboxJob = (jobId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM outbox WHERE job_id = ?", [jobId]);
+  });
+
+export const markOutboxAttemptFailed = (jobId: string, nextAttemptAt: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      "UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ? WHERE job_id = ?",
+      [nextAttemptAt, jobId],
+    );
+  });
+
+export const incrementOutboxAttempts = (jobId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE outbox SET attempts = attempts + 1 WHERE job_id = ?", [jobId]);
+  });
+
+export const countOutboxJobs = (): Promise<number> =>
+  withDb(async (db) => {
+    const row = await db.first<{ jobs: number }>("SELECT count(*) AS jobs FROM outbox");
+    return row?.jobs ?? 0;
+  });
+
+export const countOutboxJobsForBubble = (bubbleId: string, exceptJobId = ""): Promise<number> =>
+  withDb(async (db) => {
+    const row = await db.first<{ jobs: number }>(
+      "SELECT count(*) AS jobs FROM outbox WHERE bubble_id = ? AND job_id <> ?",
+      [bubbleId, exceptJobId],
+    );
+    return row?.jobs ?? 0;
+  });

@@ -1,0 +1,83 @@
+import type { ScheduledMessage } from "@/types/queue";
+import { withDb } from "./core";
+import { replaceRow } from "./rows";
+
+/** Messages and posts to be sent later. Payload and options come sealed and are stored as given. */
+
+type ScheduledRow = {
+  id: string;
+  recipient_orvel_id: string;
+  encrypted_payload: string;
+  send_at: number;
+  created_at: number;
+  status: ScheduledMessage["status"];
+  retry_count: number;
+  group_id: string | null;
+  post_meta: string | null;
+  channel_id: string | null;
+};
+
+const toScheduled = (row: ScheduledRow): ScheduledMessage => ({
+  id: row.id,
+  recipientOrvelId: row.recipient_orvel_id,
+  encryptedPayload: row.encrypted_payload,
+  sendAt: row.send_at,
+  createdAt: row.created_at,
+  status: row.status,
+  retryCount: row.retry_count,
+  groupId: row.group_id ?? undefined,
+  postMeta: row.post_meta ?? undefined,
+  channelId: row.channel_id ?? undefined,
+});
+
+export const saveScheduled = (message: ScheduledMessage): Promise<void> =>
+  withDb((db) =>
+    replaceRow(db, "scheduled_messages", {
+      id: message.id,
+      recipient_orvel_id: message.recipientOrvelId,
+      encrypted_payload: message.encryptedPayload,
+      send_at: message.sendAt,
+      created_at: message.createdAt,
+      status: message.status,
+      retry_count: message.retryCount,
+      group_id: message.groupId ?? null,
+      post_meta: message.postMeta ?? null,
+      channel_id: message.channelId ?? null,
+    }),
+  );
+
+export const loadPendingScheduled = (): Promise<ScheduledMessage[]> =>
+  withDb(async (db) => {
+    const pending = "SELECT * FROM scheduled_messages WHERE status = 'pending' ORDER BY send_at";
+    return (await db.all<ScheduledRow>(pending)).map(toScheduled);
+  });
+
+export const loadAllScheduled = (): Promise<ScheduledMessage[]> =>
+  withDb(async (db) => {
+    const all = "SELECT * FROM scheduled_messages ORDER BY send_at";
+    return (await db.all<ScheduledRow>(all)).map(toScheduled);
+  });
+
+export const markScheduledSent = (id: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE scheduled_messages SET status = 'sent' WHERE id = ?", [id]);
+  });
+
+export const markScheduledFailed = (id: string, retryCount: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE scheduled_messages SET status = 'failed', retry_count = ? WHERE id = ?", [
+      retryCount,
+      id,
+    ]);
+  });
+
+/** Stores the count that the caller has worked out. */
+export const incrementScheduledRetry = (id: string, retryCount: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE scheduled_messages SET retry_count = ? WHERE id = ?", [retryCount, id]);
+  });
+
+export const deleteScheduled = (id: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM scheduled_messages WHERE id = ?", [id]);
+  });

@@ -1,0 +1,314 @@
+import type { SqliteConnection } from "@/platform/sqlite.types";
+import { messageOf } from "./errors";
+
+const TABLES = `
+CREATE TABLE IF NOT EXISTS identity (
+  slot TEXT PRIMARY KEY,
+  orvel_id TEXT NOT NULL,
+  public_key_b64 TEXT NOT NULL,
+  signing_public_key_b64 TEXT NOT NULL,
+  created_at INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS contacts (
+  orvel_id TEXT PRIMARY KEY,
+  public_key_b64 TEXT NOT NULL,
+  signing_public_key_b64 TEXT NOT NULL,
+  name TEXT NOT NULL,
+  verified INTEGER NOT NULL DEFAULT 0,
+  added_at INTEGER NOT NULL,
+  color TEXT,
+  avatar_image TEXT,
+  relay_onion TEXT
+);
+CREATE TABLE IF NOT EXISTS messages (
+  id TEXT PRIMARY KEY,
+  chat_id TEXT NOT NULL,
+  direction TEXT NOT NULL,
+  body TEXT NOT NULL,
+  created_at INTEGER NOT NULL,
+  type TEXT,
+  media_uri TEXT,
+  reply_to_id TEXT,
+  reactions TEXT,
+  starred INTEGER NOT NULL DEFAULT 0,
+  deleted INTEGER NOT NULL DEFAULT 0,
+  delivery_status TEXT NOT NULL DEFAULT 'sent',
+  expires_at INTEGER,
+  sender_id TEXT
+);
+CREATE TABLE IF NOT EXISTS ratchet_sessions (
+  orvel_id TEXT PRIMARY KEY,
+  state_json TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS former_sessions (
+  id INTEGER PRIMARY KEY,
+  orvel_id TEXT NOT NULL,
+  state_json TEXT NOT NULL,
+  used_at INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS used_openings (
+  orvel_id TEXT NOT NULL,
+  opening TEXT NOT NULL,
+  PRIMARY KEY (orvel_id, opening)
+);
+CREATE TABLE IF NOT EXISTS handled_envelopes (
+  sender_id TEXT NOT NULL,
+  envelope_id TEXT NOT NULL,
+  handled_at INTEGER NOT NULL,
+  PRIMARY KEY (sender_id, envelope_id)
+);
+CREATE TABLE IF NOT EXISTS groups (
+  id TEXT PRIMARY KEY,
+  name TEXT NOT NULL,
+  members TEXT NOT NULL,
+  created_at INTEGER NOT NULL,
+  avatar_color TEXT,
+  avatar_image TEXT,
+  admin_only_invite INTEGER NOT NULL DEFAULT 1,
+  moderate_new_members INTEGER NOT NULL DEFAULT 0,
+  admin_id TEXT,
+  admin_sig TEXT,
+  moderators TEXT,
+  roster_version INTEGER,
+  permissions TEXT,
+  gov_sig TEXT,
+  gov_version INTEGER,
+  pending INTEGER,
+  admins TEXT,
+  admin_sig_by TEXT,
+  removed INTEGER
+);
+CREATE TABLE IF NOT EXISTS chat_state (
+  chat_id TEXT PRIMARY KEY,
+  draft TEXT,
+  unread_count INTEGER NOT NULL DEFAULT 0
+);
+CREATE TABLE IF NOT EXISTS call_history (
+  id TEXT PRIMARY KEY,
+  contact_id TEXT NOT NULL,
+  direction TEXT NOT NULL,
+  media TEXT NOT NULL,
+  status TEXT NOT NULL,
+  started_at INTEGER NOT NULL,
+  duration_s INTEGER NOT NULL DEFAULT 0
+);
+CREATE TABLE IF NOT EXISTS polls (
+  id TEXT PRIMARY KEY,
+  question TEXT NOT NULL,
+  options TEXT NOT NULL,
+  votes TEXT NOT NULL,
+  created_at INTEGER NOT NULL,
+  group_id TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS scheduled_messages (
+  id TEXT PRIMARY KEY,
+  recipient_orvel_id TEXT NOT NULL,
+  encrypted_payload TEXT NOT NULL,
+  send_at INTEGER NOT NULL,
+  created_at INTEGER NOT NULL,
+  status TEXT NOT NULL DEFAULT 'pending',
+  retry_count INTEGER NOT NULL DEFAULT 0,
+  group_id TEXT,
+  post_meta TEXT,
+  channel_id TEXT
+);
+CREATE TABLE IF NOT EXISTS channel_feed (
+  channel_id TEXT PRIMARY KEY,
+  posts_enc TEXT NOT NULL,
+  updated_at INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS outbox (
+  job_id TEXT PRIMARY KEY,
+  msg_id TEXT NOT NULL,
+  recipient_orvel_id TEXT NOT NULL,
+  recipient_pubkey_b64 TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  group_id TEXT,
+  created_at INTEGER NOT NULL,
+  attempts INTEGER NOT NULL DEFAULT 0,
+  next_attempt_at INTEGER NOT NULL DEFAULT 0,
+  bubble_id TEXT
+);
+CREATE TABLE IF NOT EXISTS prekey_secrets (
+  slot TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  key_id INTEGER NOT NULL,
+  secret_b64 TEXT NOT NULL,
+  PRIMARY KEY (slot, kind, key_id)
+);
+CREATE INDEX IF NOT EXISTS idx_messages_chat ON messages (chat_id, created_at);
+CREATE INDEX IF NOT EXISTS idx_calls_contact ON call_history (contact_id, started_at);
+CREATE INDEX IF NOT EXISTS idx_scheduled_send_at ON scheduled_messages (send_at, status);
+CREATE INDEX IF NOT EXISTS idx_outbox_created ON outbox (created_at);
+`;
+
+export const EMPTY_ALL_TABLES = Array.from(
+  TABLES.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g),
+  ([, table]) => `DELETE FROM ${table};`,
+).join("\n");
+
+/** On columns that a database of an older version gets only now. */
+const LATER_INDEXES = `
+CREATE INDEX IF NOT EXISTS idx_outbox_due ON outbox (next_attempt_at);
+CREATE INDEX IF NOT EXISTS idx_outbox_bubble ON outbox (bubble_id);
+-- a page of a chat by (time, id), and the newest message of every chat
+CREATE INDEX IF NOT EXISTS idx_messages_page ON messages (chat_id, created_at, id);
+-- the deletion of expired messages, every second
+CREATE INDEX IF NOT EXISTS idx_messages_expiry ON messages (expires_at) WHERE expires_at IS NOT NULL;
+-- the pinned message of every chat
+CREATE INDEX IF NOT EXISTS idx_messages_pinned ON messages (chat_id, created_at, id) WHERE pinned = 1;
+-- outgoing messages that no outbox job serves any more
+CREATE INDEX IF NOT EXISTS idx_messages_pending ON messages (created_at)
+  WHERE delivery_status = 'pending' AND direction = 'out';
+-- the search, newest first over all chats
+CREATE INDEX IF NOT EXISTS idx_messages_time ON messages (created_at);
+-- the sessions that a peer may still write in
+CREATE INDEX IF NOT EXISTS idx_former_sessions ON former_sessions (orvel_id, used_at);
+-- the deletion of ids that no repeat will come for
+CREATE INDEX IF NOT EXISTS idx_handled_at ON handled_envelopes (handled_at);
+`;
+
+type Columns = { table: string; columns: readonly string[] };
+
+/** What each version changed. Every step can be repeated. */
+const STEPS: readonly { version: number; sql?: string; add?: Columns }[] = [
+  { version: 1, sql: "DELETE FROM ratchet_sessions" },
+  {
+    version: 2,
+    add: { table: "messages", columns: ["delivery_status TEXT NOT NULL DEFAULT 'sent'"] },
+  },
+  {
+    version: 3,
+    add: {
+      table: "groups",
+      columns: [
+        "admin_only_invite INTEGER NOT NULL DEFAULT 1",
+        "moderate_new_members INTEGER NOT NULL DEFAULT 0",
+        "admin_id TEXT",
+        "admin_sig TEXT",
+      ],
+    },
+  },
+  { version: 4, add: { table: "groups", columns: ["moderators TEXT"] } },
+  { version: 5 },
+  { version: 6 },
+  {
+    version: 7,
+    add: { table: "scheduled_messages", columns: ["group_id TEXT", "post_meta TEXT"] },
+  },
+  { version: 8, add: { table: "groups", columns: ["roster_version INTEGER"] } },
+  {
+    version: 9,
+    add: { table: "groups", columns: ["permissions TEXT", "gov_sig TEXT", "gov_version INTEGER"] },
+  },
+  { version: 10, add: { table: "groups", columns: ["pending INTEGER"] } },
+  { version: 11, add: { table: "scheduled_messages", columns: ["channel_id TEXT"] } },
+  { version: 12, add: { table: "messages", columns: ["sender_id TEXT"] } },
+  {
+    version: 13,
+    add: { table: "outbox", columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0"] },
+  },
+  { version: 14, add: { table: "outbox", columns: ["bubble_id TEXT"] } },
+];
+
+/** Columns that came without a version of their own, in the order in which they are added. */
+const UNVERSIONED: readonly Columns[] = [
+  {
+    table: "contacts",
+    columns: ["signing_public_key_b64 TEXT DEFAULT ''", "color TEXT", "avatar_image TEXT"],
+  },
+  {
+    table: "groups",
+    columns: [
+      "avatar_color TEXT",
+      "avatar_image TEXT",
+      "admins TEXT",
+      "admin_sig_by TEXT",
+      "removed INTEGER",
+    ],
+  },
+  {
+    table: "contacts",
+    columns: [
+      "muted INTEGER NOT NULL DEFAULT 0",
+      "zero_trust INTEGER NOT NULL DEFAULT 0",
+      "status TEXT",
+      "muted_until INTEGER",
+      "blocked INTEGER NOT NULL DEFAULT 0",
+      "archived INTEGER NOT NULL DEFAULT 0",
+      "profile TEXT NOT NULL DEFAULT 'personal'",
+      "pinned INTEGER NOT NULL DEFAULT 0",
+      "hidden INTEGER NOT NULL DEFAULT 0",
+      "last_seen_at INTEGER",
+      "online INTEGER NOT NULL DEFAULT 0",
+      "pending INTEGER NOT NULL DEFAULT 0",
+      "relay_onion TEXT",
+      "caps TEXT",
+      "nickname TEXT",
+    ],
+  },
+  {
+    table: "messages",
+    columns: [
+      "type TEXT",
+      "media_uri TEXT",
+      "reply_to_id TEXT",
+      "reactions TEXT",
+      "starred INTEGER NOT NULL DEFAULT 0",
+      "deleted INTEGER NOT NULL DEFAULT 0",
+      "pinned INTEGER NOT NULL DEFAULT 0",
+      "expires_at INTEGER",
+      "attachments TEXT",
+      "sender_id TEXT",
+    ],
+  },
+  { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
+  { table: "ratchet_sessions", columns: ["read_at INTEGER"] },
+  {
+    table: "outbox",
+    columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0", "bubble_id TEXT"],
+  },
+];
+
+async function addColumns(db: SqliteConnection, { table, columns }: Columns): Promise<void> {
+  const rows = await db.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", [table]);
+  const present = new Set(rows.map(({ name }) => name));
+  for (const column of columns) {
+    if (present.has(column.split(" ")[0] ?? "")) continue;
+    try {
+      await db.execute(`ALTER TABLE ${table} ADD COLUMN ${column}`);
+    } catch (error) {
+      // Another connection of this process was faster.
+      if (!messageOf(error).includes("duplicate column name")) throw error;
+    }
+  }
+}
+
+async function bringUpToDate(db: SqliteConnection): Promise<void> {
+  await db.execute(TABLES);
+  const stored = await db.first<{ user_version: number }>("PRAGMA user_version");
+  const version = stored?.user_version ?? 0;
+  for (const step of STEPS) {
+    if (step.version <= version) continue;
+    if (step.sql) await db.execute(step.sql);
+    if (step.add) await addColumns(db, step.add);
+    await db.execute(`PRAGMA user_version = ${step.version}`);
+  }
+  for (const columns of UNVERSIONED) await addColumns(db, columns);
+  await db.execute(LATER_INDEXES);
+}
+
+/** Brings an open database to the present schema. Changes nothing where it is present already. */
+export async function initSchema(db: SqliteConnection): Promise<void> {
+  await db.execute("PRAGMA journal_mode = DELETE").catch(() => {});
+  await db.execute("PRAGMA foreign_keys = ON");
+  await db.execute("BEGIN");
+  try {
+    await bringUpToDate(db);
+    await db.execute("COMMIT");
+  } catch (error) {
+    await db.execute("ROLLBACK").catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,37 @@
+/** What the files and secure-store items of a profile slot are called. "self" is the first slot. */
+
+export const slotItem = (slot: string, name: string): string =>
+  slot === "self" ? `orvel.${name}` : `orvel.${slot}.${name}`;
+
+export const secretKeySlot = (slot: string): string => slotItem(slot, "secretKey.b64");
+export const signSecretKeySlot = (slot: string): string => slotItem(slot, "signSecretKey.b64");
+export const dbEncKeySlot = (slot: string): string => slotItem(slot, "dbEncKey.b64");
+
+export const SLOT_KEY_PREFIX = {
+  SECRET: secretKeySlot("self"),
+  SIGN_SECRET: signSecretKeySlot("self"),
+  DB_ENC: dbEncKeySlot("self"),
+} as const;
+
+/** Names of earlier versions. */
+export const SECURE_STORE_KEYS = {
+  IDENTITY: "orvel.identity.v1",
+  PREKEY_SECRETS: "orvel.prekeys.v1",
+  PIN_HASH: "orvel.pin.v1",
+} as const;
+
+export const databaseFileOf = (slot: string): string =>
+  slot === "self" ? "corvane.db" : `corvane_${slot}.db`;
+
+/** The slot whose database has this name; null for any other file. */
+export const slotOfDatabaseFile = (fileName: string): string | null =>
+  fileName === "corvane.db" ? "self" : (/^corvane_(.+)\.db$/.exec(fileName)?.[1] ?? null);
+
+let activeSlot = "self";
+
+export const getActiveDbSlot = (): string => activeSlot;
+
+/** Only for the database core, which also changes the connection. */
+export function markActiveSlot(slot: string): void {
+  activeSlot = slot;
+}

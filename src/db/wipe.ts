@@ -1,0 +1,163 @@
+import { deleteAllSenderKeysForChannel } from "@/crypto/channelKeyStore";
+import { deleteAllChannels } from "@/crypto/publicChannelStore";
+import { files } from "@/platform/files";
+import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
+import { usePreferences } from "@/store/preferences";
+import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+import { isText, parseList } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { emptyOpenDatabase, finishInterruptedWipeFirst } from "./core";
+import { databaseFolder } from "./databaseFile";
+import { resetDecoyCache } from "./decoyData";
+import { addProfileIds, readProfileIds } from "./profileIds";
+import { deleteSlot, deleteSlotKeys, identityItems } from "./slotDeletion";
+import { getActiveDbSlot, slotOfDatabaseFile } from "./slots";
+import { Steps } from "./steps";
+import { dropWipeMark, NO_IDS, readWipeMark, type WipeIds, writeWipeMark } from "./wipeMark";
+
+export { deleteIdentitySlot } from "./slotDeletion";
+
+const LOCK_AND_DURESS_ITEMS = [
+  "orvel.panic.v1",
+  "orvel.preferences.v1",
+  "orvel.polls.v1",
+  "orvel.duress.decoy.v1",
+  "orvel.pin.hash",
+  "orvel.pin.salt.v2",
+  "orvel.pin.len.v1",
+  "orvel.lock.attempts.v1",
+  "orvel.pin.v1",
+  "orvel.lockSettings",
+];
+
+const DEVICE_ITEMS = [
+  "orvel.pushToken",
+  "orvel.pushToken.confirmed",
+  "orvel.apnsToken",
+  "orvel.apnsToken.confirmed",
+  "orvel.voipToken",
+  "orvel.voipToken.sent",
+  "orvel.linked_devices.json",
+  "orvel.backup.lastAt",
+  "orvel.secdiag.v1",
+  "orvel.profiles.v1",
+  "lastDailySummary",
+  "orvel.mailboxRoot.self",
+  "orvel.mailboxRoot.lastEpoch",
+  "orvel.deliveryToken.self",
+  "orvel.distribution.v1",
+  "__orvel_search_recents__",
+  // of earlier versions
+  "orvel.scheduled.v1",
+  "orvel.identity.v1",
+  "orvel.prekeys.v1",
+];
+
+const PEER_ITEMS = ["orvel.mailboxRoot.peer.", "orvel.deliveryToken.peer.", "orvel.wallpaper."];
+
+const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"];
+
+async function deleteLockAndDuress(steps: Steps): Promise<void> {
+  resetDecoyCache();
+  await steps.run(() => usePreferences.getState().reset());
+  await steps.deleteItems(LOCK_AND_DURESS_ITEMS);
+}
+
+async function deleteCache(): Promise<void> {
+  const names = await files.list(files.cacheDirectory);
+  await Promise.all(names.map((name) => files.remove(files.cacheDirectory + name)));
+}
+
+interface GlobalIds {
+  peerIds?: readonly string[];
+  groupIds?: readonly string[];
+  orvelId?: string;
+}
+
+async function deleteGlobalState(steps: Steps, ids: GlobalIds): Promise<void> {
+  const { peerIds = [], groupIds = [], orvelId } = ids;
+  await steps.run(() => useSecurityDiagnostics.getState().reset());
+  await steps.deleteItems([
+    ...DEVICE_ITEMS,
+    ...peerIds.flatMap((id) => PEER_ITEMS.map((start) => start + id)),
+    ...(orvelId ? identityItems("self", orvelId) : []),
+  ]);
+  await steps.all(
+    ...groupIds.map((id) => () => deleteAllSenderKeysForChannel(id)),
+    deleteAllChannels,
+    ...FOLDERS.map((name) => () => files.remove(`${files.documentDirectory}${name}/`)),
+    deleteCache,
+  );
+}
+
+/** Never fails. */
+export const purgeLockAndDuressSecrets = (): Promise<void> => deleteLockAndDuress(new Steps());
+
+/** What all profiles share: device-wide items, channels, media, and the items of the given ids. */
+export const purgeGlobalAppState = (ids: GlobalIds = {}): Promise<void> =>
+  deleteGlobalState(new Steps(), ids);
+
+/** Every slot that is listed or has a database. */
+async function findSlots(steps: Steps): Promise<string[]> {
+  const listed = await steps.run(async () => parseList(await ss.get("orvel.slotsList"), isText));
+  const names = await steps.run(() => files.list(databaseFolder()));
+  const stored = (names ?? []).map(slotOfDatabaseFile).filter(isText);
+  return [...new Set(["self", getActiveDbSlot(), ...(listed ?? []), ...stored])];
+}
+
+async function collectIds(steps: Steps, slots: readonly string[], known: WipeIds) {
+  const profiles = await Promise.all(slots.map((slot) => steps.run(() => readProfileIds(slot))));
+  return profiles.reduce<WipeIds>(
+    (ids, profile, i) => (profile ? addProfileIds(ids, slots[i] ?? "", profile) : ids),
+    known,
+  );
+}
+
+async function wipe(known: WipeIds, isRunning: boolean): Promise<unknown[]> {
+  const steps = new Steps();
+  await steps.run(() => writeWipeMark(known));
+  const slots = await findSlots(steps);
+  const ids = await collectIds(steps, slots, known);
+  await steps.run(() => writeWipeMark(ids));
+
+  await Promise.all(slots.map((slot) => deleteSlotKeys(steps, slot)));
+  if (isRunning) await steps.run(emptyOpenDatabase);
+  await steps.all(disableUnifiedPush, clearNotifyShare);
+  await Promise.all(slots.map((slot) => deleteSlot(steps, slot)));
+  const owned = Object.entries(ids.ownIds).flatMap(([slot, id]) => identityItems(slot, id));
+  await steps.deleteItems(["orvel.slotsList", "orvel.activeSlotId", ...owned]);
+  await deleteLockAndDuress(steps);
+  await deleteGlobalState(steps, ids);
+
+  if (steps.failures.length === 0) await steps.run(dropWipeMark);
+  return steps.failures;
+}
+
+let interrupted: Promise<void> | null = null;
+
+/**
+ * Deletes everything that the profiles of this phone have. Every step runs whatever fails before
+ * it; failures are reported at the end, and the next start tries again. Callers go on to reset the
+ * identity store in any case.
+ */
+export async function wipeDatabase(): Promise<void> {
+  interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
+  const failures = await wipe(NO_IDS, true);
+  if (failures.length > 0) {
+    throw new AggregateError(failures, `the wipe left something behind (${failures.length})`);
+  }
+}
+
+/** At start, before anything else is read: completes a wipe that was cut off. */
+export function finishInterruptedWipe(): Promise<void> {
+  interrupted ??= (async () => {
+    const known = await readWipeMark();
+    if (known) await wipe(known, false);
+  })();
+  interrupted.catch(() => {
+    interrupted = null;
+  });
+  return interrupted;
+}
+
+finishInterruptedWipeFirst.register(finishInterruptedWipe);

@@ -1,0 +1,105 @@
+import * as SQLite from "@journeyapps/wa-sqlite";
+import createModule from "@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs";
+import type { FacadeVFS } from "@journeyapps/wa-sqlite/src/FacadeVFS.js";
+import { inTurn } from "@/utils/inTurn";
+import { guarded } from "../faults";
+import type { OpenDatabase, SqlRow, SqlValue } from "../sqlite.types";
+import { addExportFunction } from "./exportFunction";
+
+interface EngineParts {
+  wasmBinary: ArrayBuffer | Uint8Array;
+  createFileSystem(module: object): FacadeVFS;
+  /** Before a database's file is opened. */
+  prepare?(fileName: string): Promise<void>;
+  /** Ends every operation, also one that failed: stores what it changed. */
+  settle?(): Promise<void>;
+}
+
+const CACHE_KIB = 64_000;
+
+/** Larger whole numbers would be bound as REAL, and get a ".0" in a column of text. */
+const exact = (value: SqlValue) =>
+  Number.isSafeInteger(value) && value !== (Number(value) | 0) ? BigInt(value as number) : value;
+
+/** SQLite in WebAssembly, with the file format of SQLCipher 4. */
+export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
+  const { wasmBinary, createFileSystem, prepare, settle } = parts;
+  const module: object = await createModule({ wasmBinary });
+  const api = SQLite.Factory(module);
+  const fileSystem = createFileSystem(module);
+  api.vfs_register(fileSystem, false);
+
+  async function rows(
+    database: number,
+    sql: string,
+    values: readonly SqlValue[],
+    limit = Infinity,
+  ) {
+    const found: SqlRow[] = [];
+    for await (const statement of api.statements(database, sql)) {
+      if (values.length > 0) api.bind_collection(statement, values.map(exact));
+      const names = api.column_names(statement);
+      while ((await api.step(statement)) === SQLite.SQLITE_ROW) {
+        const cells = api.row(statement) as SqlValue[];
+        found.push(Object.fromEntries(names.map((name, i) => [name, cells[i] ?? null])));
+        if (found.length >= limit) return found;
+      }
+    }
+    return found;
+  }
+
+  async function execute(database: number, sql: string): Promise<void> {
+    await api.exec(database, sql);
+    // Reads the file, so it can't come before the key. A wrong key shows at the first real read.
+    if (/^\s*PRAGMA\s+key\b/i.test(sql)) {
+      await api.exec(database, `PRAGMA cache_size=-${CACHE_KIB}`).catch(() => {});
+    }
+  }
+
+  async function openFile(fileName: string): Promise<number> {
+    await prepare?.(fileName);
+    // The library has one place for the result: of two openings at once, both would get the second.
+    const database = await inTurn("sqlite.open", () =>
+      api.open_v2(fileName, undefined, `multipleciphers-${fileSystem.name}`),
+    );
+    await api.exec(database, "PRAGMA cipher='sqlcipher'; PRAGMA legacy=4;"); // holds for ATTACH too
+    addExportFunction(api, module, database);
+    return database;
+  }
+
+  return (fileName) =>
+    guarded("sqlite", "open", async () => {
+      let open: number | null = await openFile(fileName);
+
+      const operation = <T>(name: string, work: (database: number) => Promise<T>): Promise<T> =>
+        guarded("sqlite", name, async () => {
+          if (open === null) throw new Error("Access to closed resource");
+          try {
+            return await work(open);
+          } finally {
+            await settle?.();
+          }
+        });
+
+      return {
+        execute: (sql) => operation("execute", (database) => execute(database, sql)),
+        run: (sql, values = []) =>
+          operation("run", async (database) => {
+            await rows(database, sql, values);
+            return { changes: api.changes(database) };
+          }),
+        first: <Row extends SqlRow>(sql: string, values: readonly SqlValue[] = []) =>
+          operation(
+            "first",
+            async (database) => ((await rows(database, sql, values, 1))[0] ?? null) as Row | null,
+          ),
+        all: <Row extends SqlRow>(sql: string, values: readonly SqlValue[] = []) =>
+          operation("all", async (database) => (await rows(database, sql, values)) as Row[]),
+        close: () =>
+          operation("close", async (database) => {
+            open = null;
+            await api.close(database);
+          }),
+      };
+    });
+}

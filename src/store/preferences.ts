@@ -1,0 +1,185 @@
+import { create } from "zustand";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+
+/** The user's settings on this device, the same for all profiles. */
+export interface Preferences {
+  readReceipts: boolean;
+  typingIndicator: boolean;
+  blockScreenshots: boolean;
+  /** A group that adds this user waits for approval. */
+  requireGroupApproval: boolean;
+  hideCallIp: boolean;
+  callWakeService: boolean;
+  notifMaster: boolean;
+  notifPreview: boolean;
+  notifPreviewAsked: boolean;
+  notifSound: boolean;
+  notifBadge: boolean;
+  notifSummary: boolean;
+  /** Always notify. */
+  notifKeywords: string[];
+  mutedChats: string[];
+  /** End of a chat's mute, epoch ms; 0 or missing: until it is unmuted. */
+  mutedChatsUntil: Record<string, number>;
+  mentionsOnlyChats: string[];
+  mutedChannels: string[];
+  /** Groups that are closed on this device. */
+  leftGroupIds: string[];
+  appLockEnabled: boolean;
+  biometricsEnabled: boolean;
+  /** 0: on every return. */
+  lockTimeoutMin: number;
+  hideRecents: boolean;
+  /** Who receives the own photo. */
+  photoVis: "none" | "contacts" | "all";
+  language: string;
+  themeDark: boolean;
+  themeAutoMode: boolean;
+}
+
+interface PreferencesState extends Preferences {
+  /** The stored record has been read, or there is none. */
+  hydrated: boolean;
+  /** A decoy PIN has unlocked the app: nothing is saved. */
+  duressActive: boolean;
+  hydrate(): Promise<void>;
+  set<K extends keyof Preferences>(key: K, value: Preferences[K]): Promise<void>;
+  reset(): Promise<void>;
+  restoreFrom(record: Record<string, unknown>): Promise<void>;
+}
+
+const ITEM = "orvel.preferences.v1";
+const READ_RETRY_MIN_MS = 1_000;
+const READ_RETRY_MAX_MS = 30_000;
+
+/** In the order of the stored record. */
+const DEFAULTS: Preferences = {
+  readReceipts: false,
+  typingIndicator: false,
+  blockScreenshots: true,
+  requireGroupApproval: false,
+  hideCallIp: true,
+  callWakeService: true,
+  notifMaster: true,
+  notifPreview: false,
+  notifPreviewAsked: false,
+  notifSound: true,
+  notifBadge: true,
+  notifSummary: false,
+  notifKeywords: ["urgente", "multisig", "audit"],
+  mutedChats: [],
+  mutedChatsUntil: {},
+  mentionsOnlyChats: [],
+  mutedChannels: [],
+  leftGroupIds: [],
+  appLockEnabled: false,
+  biometricsEnabled: true,
+  lockTimeoutMin: 0,
+  hideRecents: true,
+  photoVis: "contacts",
+  language: "en",
+  themeDark: true,
+  themeAutoMode: false,
+};
+
+/** What would give away real chats and channels shows its default. */
+export const maskForDuress = <T extends object>(record: T): T => ({
+  ...record,
+  notifKeywords: DEFAULTS.notifKeywords,
+  mutedChats: DEFAULTS.mutedChats,
+  mentionsOnlyChats: DEFAULTS.mentionsOnlyChats,
+  mutedChannels: DEFAULTS.mutedChannels,
+});
+
+const kindOf = (value: unknown): string => (Array.isArray(value) ? "list" : typeof value);
+
+/** A stored record over the defaults. Values that no reader could use are left out. */
+function overDefaults(record: unknown): Preferences {
+  if (!isRecord(record)) return DEFAULTS;
+  const usable = Object.entries(record).filter(([key, value]) =>
+    key in DEFAULTS
+      ? value !== null && kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences])
+      : !(key in usePreferences.getInitialState()),
+  );
+  return { ...DEFAULTS, ...Object.fromEntries(usable) };
+}
+
+/** The record as it is stored; null until it has been read. Duress mode never changes it. */
+let saved: Preferences | null = null;
+/** Changes that aren't stored yet. */
+let unsaved: Partial<Preferences> = {};
+let nextRead: ReturnType<typeof setTimeout> | undefined;
+let readRetryMs = READ_RETRY_MIN_MS;
+
+function currentValues(): Preferences {
+  const record = { ...(saved ?? DEFAULTS), ...unsaved };
+  return usePreferences.getState().duressActive ? maskForDuress(record) : record;
+}
+
+/** Changes wait until the record has been read, else they would replace it by the defaults. */
+async function saveChanges(): Promise<void> {
+  if (!saved || Object.keys(unsaved).length === 0) return;
+  const changes = unsaved;
+  const record = { ...saved, ...changes };
+  unsaved = {};
+  try {
+    await ss.set(ITEM, JSON.stringify(record));
+    saved = record;
+  } catch {
+    unsaved = { ...changes, ...unsaved }; // goes with the next change
+  }
+}
+
+function readAgainLater(): void {
+  nextRead = setTimeout(() => void usePreferences.getState().hydrate(), readRetryMs);
+  readRetryMs = Math.min(readRetryMs * 2, READ_RETRY_MAX_MS);
+}
+
+async function readRecord(): Promise<void> {
+  clearTimeout(nextRead);
+  nextRead = undefined;
+  try {
+    saved = overDefaults(parseJson(await ss.get(ITEM)));
+  } catch {
+    if (!saved) return readAgainLater(); // an unreadable record is not an empty one
+  }
+  readRetryMs = READ_RETRY_MIN_MS;
+  usePreferences.setState({ ...currentValues(), hydrated: true });
+  await saveChanges();
+}
+
+export const usePreferences = create<PreferencesState>()((set, get) => ({
+  ...DEFAULTS,
+  hydrated: false,
+  duressActive: false,
+
+  hydrate: () => inTurn(ITEM, readRecord),
+
+  set: async (key, value) => {
+    set({ [key]: value });
+    if (get().duressActive) return;
+    unsaved = { ...unsaved, [key]: value };
+    await inTurn(ITEM, () => (saved || nextRead ? saveChanges() : readRecord()));
+  },
+
+  reset: () => {
+    unsaved = {};
+    set({ ...DEFAULTS, duressActive: false });
+    return inTurn(ITEM, async () => {
+      saved = DEFAULTS;
+      set(currentValues());
+      await ss.delete(ITEM);
+    });
+  },
+
+  restoreFrom: (record) => {
+    unsaved = overDefaults(record);
+    set(unsaved);
+    return inTurn(ITEM, () => {
+      saved ??= DEFAULTS;
+      return saveChanges();
+    });
+  },
+}));

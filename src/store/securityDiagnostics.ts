@@ -1,0 +1,63 @@
+import { create } from "zustand";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+
+/** Counts the incoming sessions that came without post-quantum material though we offer it. */
+interface SecurityDiagnostics {
+  pqDowngradeFallbacks: number;
+  /** Epoch ms. */
+  lastPqDowngradeAt: number | null;
+  hydrated: boolean;
+  hydrate(): Promise<void>;
+  recordPqDowngrade(): Promise<void>;
+  reset(): Promise<void>;
+}
+
+const ITEM = "orvel.secdiag.v1";
+const DEFAULTS = { pqDowngradeFallbacks: 0, lastPqDowngradeAt: null };
+
+const numberOr = <T>(value: unknown, otherwise: T): number | T =>
+  typeof value === "number" ? value : otherwise;
+
+export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) => {
+  async function read(): Promise<void> {
+    const stored = parseJson(await ss.get(ITEM));
+    if (!isRecord(stored)) return set({ hydrated: true });
+    set({
+      pqDowngradeFallbacks: numberOr(stored.pqDowngradeFallbacks, 0),
+      lastPqDowngradeAt: numberOr(stored.lastPqDowngradeAt, null),
+      hydrated: true,
+    });
+  }
+
+  return {
+    ...DEFAULTS,
+    hydrated: false,
+
+    /** After a failed read the store is not hydrated: the count may be another one. */
+    hydrate: () => inTurn(ITEM, () => read().catch(() => {})),
+
+    /** A case that can't be added to the stored count is left out, and the count stays. */
+    recordPqDowngrade: () =>
+      inTurn(ITEM, async () => {
+        try {
+          if (!get().hydrated) await read();
+        } catch {
+          return;
+        }
+        const record = {
+          pqDowngradeFallbacks: get().pqDowngradeFallbacks + 1,
+          lastPqDowngradeAt: Date.now(),
+        };
+        set(record);
+        await ss.set(ITEM, JSON.stringify(record)).catch(() => {});
+      }),
+
+    reset: () =>
+      inTurn(ITEM, () => {
+        set(DEFAULTS);
+        return ss.delete(ITEM);
+      }),
+  };
+});
