@@ -41,7 +41,8 @@ export function createRouter(routes: readonly Route[], controls: TestControls) {
   /** Undefined when a test makes the answer get lost. */
   async function answer(request: IncomingMessage): Promise<Reply | undefined> {
     const url = new URL(request.url ?? "/", "http://relay");
-    const onionPort = Number(request.headers.host?.split(":")[1] ?? DEFAULT_ONION_PORT);
+    const asked = /\.onion(?::(\d+))?$/.exec(request.headers.host ?? "");
+    const onionPort = Number(asked?.[1] ?? DEFAULT_ONION_PORT);
     for (const { route, method, pattern } of table) {
       const match = pattern.exec(url.pathname);
       const isPort = (route.onionPort ?? DEFAULT_ONION_PORT) === onionPort;

@@ -1,6 +1,6 @@
 import { OFFICIAL_ONION } from "@/config";
 import { SELF_HOSTED_ONION } from "./directory";
-import { type AppSource, createGateway, type Gateway } from "./gateway";
+import { type AppSource, createGateway, type FindRelay, type Gateway } from "./gateway";
 import { type Relay, type RelayOptions, startRelay } from "./relay";
 
 /** The onion hosts' ports that a relay answers on. */
@@ -20,6 +20,8 @@ export interface Network {
   selfHosted: Relay;
   /** Of the gateways: "http://127.0.0.1:<port>". */
   addresses: string[];
+  /** For gateways of one's own. */
+  findRelay: FindRelay;
   stop(): Promise<void>;
 }
 
@@ -33,7 +35,7 @@ export async function startNetwork(options: NetworkOptions = {}): Promise<Networ
     onion: SELF_HOSTED_ONION,
   });
   const relays = [official, selfHosted];
-  const findRelay = (host: string, port: number) =>
+  const findRelay: FindRelay = (host, port) =>
     RELAY_PORTS.includes(port) ? relays.find(({ onion }) => onion === host)?.port : undefined;
 
   const gateways: Gateway[] = [];
@@ -47,7 +49,7 @@ export async function startNetwork(options: NetworkOptions = {}): Promise<Networ
       addresses.push(`http://127.0.0.1:${await gateway.listen(wanted)}`);
       gateways.push(gateway);
     }
-    return { official, selfHosted, addresses, stop };
+    return { official, selfHosted, addresses, findRelay, stop };
   } catch (error) {
     await stop();
     throw error;

@@ -117,17 +117,15 @@ test("an envelope waits for its recipient until acknowledged, then the sender he
   expect(await send("envelope:v2", envelope)).toEqual({ ok: true });
   expect(await send("envelope", sealed("m2", ben.orvelId))).toEqual({ ok: true });
 
-  const seen: Record<string, unknown>[] = [];
-  const listen = (socket: Socket) =>
-    socket.onAny((event, payload) => event.startsWith("envelope") && seen.push(payload));
-  for (const _ of ["first login", "second login"]) {
-    seen.length = 0;
-    const socket = await ben.login();
-    listen(socket);
+  let seen: Record<string, unknown>[] = [];
+  const login = async () => {
+    seen = [];
+    const socket = await ben.login((envelope) => seen.push(envelope));
     await expect.poll(() => seen.map(({ id }) => id)).toEqual(["m1", "m2"]);
-    if (_ === "second login") socket.emit("envelope:ack", { id: "m1" });
-    else socket.disconnect();
-  }
+    return socket;
+  };
+  (await login()).disconnect();
+  (await login()).emit("envelope:ack", { id: "m1" });
   expect(seen[0]).not.toHaveProperty("from");
   expect(seen[1]).toMatchObject({ from: anna.orvelId, createdAt: expect.any(Number) });
   expect(await next(annasSocket, "msg:delivered")).toEqual({ msgId: "m1", to: ben.orvelId });

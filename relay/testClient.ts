@@ -65,7 +65,7 @@ export function createClient(relay: Relay) {
       await call("POST /prekeys", { orvelId, ...signed, ...preKeys(2) });
     },
     /** Answers the relay's challenge; resolves after the login. */
-    async login(): Promise<Socket> {
+    async login(onEnvelope?: (envelope: Record<string, unknown>) => void): Promise<Socket> {
       const socket = io(base, { transports: ["websocket"], forceNew: true, auth: { orvelId } });
       socket.on("auth:challenge", ({ ephemeralPubKey, nonce, ciphertext }) => {
         const [key, iv, text] = [ephemeralPubKey, nonce, ciphertext].map((value) =>
@@ -74,6 +74,9 @@ export function createClient(relay: Relay) {
         const plain = sodium.crypto_box_open_easy(text, iv, key, box.privateKey);
         socket.emit("auth:response", { plain: toB64(plain) });
       });
+      socket.onAny((event: string, payload) => {
+        if (event.startsWith("envelope")) onEnvelope?.(payload);
+      });
       await new Promise((resolve) => socket.once("auth:ok", resolve));
       return socket;
     },
@@ -81,10 +84,11 @@ export function createClient(relay: Relay) {
 }
 
 export function solve({ challenge, difficulty }: WorkChallenge): string {
-  for (let n = 0; ; n++) {
+  for (let n = 0; n < 1 << 24; n++) {
     const nonce = n.toString(16).padStart(8, "0");
     if (leadingZeroBits(sha256(`${challenge}${nonce}`)) >= difficulty) return nonce;
   }
+  throw new Error("no solution");
 }
 
 /** Keys of a mailbox, with the proof for a nonce. */

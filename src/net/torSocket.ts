@@ -47,6 +47,8 @@ export class TorSioSocket {
   private readonly handlers = new Map<string, Set<SocketListener>>();
   private readonly acks = new Map<string, SocketListener>();
   private ackCounter = 0;
+  /** End the timed requests that wait for an answer on this lane. */
+  private readonly giveUps = new Set<() => void>();
   private stopListening: (() => void) | null = null;
 
   constructor(
@@ -88,13 +90,20 @@ export class TorSioSocket {
         onAnswer: (error: Error | null, answer?: unknown) => void,
       ): void => {
         const ackId = this.awaitAck((answer) => {
-          clearTimeout(timer);
+          end();
           onAnswer(null, answer);
         });
-        const timer = setTimeout(() => {
+        const giveUp = () => {
+          end();
           this.acks.delete(ackId);
           onAnswer(new Error("operation has timed out"));
-        }, limitMs);
+        };
+        const timer = setTimeout(giveUp, limitMs);
+        const end = () => {
+          clearTimeout(timer);
+          this.giveUps.delete(giveUp);
+        };
+        this.giveUps.add(giveUp);
         this.send(event, payload, ackId);
       },
     };
@@ -111,11 +120,15 @@ export class TorSioSocket {
     return this;
   }
 
-  /** Silent: no listener hears of it. The listeners stay for a later `connect`. */
+  /**
+   * Silent: no listener hears of it. The listeners stay for a later `connect`. Timed requests end at
+   * once, as no answer can reach them any more.
+   */
   disconnect(): this {
     this.connected = false;
     this.stopListening?.();
     this.stopListening = null;
+    for (const giveUp of [...this.giveUps]) giveUp();
     tor
       .module()
       ?.sioDisconnect(this.id)
