@@ -89,6 +89,8 @@ export default defineConfig({
         optimizeDeps: {
           // Every package that the screens import, or Vite reloads the page in the middle of a run.
           include: [
+            "@noble/ciphers/_poly1305.js",
+            "@noble/ciphers/salsa.js",
             "@noble/hashes/hkdf.js",
             "@noble/hashes/hmac.js",
             "@noble/hashes/sha2.js",

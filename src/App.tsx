@@ -1,5 +1,57 @@
-import { Text } from "react-native";
+import { useFonts } from "expo-font";
+import { Suspense, useEffect, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
+import { AlertHost } from "@/components/AlertHost";
+import { boot, type StartState } from "@/runtime/boot";
+import { FirstScreen } from "@/screens/first/FirstScreen";
+import { DevGallery } from "@/screens/gallery/devGallery";
+import { StartProblem } from "@/screens/start/StartProblem";
+import { fontAssets, ThemeProvider, useTheme } from "@/theme";
+
+const PHONE_WIDTH = 480;
 
 export function App() {
-  return <Text>Corvane</Text>;
+  const [fontsLoaded] = useFonts(fontAssets);
+  const [state, setState] = useState<StartState | null>(null);
+  useEffect(() => {
+    boot().then(setState);
+  }, []);
+
+  if (!fontsLoaded || !state) return null;
+  return (
+    <SafeAreaProvider>
+      <ThemeProvider>
+        <PhoneFrame>
+          <Suspense fallback={null}>
+            {DevGallery ? <DevGallery /> : <Start state={state} />}
+          </Suspense>
+        </PhoneFrame>
+        <AlertHost />
+      </ThemeProvider>
+    </SafeAreaProvider>
+  );
 }
+
+const Start = ({ state }: { state: StartState }) =>
+  state === "ready" ? <FirstScreen /> : <StartProblem state={state} />;
+
+/** On a wide window the app stands in a column of a phone's width. */
+function PhoneFrame({ children }: { children: React.ReactNode }) {
+  const { t } = useTheme();
+  return (
+    <View style={[styles.desk, { backgroundColor: t.bg }]}>
+      <SafeAreaView
+        edges={["top", "left", "right"]}
+        style={[styles.phone, { borderColor: t.divider }]}
+      >
+        {children}
+      </SafeAreaView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  desk: { flex: 1, alignItems: "center" },
+  phone: { flex: 1, width: "100%", maxWidth: PHONE_WIDTH },
+});

@@ -30,7 +30,8 @@ export async function addPeer(fields: Partial<Contact> = {}): Promise<Contact> {
 
 const peers = new Map<string, Identity>();
 
-function bundleOf(orvelId: unknown) {
+/** The relay's answer to who asks for someone's prekeys. */
+export function preKeysOf(orvelId: unknown) {
   const peer = peers.get(String(orvelId));
   if (!peer) return { ok: false, error: "unknown_identity" };
   const { publicKey } = nacl.box.keyPair();
@@ -46,7 +47,7 @@ export function logInToFakeRelay(
   const socket = new FakeSocket("", {});
   socket.acknowledge = (event, payload) =>
     event === "prekeys:fetch"
-      ? bundleOf(payload.orvelId)
+      ? preKeysOf(payload.orvelId)
       : answer(payload as unknown as WireEnvelope);
   setRelaySocket(socket.asSocket());
   setLoggedIn(true);

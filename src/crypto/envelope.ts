@@ -53,7 +53,7 @@ export function boxInner(
 }
 
 /** Advances the session. */
-function encryptWithRatchet(session: RatchetSession, plaintext: string): RatchetMessage {
+export function encryptWithRatchet(session: RatchetSession, plaintext: string): RatchetMessage {
   const { header, ciphertext, nonce } = ratchetEncrypt(session, utf8(plaintext));
   return {
     ratchetKeyB64: toB64(header.ratchetKey),

@@ -101,14 +101,24 @@ export function importIdentity(
   }
 }
 
-export function moveIdentity(identity: Identity, targetSlot: string): Identity {
+export function copyIdentity(identity: Identity, targetSlot: string): Identity {
   const { secretKey, signingSecretKey, createdAt } = identity;
-  if (secretKey.slot === targetSlot) return identity;
   const own = stored(vault.copy(secretKey, targetSlot));
   const signing = keeping(own.key, () => stored(vault.copy(signingSecretKey, targetSlot)));
+  return openIdentity(own, signing, createdAt);
+}
+
+/** Its keys are closed; what is stored of them stays. */
+export function releaseIdentity({ secretKey, signingSecretKey }: Identity): void {
   vault.release(secretKey);
   vault.release(signingSecretKey);
-  return openIdentity(own, signing, createdAt);
+}
+
+export function moveIdentity(identity: Identity, targetSlot: string): Identity {
+  if (identity.secretKey.slot === targetSlot) return identity;
+  const moved = copyIdentity(identity, targetSlot);
+  releaseIdentity(identity);
+  return moved;
 }
 
 /** For backups and linked devices. The caller wipes both. */

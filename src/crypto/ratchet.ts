@@ -132,7 +132,7 @@ export function ratchetDecrypt(
 }
 
 /** How many messages that haven't come were passed over to read this one. */
-function passedOver(before: RatchetInfo, after: RatchetInfo, { pn }: RatchetHeader): number {
+export function passedOver(before: RatchetInfo, after: RatchetInfo, { pn }: RatchetHeader): number {
   const sameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
   if (sameChain) return Math.max(0, after.Nr - before.Nr - 1);
   const leftOver = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;

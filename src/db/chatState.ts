@@ -45,6 +45,20 @@ export const getChatState = (
 export const setChatDraft = (chatId: string, draft: string | null): Promise<void> =>
   setColumn(chatId, "draft", async () => (draft ? encryptBody(draft) : null));
 
+/** By chat id. */
+export const getAllDrafts = (): Promise<Record<string, string>> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ chat_id: string; draft: string }>(
+      "SELECT chat_id, draft FROM chat_state WHERE draft IS NOT NULL",
+    );
+    const drafts: Record<string, string> = {};
+    for (const { chat_id, draft } of rows) {
+      const text = await decryptSecretOrNull(draft);
+      if (text) drafts[chat_id] = text;
+    }
+    return drafts;
+  });
+
 export const incrementUnread = (chatId: string): Promise<void> =>
   withDb(async (db) => {
     await db.run(

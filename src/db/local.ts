@@ -1,5 +1,6 @@
 /** The storage layer as the rest of the app sees it. */
 
+export * from "./arrivals";
 export * from "./callHistory";
 export * from "./channelFeed";
 export * from "./chatState";

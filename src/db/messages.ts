@@ -8,22 +8,9 @@ import { flag, replaceRow } from "./rows";
 
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
 
-/** Replaces the message of the same id. Never for received ones: their ids are a peer's choice. */
+/** Replaces the message of the same id. For received ones: `insertReceivedMessage`. */
 export const saveMessage = (message: Message): Promise<void> =>
   withDb(async (db) => replaceRow(db, "messages", await toMessageRow(message)));
-
-/** Stores a received message. False, and no change, when there is a message of that id. */
-export const insertReceivedMessage = (message: Message): Promise<boolean> =>
-  withDb(async (db) => {
-    const row = await toMessageRow(message);
-    const columns = Object.keys(row);
-    const { changes } = await db.run(
-      `INSERT INTO messages (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
-       ON CONFLICT (id) DO NOTHING`,
-      Object.values(row),
-    );
-    return changes > 0;
-  });
 
 export const getMessage = (id: string): Promise<Message | null> =>
   withDb(async (db) => {

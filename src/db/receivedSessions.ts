@@ -2,6 +2,7 @@ import type { SqliteConnection } from "@/platform/sqlite.types";
 import { getActiveDbSlot, withDb } from "./core";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
 import { isEnvelopeHandled, noteHandledEnvelope } from "./handledEnvelopes";
+import { inTransaction } from "./transaction";
 
 /**
  * What receiving knows of a peer beside its current session: the sessions before it, in which
@@ -72,17 +73,6 @@ export const isOpeningUsed = (peerId: string, opening: string): Promise<boolean>
     ]);
     return row !== null;
   });
-
-async function inTransaction(db: SqliteConnection, work: () => Promise<void>): Promise<void> {
-  await db.execute("BEGIN");
-  try {
-    await work();
-    await db.execute("COMMIT");
-  } catch (error) {
-    await db.execute("ROLLBACK").catch(() => {});
-    throw error;
-  }
-}
 
 /** The current session becomes a former one. */
 async function setAside(db: SqliteConnection, peerId: string): Promise<void> {

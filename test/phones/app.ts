@@ -1,9 +1,13 @@
+import { randomUuid } from "@/crypto/uuid";
+import { loadMessagesByChat } from "@/db/local";
+import { sendMessage } from "@/socket/send";
 import { useConnection } from "@/store/connection";
-import { useContacts } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
+import { fromB64 } from "@/utils/encoding";
 
 // What tests can call in a phone: the functions that the screens call.
 
@@ -26,5 +30,28 @@ export { setFault } from "@/platform/faults";
 export { files } from "@/platform/files";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
-export { startApp } from "@/runtime/start";
+export { boot } from "@/runtime/boot";
 export * as client from "@/socket/client";
+export * as outbox from "@/socket/outbox";
+export * as receipts from "@/socket/receipts";
+
+/** As the chat screen sends a text. Gives the message's id; fails when the first attempt does. */
+export async function write(orvelId: string, text: string): Promise<string> {
+  const { identity } = useIdentity.getState();
+  const contact = await findContact(orvelId);
+  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
+  const recipientPublicKey = fromB64(contact.publicKeyB64);
+  const messageId = randomUuid();
+  await sendMessage({
+    identity,
+    recipientOrvelId: orvelId,
+    recipientPublicKey,
+    plaintext: text,
+    messageId,
+  });
+  return messageId;
+}
+
+/** What stands in a chat, oldest first. */
+export const texts = async (chatId: string): Promise<string[]> =>
+  (await loadMessagesByChat(chatId)).map(({ body }) => body);

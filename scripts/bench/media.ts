@@ -1,0 +1,40 @@
+import { openFile, sealFile } from "@/crypto/media/sealedFiles";
+import { nacl } from "@/crypto/primitives";
+import { files } from "@/platform/files";
+import type { BenchResult } from "./main";
+
+/** The largest file that can be sent. */
+const FILE_BYTES = 50 * (1 << 20);
+
+/** How long the work takes, and for how long at most nothing else gets its turn. */
+async function measure(name: string, work: () => Promise<unknown>): Promise<BenchResult[]> {
+  let longest = 0;
+  let last = performance.now();
+  const clock = setInterval(() => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  });
+  const start = performance.now();
+  await work();
+  const took = performance.now() - start;
+  clearInterval(clock);
+  return [
+    { name, micros: took * 1000 },
+    { name: "  the longest that the thread was busy", micros: longest * 1000 },
+  ];
+}
+
+export async function benchMedia(): Promise<BenchResult[]> {
+  const [plain, sealed, opened] = ["plain", "sealed", "opened"].map(
+    (name) => `${files.cacheDirectory}bench/${name}`,
+  ) as [string, string, string];
+  const fileKey = { key: nacl.randomBytes(32), nonce: nacl.randomBytes(24) };
+  await files.writeBytes(plain, new Uint8Array(FILE_BYTES));
+  const results = [
+    ...(await measure("encrypt a file of 50 MiB", () => sealFile(plain, sealed, fileKey))),
+    ...(await measure("decrypt it", () => openFile(sealed, opened, fileKey))),
+  ];
+  await files.remove(`${files.cacheDirectory}bench`);
+  return results;
+}

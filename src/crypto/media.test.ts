@@ -1,0 +1,230 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { hydrateHomeRelay, setHomeRelay } from "@/net/homeRelay";
+import { setFault } from "@/platform/faults";
+import { files } from "@/platform/files";
+import { fromB64, utf8 } from "@/utils/encoding";
+import { mediaDirectory } from "@/utils/mediaPaths";
+import { type Network, startNetwork } from "../../relay/network";
+import {
+  deletePersistedMedia,
+  downloadAndDecryptMedia,
+  encryptAndUploadAll,
+  encryptAndUploadMedia,
+  formatBlobUri,
+  parseBlobUri,
+  persistEncryptedBlob,
+  purgeCachedDecryptedMedia,
+  resolveMediaDetailed,
+} from "./media";
+import { nacl } from "./primitives";
+
+const transfers = vi.hoisted(() => ({ waits: [] as number[], cutDownloads: 0 }));
+vi.mock("@/utils/pause", () => ({
+  pause: async (ms = 0) => {
+    if (ms > 0) transfers.waits.push(ms);
+    await new Promise((resolve) => setTimeout(resolve));
+  },
+}));
+vi.mock("@/net/torImages", async (original) => {
+  const { torDownloadTo, ...others } = await original<typeof import("@/net/torImages")>();
+  return {
+    ...others,
+    torDownloadTo: async (url: string, file: string) => {
+      if (transfers.cutDownloads === 0) return torDownloadTo(url, file);
+      transfers.cutDownloads--;
+      await files.writeBytes(file, new Uint8Array(9)); // the beginning
+      return null;
+    },
+  };
+});
+
+const MIB = 1 << 20;
+const PICTURE = utf8("a picture");
+const picture = `${files.cacheDirectory}picture.jpg`;
+let network: Network;
+
+beforeAll(async () => {
+  network = await startNetwork({ relay: { workBits: 4 } });
+  process.env.GATEWAY = network.addresses[0];
+  await files.writeBytes(picture, PICTURE);
+});
+afterEach(async () => {
+  transfers.waits.length = 0;
+  transfers.cutDownloads = 0;
+  setFault("tor", null);
+  await setHomeRelay({ relay: null, since: 0, previous: null });
+});
+afterAll(() => network.stop());
+
+const named = async (folder: string, part: string) =>
+  (await files.list(folder)).filter((name) => name.includes(part));
+const idOf = (uri: string) => parseBlobUri(uri)?.id ?? "";
+
+/** As it is for those who get the message. */
+async function upload(file = picture): Promise<string> {
+  const uri = await encryptAndUploadMedia(file, "image/jpeg");
+  await deletePersistedMedia(uri);
+  return uri;
+}
+
+test("a picture goes encrypted, opens again after each purge, and goes with its message", async () => {
+  const uri = await encryptAndUploadMedia(picture, "image/jpeg");
+  const { id, keyB64, nonceB64 } = parseBlobUri(uri) ?? expect.fail();
+  const sent = await files.readBytes(`${mediaDirectory()}${id}.enc`);
+  expect(nacl.secretbox.open(sent, fromB64(nonceB64), fromB64(keyB64))).toEqual(PICTURE);
+
+  await deletePersistedMedia(uri);
+  const [opened, again] = await Promise.all([1, 2].map(() => downloadAndDecryptMedia(uri)));
+  expect(again).toBe(opened);
+  expect(await files.readBytes(opened ?? "")).toEqual(PICTURE);
+  expect(network.official.log.filter(({ name }) => name === "GET /blob/download/:id")).toHaveLength(
+    1,
+  );
+
+  // Inline media of messages lie beside the decrypted copies, and stay.
+  const inline = `${files.cacheDirectory}viewonce_1.jpg`;
+  await files.writeBytes(inline, PICTURE);
+  await purgeCachedDecryptedMedia();
+  expect(await named(files.cacheDirectory, "dec_")).toEqual([]);
+  expect((await files.info(inline)).exists).toBe(true);
+
+  setFault("tor", "absent");
+  expect(await files.readBytes(await downloadAndDecryptMedia(uri, "png"))).toEqual(PICTURE);
+});
+
+test("a large file goes in steps that leave room for the interface", async () => {
+  const large = `${files.cacheDirectory}film.mp4`;
+  const bytes = new Uint8Array(20 * MIB + 5).map((_, i) => i * 7);
+  await files.writeBytes(large, bytes);
+  const uri = await upload(large);
+  const path = await downloadAndDecryptMedia(uri, "mp4");
+  expect(Buffer.compare(await files.readBytes(path), bytes)).toBe(0);
+
+  const { id, keyB64, nonceB64 } = parseBlobUri(uri) ?? expect.fail();
+  const kept = `${mediaDirectory()}${id}.enc`;
+  const sealed = await files.readBytes(kept);
+  expect(nacl.secretbox.open(sealed, fromB64(nonceB64), fromB64(keyB64))).toHaveLength(
+    bytes.length,
+  );
+  sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
+  await files.writeBytes(kept, sealed);
+  await purgeCachedDecryptedMedia();
+  expect(await resolveMediaDetailed(uri, "mp4")).toEqual({ path: null, state: "unavailable" });
+  expect(await named(files.cacheDirectory, "dec_")).toEqual([]);
+});
+
+test("50 MiB and one byte are too large, and types that nobody can open are refused", async () => {
+  const tooLarge = `${files.cacheDirectory}too-large`;
+  await files.writeBytes(tooLarge, new Uint8Array(50 * MIB + 1));
+  await expect(encryptAndUploadMedia(tooLarge, "video/mp4")).rejects.toThrow("file_too_large");
+  await files.remove(tooLarge);
+  await expect(encryptAndUploadMedia(picture, "text/html")).rejects.toThrow(
+    "file_type_not_allowed",
+  );
+});
+
+test("an upload is tried three times, and leaves nothing when it fails", async () => {
+  const { official } = network;
+  official.spoil("GET /blob/challenge", { status: 500 });
+  official.spoil("POST /blob/upload", { status: 503 });
+  expect(idOf(await encryptAndUploadMedia(picture))).not.toBe("");
+  expect(transfers.waits).toEqual([500, 1500]);
+
+  official.spoil("POST /blob/upload", { status: 503, times: 3 });
+  await expect(encryptAndUploadMedia(picture)).rejects.toThrow(
+    "Failed to upload media: upload_http_503",
+  );
+  official.spoil("POST /blob/upload", { status: 200, answer: { id: "../../documents/x" } });
+  await expect(encryptAndUploadMedia(picture)).rejects.toThrow("Failed to upload media");
+  expect(await named(files.cacheDirectory, "upload_tmp_")).toEqual([]);
+});
+
+test("a purge in the middle of an upload leaves it alone", async () => {
+  const { official } = network;
+  const before = official.log.length;
+  official.spoil("GET /blob/challenge", { delayMs: 200 });
+  const uploading = encryptAndUploadMedia(picture);
+  await vi.waitFor(() => expect(official.log.length).toBeGreaterThan(before), { interval: 5 });
+  await purgeCachedDecryptedMedia();
+  expect(idOf(await uploading)).not.toBe("");
+});
+
+test("several files go together or not at all", async () => {
+  const items = [
+    { uri: picture, type: "image/jpeg", width: 4 },
+    { uri: picture, type: "application/pdf", fileName: "a.pdf" },
+  ];
+  expect(await encryptAndUploadAll(items)).toMatchObject([
+    { type: "image", mimeType: "image/jpeg", width: 4, uri: expect.stringMatching(/^blob:/) },
+    { type: "file", fileName: "a.pdf" },
+  ]);
+  const before = await files.list(mediaDirectory());
+  const withWrongOne = [...items, { uri: picture, type: "text/html" }];
+  await expect(encryptAndUploadAll(withWrongOne)).rejects.toThrow("file_type_not_allowed");
+  await vi.waitFor(async () => expect(await files.list(mediaDirectory())).toEqual(before));
+});
+
+test("a download that breaks off leaves nothing, and is tried again", async () => {
+  const uri = await upload();
+  transfers.cutDownloads = 3;
+  expect(await persistEncryptedBlob(uri)).toBe("unavailable");
+  expect(await named(mediaDirectory(), idOf(uri))).toEqual([]);
+  transfers.cutDownloads = 2;
+  expect(await persistEncryptedBlob(uri)).toBe("ok");
+  expect(await named(mediaDirectory(), idOf(uri))).toEqual([`${idOf(uri)}.enc`]);
+});
+
+test("what the relay has no longer is expired at once", async () => {
+  const uri = await upload();
+  network.official.spoil("GET /blob/download/:id", { status: 410 });
+  await expect(downloadAndDecryptMedia(uri)).rejects.toThrow("attachment_expired");
+  expect(transfers.waits).toEqual([]);
+  network.official.spoil("GET /blob/download/:id", { status: 500, times: 3 });
+  await expect(downloadAndDecryptMedia(uri)).rejects.toThrow("attachment_unavailable");
+});
+
+test("each reads what the other one's relay has", async () => {
+  const { official, selfHosted } = network;
+  const uri = await upload();
+  await setHomeRelay({ relay: selfHosted, since: 0, previous: null });
+  expect(await persistEncryptedBlob(uri)).toBe("ok");
+
+  const own = await upload();
+  expect(parseBlobUri(own)?.host).toBe(selfHosted.onion);
+  const withoutHost = own.replace(`:${selfHosted.onion}`, "");
+  expect(await persistEncryptedBlob(withoutHost)).toBe("ok");
+  await deletePersistedMedia(own);
+  // Not gone as long as one of the two might still have it.
+  official.spoil("GET /blob/download/:id", { status: 500, times: 3 });
+  selfHosted.spoil("GET /blob/download/:id", { status: 404 });
+  expect(await persistEncryptedBlob(withoutHost)).toBe("unavailable");
+
+  await setHomeRelay({ relay: null, since: 0, previous: null });
+  await hydrateHomeRelay();
+  expect(await persistEncryptedBlob(own)).toBe("ok");
+});
+
+test("a reference never leads out of the media folder", async () => {
+  const key = "A".repeat(43);
+  const host = network.selfHosted.onion;
+  expect(parseBlobUri(formatBlobUri("id_-1", key, "n"))).toMatchObject({ token: "", host: null });
+  expect(parseBlobUri(formatBlobUri("id", key, "n", "t", host))).toMatchObject({
+    token: "t",
+    host,
+  });
+  expect(formatBlobUri("id", key, "n", "", host)).toBe(`blob:id:${key}:n`);
+  for (const uri of [
+    `blob:../../secret:${key}:n`,
+    `blob:${"a".repeat(65)}:${key}:n`,
+    `blob:id:${key}`,
+    `blob:id:${key}:n:t:host.example`,
+    `blob:id:${key}:n:t:${host}:more`,
+    `file:id:${key}:n`,
+  ]) {
+    expect(parseBlobUri(uri)).toBeNull();
+    expect(await persistEncryptedBlob(uri)).toBe("unavailable");
+  }
+  const uri = await upload();
+  expect((await resolveMediaDetailed(uri, "jpg/../x")).path).toBeNull();
+  expect(await downloadAndDecryptMedia(picture)).toBe(picture);
+});

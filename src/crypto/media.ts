@@ -1,0 +1,26 @@
+import { purgeCachedDecryptedMedia as mediaPurge } from "@/store/identity/engineHooks";
+import { purgeCachedDecryptedMedia } from "./media/openedMedia";
+
+export type { MessageAttachment } from "@/types/message";
+export { type BlobRef, formatBlobUri, parseBlobUri } from "./media/blobUri";
+export { deletePersistedMedia, persistEncryptedBlob } from "./media/keptBlobs";
+export {
+  downloadAndDecryptMedia,
+  type MediaResolution,
+  purgeCachedDecryptedMedia,
+  resolveMedia,
+  resolveMediaDetailed,
+} from "./media/openedMedia";
+export {
+  encryptAndUploadAll,
+  encryptAndUploadMedia,
+  type PickedItem,
+  uploadFileToRelay,
+} from "./media/upload";
+
+/**
+ * Pictures, videos, voice notes and files. They travel encrypted by way of a relay; a message only
+ * carries the reference, and with it the key.
+ */
+
+mediaPurge.register(purgeCachedDecryptedMedia);

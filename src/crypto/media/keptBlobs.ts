@@ -1,0 +1,84 @@
+import { getHomeRelay, homeRelayBaseUrl, officialRelayBaseUrl } from "@/net/homeRelay";
+import { withoutTrailingSlash } from "@/net/proofOfWork";
+import { relayBaseUrl } from "@/net/relay";
+import { torDownloadTo } from "@/net/torImages";
+import { files } from "@/platform/files";
+import { mediaDirectory } from "@/utils/mediaPaths";
+import { pause } from "@/utils/pause";
+import { type BlobRef, parseBlobUri } from "./blobUri";
+import { withScratchFile } from "./scratchFiles";
+
+/** Encrypted files as the relay has them, kept until their message is deleted. */
+
+/** "expired": the relay no longer has it. "unavailable": anything else. */
+export type BlobState = "ok" | "expired" | "unavailable";
+
+/** Before each attempt of a transfer. */
+export const ATTEMPT_DELAYS_MS = [0, 500, 1500] as const;
+
+const GONE = [404, 410];
+const PART = ".part";
+
+export const keptFileOf = (id: string): string => `${mediaDirectory()}${id}.enc`;
+
+export const isPartOfDownload = (name: string): boolean => name.endsWith(PART);
+
+/**
+ * A reference without a host comes from someone on the official relay, or is one's own: then the
+ * blob lies at the home relay.
+ */
+function relaysOf({ host }: BlobRef): string[] {
+  if (host) return [relayBaseUrl(host)];
+  return getHomeRelay() ? [officialRelayBaseUrl(), homeRelayBaseUrl()] : [homeRelayBaseUrl()];
+}
+
+function downloadUrl(relay: string, { id, token }: BlobRef): string {
+  const query = token ? `?t=${encodeURIComponent(token)}` : "";
+  return `${withoutTrailingSlash(relay)}/blob/download/${id}${query}`;
+}
+
+/** The file is whole or absent: it gets its name when all of it is there. */
+const download = (url: string, id: string): Promise<number | null> =>
+  withScratchFile(
+    (unique) => `${keptFileOf(id)}.${unique}${PART}`,
+    async (part) => {
+      const status = await torDownloadTo(url, part);
+      if (status === 200) await files.move(part, keptFileOf(id));
+      return status;
+    },
+  );
+
+async function keep(blob: BlobRef): Promise<BlobState> {
+  if ((await files.info(keptFileOf(blob.id))).exists) return "ok";
+  const urls = new Set(relaysOf(blob).map((relay) => downloadUrl(relay, blob)));
+  for (const delayMs of ATTEMPT_DELAYS_MS) {
+    if (delayMs > 0) await pause(delayMs);
+    for (const url of [...urls]) {
+      const status = await download(url, blob.id).catch(() => null);
+      if (status === 200) return "ok";
+      if (status !== null && GONE.includes(status)) urls.delete(url);
+    }
+    if (urls.size === 0) return "expired";
+  }
+  return "unavailable";
+}
+
+const running = new Map<string, Promise<BlobState>>();
+
+/** Never fails. Calls at the same moment share one download. */
+export async function persistEncryptedBlob(uri: string): Promise<BlobState> {
+  const blob = parseBlobUri(uri);
+  if (!blob) return "unavailable";
+  const download =
+    running.get(uri) ??
+    keep(blob)
+      .catch((): BlobState => "unavailable")
+      .finally(() => running.delete(uri));
+  running.set(uri, download);
+  return download;
+}
+
+export async function deletePersistedMedia(uri: string): Promise<void> {
+  const blob = parseBlobUri(uri);
+  if (blob) await files.remove(keptFileOf(blob.id)).catch(() => {});
+}

@@ -1,0 +1,108 @@
+import { files } from "@/platform/files";
+import { fromB64 } from "@/utils/encoding";
+import { mediaDirectory } from "@/utils/mediaPaths";
+import { type BlobRef, parseBlobUri } from "./blobUri";
+import { isPartOfDownload, keptFileOf, persistEncryptedBlob } from "./keptBlobs";
+import { isInUse, withScratchFile } from "./scratchFiles";
+import { openFile } from "./sealedFiles";
+import { UPLOAD_PREFIX } from "./upload";
+
+/** Decrypted copies of media: made when something is shown or played, and gone soon after. */
+
+const OPENED_PREFIX = "dec_";
+const EXTENSION = /^[a-z0-9]{1,8}$/i;
+
+export interface MediaResolution {
+  /** A local file. */
+  path: string | null;
+  /** "expired": the relay no longer has it. "unavailable": anything else. */
+  state: "ok" | "expired" | "unavailable";
+}
+
+const UNAVAILABLE: MediaResolution = { path: null, state: "unavailable" };
+
+let purges = 0;
+
+/** Never fails. `uri` is a blob reference or a local file. */
+export async function resolveMediaDetailed(
+  uri: string | null | undefined,
+  extension = "jpg",
+): Promise<MediaResolution> {
+  if (!uri) return UNAVAILABLE;
+  try {
+    if (uri.startsWith("blob:")) return await resolveBlob(uri, extension);
+    return (await files.info(uri)).exists ? { path: uri, state: "ok" } : UNAVAILABLE;
+  } catch {
+    return UNAVAILABLE;
+  }
+}
+
+async function resolveBlob(uri: string, extension: string): Promise<MediaResolution> {
+  const blob = parseBlobUri(uri);
+  if (!blob || !EXTENSION.test(extension)) return UNAVAILABLE;
+  const path = `${files.cacheDirectory}${OPENED_PREFIX}${blob.id}.${extension}`;
+  if ((await files.info(path)).exists) return { path, state: "ok" };
+  const state = await persistEncryptedBlob(uri);
+  if (state !== "ok") return { path: null, state };
+  return (await openOnce(blob, path)) ? { path, state } : UNAVAILABLE;
+}
+
+const opening = new Map<string, Promise<boolean>>();
+
+/** Calls at the same moment share one copy. */
+function openOnce(blob: BlobRef, path: string): Promise<boolean> {
+  const name = `${path} ${blob.keyB64}`;
+  const run = opening.get(name) ?? open(blob, path).finally(() => opening.delete(name));
+  opening.set(name, run);
+  return run;
+}
+
+function open({ id, keyB64, nonceB64 }: BlobRef, path: string): Promise<boolean> {
+  const purgesBefore = purges;
+  return withScratchFile(
+    (unique) => `${path}.${unique}`,
+    async (copy) => {
+      const fileKey = { key: fromB64(keyB64), nonce: fromB64(nonceB64) };
+      const isOpened = await openFile(keptFileOf(id), copy, fileKey);
+      if (!isOpened || purges !== purgesBefore) return false;
+      await files.move(copy, path);
+      return true;
+    },
+  );
+}
+
+export const resolveMedia = async (
+  uri: string | null | undefined,
+  extension?: string,
+): Promise<string | null> => (await resolveMediaDetailed(uri, extension)).path;
+
+/** Fails with "attachment_expired" or "attachment_unavailable". */
+export async function downloadAndDecryptMedia(uri: string, extension?: string): Promise<string> {
+  if (!uri.startsWith("blob:")) return uri;
+  const { path, state } = await resolveMediaDetailed(uri, extension);
+  if (path) return path;
+  throw new Error(state === "expired" ? "attachment_expired" : "attachment_unavailable");
+}
+
+/**
+ * Deletes the decrypted copies, and what broken transfers have left. What is on its way to a relay
+ * is encrypted, and stays.
+ */
+export async function purgeCachedDecryptedMedia(): Promise<void> {
+  purges += 1;
+  await Promise.all([
+    removeFrom(
+      files.cacheDirectory,
+      (name) => name.startsWith(OPENED_PREFIX) || name.startsWith(UPLOAD_PREFIX),
+    ),
+    removeFrom(mediaDirectory(), isPartOfDownload),
+  ]);
+}
+
+async function removeFrom(folder: string, isLeft: (name: string) => boolean): Promise<void> {
+  const names = await files.list(folder).catch(() => []);
+  const left = names.filter(
+    (name) => isLeft(name) && (name.startsWith(OPENED_PREFIX) || !isInUse(folder + name)),
+  );
+  await Promise.allSettled(left.map((name) => files.remove(folder + name)));
+}

@@ -1,0 +1,159 @@
+import { getHomeRelay, homeRelayBaseUrl } from "@/net/homeRelay";
+import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { mustUseTor } from "@/net/relayFetch";
+import { isTorAvailable, startTor, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
+import { files } from "@/platform/files";
+import type { MessageAttachment } from "@/types/message";
+import { toB64 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { isRecord, isText, parseJson } from "@/utils/json";
+import { pause } from "@/utils/pause";
+import { nacl } from "../primitives";
+import { formatBlobUri, isBlobId } from "./blobUri";
+import { ATTEMPT_DELAYS_MS, deletePersistedMedia, keptFileOf } from "./keptBlobs";
+import { withScratchFile } from "./scratchFiles";
+import { sealFile } from "./sealedFiles";
+
+/** Encrypts files and leaves them at the home relay, for whoever gets the reference. */
+
+export const UPLOAD_PREFIX = "upload_tmp_";
+const MAX_FILE_BYTES = 50 * (1 << 20);
+const OCTETS = { "Content-Type": "application/octet-stream" };
+
+const ALLOWED_TYPES: ReadonlySet<string> = new Set([
+  "image/jpeg",
+  "image/png",
+  "image/gif",
+  "image/webp",
+  "video/mp4",
+  "video/quicktime",
+  "audio/mpeg",
+  "audio/mp4",
+  "audio/m4a",
+  "audio/x-m4a",
+  "audio/aac",
+  "audio/ogg",
+  "audio/webm",
+  "application/pdf",
+  "application/msword",
+  "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  "text/plain",
+]);
+
+/** Null when there is no Tor, or no answer. */
+export async function uploadFileToRelay(url: string, file: string): Promise<TorHttpAnswer | null> {
+  if (mustUseTor(url)) {
+    if (!isTorAvailable()) return null;
+    try {
+      await startTor();
+    } catch {
+      return null;
+    }
+    return torHttpUpload(url, file, OCTETS);
+  }
+  const body = (await files.readBytes(file)) as Uint8Array<ArrayBuffer>;
+  const response = await fetch(url, { method: "POST", headers: OCTETS, body });
+  return { status: response.status, body: await response.text() };
+}
+
+const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
+
+async function proveWork(relay: string): Promise<string> {
+  try {
+    const { challenge, difficulty } = await fetchPowChallengeAt(`${relay}/blob/challenge`);
+    const nonce = await solvePoW(challenge, difficulty);
+    return `powChallenge=${encodeURIComponent(challenge)}&powNonce=${encodeURIComponent(nonce)}`;
+  } catch (error) {
+    throw new Error(`blob_pow_failed: ${messageOf(error)}`);
+  }
+}
+
+/** The relay's answer. */
+async function uploadOnce(relay: string, file: string): Promise<string> {
+  const proof = await proveWork(relay);
+  const answer = await uploadFileToRelay(`${relay}/blob/upload?${proof}`, file);
+  if (!answer) throw new Error("upload_transport_unavailable");
+  if (answer.status !== 200) throw new Error(`upload_http_${answer.status}`);
+  return answer.body;
+}
+
+async function upload(relay: string, file: string): Promise<{ id: string; token: string }> {
+  let failure: unknown = new Error("upload_not_attempted");
+  for (const delayMs of ATTEMPT_DELAYS_MS) {
+    if (delayMs > 0) await pause(delayMs);
+    try {
+      return parseAnswer(await uploadOnce(relay, file));
+    } catch (error) {
+      if (error instanceof MalformedAnswerError) throw error;
+      failure = error;
+    }
+  }
+  throw new Error(`Failed to upload media: ${messageOf(failure)}`);
+}
+
+/** The relay has the file, but nobody knows under which name. */
+class MalformedAnswerError extends Error {}
+
+function parseAnswer(body: string): { id: string; token: string } {
+  const answer = parseJson(body);
+  const { id, token } = isRecord(answer) ? answer : {};
+  if (!isBlobId(id)) throw new MalformedAnswerError("Failed to upload media: malformed answer");
+  return { id, token: isText(token) ? token : "" };
+}
+
+/** For the own bubble: it need not be downloaded again. */
+async function keepCiphertext(file: string, id: string): Promise<void> {
+  await files.move(file, keptFileOf(id)).catch(() => files.copy(file, keptFileOf(id)));
+}
+
+/** Gives the reference for the message. Fails with "file_too_large" or "file_type_not_allowed". */
+export async function encryptAndUploadMedia(file: string, mimeType?: string): Promise<string> {
+  if ((await files.info(file)).size > MAX_FILE_BYTES) throw new Error("file_too_large");
+  if (mimeType && !ALLOWED_TYPES.has(mimeType)) throw new Error("file_type_not_allowed");
+  const home = getHomeRelay();
+  const relay = withoutTrailingSlash(homeRelayBaseUrl());
+  const key = nacl.randomBytes(nacl.secretbox.keyLength);
+  const nonce = nacl.randomBytes(nacl.secretbox.nonceLength);
+  const nameOf = (unique: string) =>
+    `${files.cacheDirectory}${UPLOAD_PREFIX}${Date.now()}_${unique}`;
+  return withScratchFile(nameOf, async (sealed) => {
+    // One at a time, for each is held in memory.
+    await inTurn("seal media", () => sealFile(file, sealed, { key, nonce }));
+    const { id, token } = await upload(relay, sealed);
+    await keepCiphertext(sealed, id).catch(() => {});
+    return formatBlobUri(id, toB64(key), toB64(nonce), token, home?.onion);
+  });
+}
+
+/** A file as pickers give it. */
+export interface PickedItem extends Omit<MessageAttachment, "type" | "mimeType"> {
+  /** Its MIME type. */
+  type?: string;
+}
+
+function attachmentTypeOf({ type = "", fileName }: PickedItem): MessageAttachment["type"] {
+  if (type.startsWith("video/")) return "video";
+  if (type.startsWith("audio/")) return "audio";
+  if (type.startsWith("image/")) return "image";
+  return fileName ? "file" : "image";
+}
+
+/** All of them, or none: one that fails takes the others with it. */
+export async function encryptAndUploadAll(
+  items: readonly PickedItem[],
+): Promise<MessageAttachment[]> {
+  const uploads = items.map((item) => encryptAndUploadMedia(item.uri, item.type));
+  try {
+    const uris = await Promise.all(uploads);
+    return items.map((item, i) => ({
+      ...item,
+      type: attachmentTypeOf(item),
+      mimeType: item.type,
+      uri: uris[i] ?? "",
+    }));
+  } catch (error) {
+    for (const upload of uploads) void upload.then(deletePersistedMedia).catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,2 @@
+/** The language codes that the user prefers, most preferred first, in lower case without region. */
+export type DeviceLanguages = () => string[];

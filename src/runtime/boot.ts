@@ -1,0 +1,22 @@
+import { finishInterruptedWipe } from "@/db/local";
+import { bootPlatform } from "@/platform/boot";
+import { claimPhone } from "@/platform/singleTab";
+import { startApp } from "./start";
+
+/**
+ * "elsewhere": another tab has this phone open. "locked": the database doesn't open with the
+ * stored key. "failed": the platform lacks what the app needs.
+ */
+export type StartState = "ready" | "elsewhere" | "locked" | "failed";
+
+/** From the launch to the first screen. Never fails. */
+export async function boot(): Promise<StartState> {
+  try {
+    await bootPlatform();
+    if (!(await claimPhone())) return "elsewhere";
+    await finishInterruptedWipe(); // before anything of the wiped profiles is read
+    return await startApp();
+  } catch {
+    return "failed";
+  }
+}

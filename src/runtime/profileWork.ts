@@ -1,0 +1,43 @@
+import { getActiveDbSlot, guardProfile, ProfileChangedError, switchDbSlot } from "@/db/core";
+import { withTimeLimit } from "@/utils/timeLimit";
+
+export { ProfileChangedError } from "@/db/core";
+
+/**
+ * Keeps work that was begun for one profile (receiving, the outbox, a registration, a broadcast)
+ * out of another one's database. A switch waits for such work, but not for long: what still runs
+ * afterwards fails with a `ProfileChangedError` at its next call of the database.
+ */
+
+const LEAVE_LIMIT_MS = 5_000;
+
+/** With the slot that each belongs to. */
+const running = new Map<Promise<unknown>, string>();
+
+/**
+ * Fails at once when the slot isn't the active one. The work must call `checkProfile` after each
+ * wait for something else than the database: the network, the secure store, a lock. The database
+ * checks its own calls.
+ */
+export async function runForProfile<T>(
+  slot: string,
+  work: (checkProfile: () => void) => Promise<T>,
+): Promise<T> {
+  if (slot !== getActiveDbSlot()) throw new ProfileChangedError();
+  const run = work(guardProfile());
+  running.set(run, slot);
+  try {
+    return await run;
+  } finally {
+    running.delete(run);
+  }
+}
+
+/** Makes `slot` the active one for the database. Nothing happens when it is. */
+export async function moveToProfile(slot: string): Promise<void> {
+  const left = getActiveDbSlot();
+  if (slot === left) return;
+  const rest = [...running].filter(([, owner]) => owner === left).map(([run]) => run);
+  await withTimeLimit(LEAVE_LIMIT_MS, "", () => Promise.allSettled(rest)).catch(() => {});
+  await switchDbSlot(slot);
+}

@@ -1,0 +1,98 @@
+import { purgeCachedDecryptedMedia } from "@/crypto/media";
+import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
+import "@/net/torSettings"; // says how Tor connects, before it does
+import { appState } from "@/platform/appState";
+import { connect, disconnect } from "@/socket/client";
+import "@/socket/receipts"; // withdraws push tokens when a profile is left
+import { useIdentity } from "@/store/identity";
+import { loadProfileStores } from "@/store/identity/profileStores";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import { namedTimers } from "@/utils/namedTimers";
+import { syncAppBadge } from "./services";
+import { shouldConnectSocket } from "./shouldConnectSocket";
+
+/** Everything that the app does by itself, whatever is on screen. */
+
+const PRUNE_INTERVAL_MS = 1_000;
+const MEDIA_PURGE_DELAY_MS = 30_000;
+
+/** "locked": the database doesn't open with the stored key. */
+export type StorageState = "ready" | "locked";
+
+let started: Promise<StorageState> | null = null;
+
+/** To be called once the platform has booted. Ends when the database has been opened. */
+export function startApp(): Promise<StorageState> {
+  started ??= start();
+  return started;
+}
+
+function start(): Promise<StorageState> {
+  followIdentity();
+  followAppState();
+  const storage = openStorage();
+  void useIdentity.getState().hydrate();
+  void usePreferences.getState().hydrate();
+  setInterval(() => useMessages.getState().pruneExpired(), PRUNE_INTERVAL_MS);
+  return storage;
+}
+
+async function openStorage(): Promise<StorageState> {
+  warmUpDb();
+  await waitForDbReady();
+  return getDbFatalError() instanceof DbKeyMismatchError ? "locked" : "ready";
+}
+
+function followIdentity(): void {
+  const hasChanged = <State extends object>(now: State, before: State, keys: (keyof State)[]) =>
+    keys.some((key) => now[key] !== before[key]);
+
+  useIdentity.subscribe((now, before) => {
+    if (now.identity && !before.identity) void loadProfileStores();
+    if (hasChanged(now, before, ["identity", "status", "publishStatus"])) connectSoon();
+  });
+  usePreferences.subscribe((now, before) => {
+    if (hasChanged(now, before, ["duressActive"])) connectSoon();
+  });
+}
+
+let isConnectPlanned = false;
+
+/** Once for all changes of a moment: an identity that is ready may be about to be registered. */
+function connectSoon(): void {
+  if (isConnectPlanned) return;
+  isConnectPlanned = true;
+  queueMicrotask(() => {
+    isConnectPlanned = false;
+    applyConnectRule();
+  });
+}
+
+function applyConnectRule(): void {
+  const { identity, status, publishStatus } = useIdentity.getState();
+  const { duressActive } = usePreferences.getState();
+  const hasIdentity = identity !== null;
+  if (
+    identity &&
+    shouldConnectSocket({ hasIdentity, identityStatus: status, publishStatus, duressActive })
+  ) {
+    try {
+      connect(identity);
+    } catch {} // without Tor the app goes on offline
+  } else if (!identity && status === "idle") disconnect();
+}
+
+function followAppState(): void {
+  const timers = namedTimers<"purge">();
+  appState.onChange((status) => {
+    if (status === "active") {
+      timers.clear("purge");
+      void syncAppBadge();
+      if (useIdentity.getState().identity) void loadProfileStores();
+    } else if (!timers.isSet("purge")) {
+      const purge = () => void purgeCachedDecryptedMedia().catch(() => {});
+      timers.set("purge", MEDIA_PURGE_DELAY_MS, purge);
+    }
+  });
+}

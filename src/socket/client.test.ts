@@ -1,0 +1,202 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createIdentity } from "@/crypto/identity";
+import { nacl } from "@/crypto/primitives";
+import { vault } from "@/crypto/vault";
+import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
+import { resetTorNetwork } from "@/net/tor";
+import { moveApp } from "@/platform/appState.node";
+import { setFault } from "@/platform/faults";
+import { useConnection } from "@/store/connection";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { toB64 } from "@/utils/encoding";
+import { FakeSocket } from "../../test/fakeSocket";
+import { connect, disconnect, getSocket, isConnected, syncNow } from "./client";
+import { getDeviceId } from "./deviceId";
+import { SPK_ROTATION_INTERVAL_MS } from "./login";
+
+vi.mock("@/net/torSocket", async (original) => ({
+  ...(await original<object>()),
+  TorSioSocket: (await import("../../test/fakeSocket")).FakeSocket,
+}));
+vi.mock("@/net/tor", async (original) => ({
+  ...(await original<object>()),
+  resetTorNetwork: vi.fn(async () => {}),
+}));
+// The ways beside the relay connection.
+vi.mock("./mailboxSocket", async (original) => ({
+  ...(await original<object>()),
+  connectMailboxSocket: async () => null,
+  disconnectMailboxSocket: () => {},
+  fetchMailboxOverTor: async () => 0,
+}));
+vi.mock("@/net/notificationStream", () => ({
+  startMailboxPushSubscription: () => {},
+  stopMailboxPushSubscription: () => {},
+}));
+
+await vault.unlock("self");
+const identity = createIdentity();
+const other = createIdentity();
+
+beforeEach(() => {
+  FakeSocket.opened.length = 0;
+});
+afterEach(() => {
+  disconnect();
+  vi.useRealTimers();
+  usePreferences.setState({ duressActive: false });
+});
+
+function connectFake(): FakeSocket {
+  connect(identity);
+  return FakeSocket.newest;
+}
+
+describe("the relay's challenge", () => {
+  const relay = nacl.box.keyPair();
+  const challenge = (length: number) => {
+    const nonce = nacl.randomBytes(24);
+    const secret = new Uint8Array(length).fill(5);
+    return {
+      ephemeralPubKey: toB64(relay.publicKey),
+      nonce: toB64(nonce),
+      ciphertext: toB64(nacl.box(secret, nonce, identity.publicKey, relay.secretKey)),
+    };
+  };
+
+  it("is answered", () => {
+    const socket = connectFake();
+    socket.come("auth:challenge", challenge(64));
+    expect(socket.payloadOf("auth:response")).toEqual({ plain: toB64(new Uint8Array(64).fill(5)) });
+  });
+
+  it.each([
+    ["holds more than a challenge does", challenge(65)],
+    ["doesn't open", { ...challenge(32), nonce: toB64(new Uint8Array(24)) }],
+    ["has a short key", { ...challenge(32), ephemeralPubKey: toB64(new Uint8Array(31)) }],
+    ["has a short nonce", { ...challenge(32), nonce: toB64(new Uint8Array(23)) }],
+    ["is nothing at all", null],
+  ])("closes the connection when it %s", (_, payload) => {
+    const socket = connectFake();
+    socket.come("auth:challenge", payload);
+    expect(socket.payloadOf("auth:response")).toBeUndefined();
+    expect(socket.isClosed).toBe(true);
+  });
+});
+
+describe("a connection", () => {
+  const SECOND_MS = 1_000;
+  let socket: FakeSocket;
+
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+    socket = connectFake();
+    socket.come("connect");
+  });
+
+  /** Seconds from now on until each of the calls. */
+  const secondsUntil = async (moments: () => number[], passingS: number) => {
+    const start = Date.now();
+    await vi.advanceTimersByTimeAsync(passingS * SECOND_MS);
+    return moments().map((at) => (at - start) / SECOND_MS);
+  };
+
+  it("is dialled anew when no login comes within 7 s", async () => {
+    expect(await secondsUntil(() => socket.redials, 20)).toEqual([7]);
+    socket.come("connect");
+    await vi.advanceTimersByTimeAsync(6_999);
+    socket.come("auth:ok", { opkCount: 100 });
+    expect(isConnected()).toBe(true);
+    expect(await secondsUntil(() => socket.redials.slice(1), 20)).toEqual([]);
+  });
+
+  it("that is lost comes back in growing steps, with new circuits once a minute", async () => {
+    const resets: number[] = [];
+    vi.mocked(resetTorNetwork).mockImplementation(async () => void resets.push(Date.now()));
+    const lossAt = Date.now();
+    const sinceLoss = (times: number[]) => times.map((at) => (at - lossAt) / SECOND_MS);
+    socket.come("disconnect");
+    expect(useConnection.getState().online).toBe(false);
+    await vi.advanceTimersByTimeAsync(10 * SECOND_MS);
+    socket.come("connect_error", { message: "no way there" }); // changes nothing
+    await vi.advanceTimersByTimeAsync(100 * SECOND_MS);
+    expect(sinceLoss(socket.redials)).toEqual([3, 9, 21, 45, 75, 105]);
+    expect(sinceLoss(resets)).toEqual([9, 75]);
+
+    socket.come("connect");
+    expect(useConnection.getState().online).toBe(true);
+    socket.redials.length = 0;
+    socket.come("disconnect");
+    expect(await secondsUntil(() => socket.redials, 10)).toEqual([3, 9]);
+    expect(resets).toHaveLength(2); // the minute between them goes on
+  });
+
+  it("is kept for its identity, and replaced for another", () => {
+    expect(connect(identity)).toBe(socket);
+    expect(socket.redials).toEqual([]);
+    connect(other);
+    expect(socket.isClosed).toBe(true);
+    expect(FakeSocket.newest.auth.orvelId).toBe(other.orvelId);
+    expect(getSocket()).toBe(FakeSocket.newest);
+  });
+
+  it("is revived at once when the app comes back", () => {
+    useIdentity.setState({ identity });
+    socket.come("disconnect");
+    moveApp("background");
+    moveApp("active");
+    expect(socket.redials).toEqual([Date.now()]);
+  });
+});
+
+it("stays away from the network in duress mode", async () => {
+  usePreferences.setState({ duressActive: true });
+  expect(() => connect(identity)).toThrow("offline");
+  await syncNow(identity);
+  expect(FakeSocket.opened).toEqual([]);
+});
+
+it("says so when there is no Tor, and holds no connection then", () => {
+  connect(identity);
+  setFault("tor", "absent");
+  expect(() => connect(other)).toThrow("embedded Tor, which is unavailable");
+  setFault("tor", null);
+  expect(getSocket()).toBeNull();
+});
+
+it("makes one device id for calls at the same moment", async () => {
+  const [first, second] = await Promise.all([getDeviceId("slot_7"), getDeviceId("slot_7")]);
+  expect(first).toBe(second);
+  expect(await getDeviceId("slot_7")).toBe(first);
+});
+
+describe("after a login", () => {
+  const DAY_MS = 86_400_000;
+
+  it.each([
+    { opkCount: 19, ageMs: DAY_MS, uploads: true },
+    { opkCount: undefined, ageMs: DAY_MS, uploads: true },
+    { opkCount: 20, ageMs: 6 * DAY_MS, uploads: false },
+    { opkCount: 20, ageMs: SPK_ROTATION_INTERVAL_MS, uploads: true },
+  ])("prekeys are renewed in time: %o", async ({ opkCount, ageMs, uploads }) => {
+    await setSpkCreatedAt(Date.now() - ageMs);
+    const socket = connectFake();
+    socket.acknowledge = () => ({ ok: true });
+    socket.come("auth:ok", { opkCount });
+    await vi.waitFor(() => expect(socket.payloadOf("deliveryToken:register")).toBeDefined());
+    const deviceId = await getDeviceId("self");
+    expect(socket.auth.deviceId).toBe(deviceId);
+    if (uploads) {
+      await vi.waitFor(() => {
+        expect(socket.payloadOf("prekeys:upload")).toMatchObject({ deviceId });
+      });
+      await vi.waitFor(async () => {
+        expect(Date.now() - ((await getSpkCreatedAt()) ?? 0)).toBeLessThan(DAY_MS);
+      });
+    } else {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      expect(socket.payloadOf("prekeys:upload")).toBeUndefined();
+    }
+  });
+});

@@ -1,0 +1,185 @@
+import { MAILBOX_ENABLED } from "@/config";
+import type { Identity } from "@/crypto/identity";
+import { preKeyRelay } from "@/crypto/prekeys";
+import { noteError, noteRelay } from "@/net/diagnostics";
+import {
+  startMailboxPushSubscription,
+  stopMailboxPushSubscription,
+} from "@/net/notificationStream";
+import { appState } from "@/platform/appState";
+import { startCallWakeService, stopCallWakeService } from "@/runtime/services";
+import { useConnection } from "@/store/connection";
+import { useIdentity } from "@/store/identity";
+import * as engineHooks from "@/store/identity/engineHooks";
+import { usePreferences } from "@/store/preferences";
+import { isDuress } from "@/store/shownData";
+import { answerChallenge } from "./challenge";
+import { closeForeignRelays } from "./foreignRelays";
+import { drainMailboxNow, handleIncomingV2 } from "./intake";
+import { followLogin, forgetLogin } from "./login";
+import { connectMailboxSocket, disconnectMailboxSocket } from "./mailboxSocket";
+import { openRelaySocket } from "./openRelaySocket";
+import { flushOutbox } from "./outbox";
+import {
+  expectLogin,
+  reconnectLater,
+  redial,
+  stopExpectingLogin,
+  stopReconnecting,
+} from "./reconnect";
+import { stopRecovery } from "./recovery";
+import { listenToRelay } from "./relayEvents";
+import {
+  getSocket,
+  type RelaySocket,
+  requestRelay,
+  setLoggedIn,
+  setRelaySocket,
+} from "./relaySocket";
+import { avatarSentTo } from "./send";
+
+export { useConnection } from "@/store/connection";
+export { drainMailboxNow, throwIfNotAckable } from "./intake";
+export { isSignedPreKeyStale } from "./login";
+export { getSocket, isConnected } from "./relaySocket";
+
+/** The engine's connection to the home relay of the active profile. */
+
+interface Connection {
+  socket: RelaySocket;
+  identity: Identity;
+  overTor: boolean;
+  /** From the relay's "connect" until the connection is known to be lost. */
+  isUp: boolean;
+}
+
+let current: Connection | null = null;
+
+/**
+ * Opens the connection for the identity, or revives what is down of it. Never waits for the
+ * network; fails when the relay can't be reached from this phone at all.
+ */
+export function connect(identity: Identity): RelaySocket {
+  if (isDuress()) throw new Error("offline");
+  armForegroundReconnect();
+  if (current?.identity.orvelId === identity.orvelId) {
+    if (!current.socket.connected) current.socket.connect();
+  } else {
+    disconnect();
+    current = open(identity);
+  }
+  if (usePreferences.getState().callWakeService) startCallWakeService();
+  else stopCallWakeService();
+  connectMailboxForIdentity(identity);
+  return current.socket;
+}
+
+function open(identity: Identity): Connection {
+  const auth = { orvelId: identity.orvelId, platform: "mobile", ackDelivery: true };
+  const connection = { ...openRelaySocket(auth), identity, isUp: false };
+  setRelaySocket(connection.socket);
+  followConnection(connection);
+  listenToRelay(connection.socket, identity);
+  return connection;
+}
+
+function followConnection(connection: Connection): void {
+  const { socket, identity, overTor } = connection;
+  const { setOnline } = useConnection.getState();
+
+  const lose = () => {
+    if (connection.isUp) setOnline(false);
+    connection.isUp = false;
+    setLoggedIn(false);
+    stopExpectingLogin();
+    noteRelay("down");
+    if (overTor) reconnectLater(socket, () => connection.isUp);
+  };
+  socket.on("connect", () => {
+    connection.isUp = true;
+    setLoggedIn(false);
+    stopReconnecting();
+    setOnline(true);
+    noteRelay("connected");
+    expectLogin(socket);
+  });
+  socket.on("disconnect", lose);
+  socket.on("connect_error", (error) => {
+    noteError("relay", error);
+    lose();
+  });
+  socket.on("auth:challenge", (challenge) => {
+    try {
+      socket.emit("auth:response", answerChallenge(challenge, identity));
+    } catch {
+      socket.disconnect();
+    }
+  });
+  socket.on("auth:ok", (greeting) => {
+    setLoggedIn(true);
+    stopExpectingLogin();
+    noteRelay("authenticated");
+    followLogin(socket, identity, greeting).catch(() => {});
+  });
+}
+
+export function disconnect(): void {
+  stopExpectingLogin();
+  stopReconnecting();
+  current?.socket.disconnect();
+  current = null;
+  setRelaySocket(null);
+  setLoggedIn(false);
+  noteRelay("down");
+  disconnectMailboxSocket();
+  closeForeignRelays();
+  stopMailboxPushSubscription();
+  stopCallWakeService();
+  forgetLogin();
+  avatarSentTo.clear();
+  stopRecovery();
+}
+
+let isForegroundArmed = false;
+
+function armForegroundReconnect(): void {
+  if (isForegroundArmed) return;
+  isForegroundArmed = true;
+  appState.onChange((status) => {
+    const { identity } = useIdentity.getState();
+    if (status === "active" && identity) void syncNow(identity).catch(() => {});
+  });
+}
+
+/** Ends when the mail that waits has been fetched, and what was left to send has been tried. */
+export async function syncNow(identity: Identity): Promise<void> {
+  if (isDuress()) return;
+  if (!current) connect(identity);
+  else if (!current.socket.connected) revive(current);
+  await Promise.allSettled([drainMailboxNow(identity), flushOutbox(identity)]);
+}
+
+function revive({ socket, overTor }: Connection): void {
+  if (!overTor) return void socket.connect();
+  stopReconnecting();
+  redial(socket);
+  reconnectLater(socket, () => current?.isUp === true);
+}
+
+/**
+ * The connection to the own mailbox, and the stream that tells of mail whatever else is down. May be
+ * called again at any time.
+ */
+export function connectMailboxForIdentity(identity: Identity): void {
+  if (!MAILBOX_ENABLED || isDuress()) return;
+  void connectMailboxSocket((envelope) => handleIncomingV2(envelope, identity));
+  startMailboxPushSubscription(() => connectMailboxForIdentity(identity));
+  void drainMailboxNow(identity);
+}
+
+preKeyRelay.register(() => {
+  const socket = getSocket();
+  return socket && { request: requestRelay, emit: (event, body) => void socket.emit(event, body) };
+});
+engineHooks.connect.register(connect);
+engineHooks.disconnect.register(disconnect);

@@ -1,0 +1,18 @@
+import { randomUuid } from "@/crypto/uuid";
+import { inTurn } from "@/utils/inTurn";
+import { ss } from "@/utils/secureStore";
+
+const itemOf = (slot: string): string =>
+  slot === "self" ? "orvel.deviceId" : `orvel.deviceId.${slot}`;
+
+/** Tells the relay this phone's profile from the same identity on a linked device. Made once. */
+export function getDeviceId(slot: string): Promise<string> {
+  const item = itemOf(slot);
+  return inTurn(item, async () => {
+    const stored = await ss.get(item);
+    if (stored) return stored;
+    const deviceId = randomUuid();
+    await ss.set(item, deviceId);
+    return deviceId;
+  });
+}

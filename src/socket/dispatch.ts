@@ -1,0 +1,126 @@
+import type { InnerMessage } from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { guardProfile, saveReceipt } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { tryWaitingMessages, waitForEarlier } from "./farAhead";
+import { giveUpMissing, noteMissing } from "./missingMessages";
+import { forgetMirroredOpk } from "./openingKeys";
+import { applyPayload } from "./receivedEffects";
+import { parseReceivedPayload, type ReceivedPayload } from "./receivedPayload";
+import {
+  type Reading,
+  type ReadOptions,
+  type ReceivedEnvelope,
+  readInSession,
+  sentAtOf,
+} from "./receivedRatchet";
+import { noteOpeningRead, tryRecoverDesync } from "./recovery";
+import { amInitiatorFor } from "./recoveryState";
+import { type LockContext, withSessionLock } from "./sessionLock";
+
+export { useTyping } from "@/store/typing";
+export { handleGroupMessage } from "./receivedEffects";
+export { saveSessionState } from "./sessions";
+
+/**
+ * From an opened envelope to its effect: read in a session, applied, noted as handled. Killed
+ * anywhere on the way, the envelope comes again, and what was done already is found done.
+ */
+
+/** True when the envelope was handled, and the relay may forget it. */
+export async function decryptAndAppend(
+  envelope: WireEnvelope,
+  inner: InnerMessage,
+  contact: Contact,
+  identity: Identity,
+): Promise<boolean> {
+  const isHandled = await withSessionLock(contact.orvelId, (context) =>
+    decryptAndAppendLocked(envelope, inner, contact, identity, context),
+  );
+  if (isHandled) void tryWaitingMessages(contact.orvelId);
+  return isHandled;
+}
+
+/** The caller holds the sender's lock. */
+export async function decryptAndAppendLocked(
+  envelope: WireEnvelope,
+  inner: InnerMessage,
+  contact: Contact,
+  identity: Identity,
+  context: LockContext,
+  options?: ReadOptions,
+): Promise<boolean> {
+  if (inner.from !== contact.orvelId) return false;
+  const received = { envelope, inner, contact, identity };
+  const reading = await readInSession(received, options);
+  switch (reading.kind) {
+    case "known":
+      return true;
+    case "read":
+      if (options?.acceptLoss) giveUpMissing(contact.orvelId);
+      return take(reading, received, context);
+    case "too_far_ahead":
+      waitForEarlier(contact.orvelId, envelope.id, {
+        sentAt: sentAtOf(envelope),
+        read: (acceptLoss) => readLater(received, acceptLoss),
+      });
+      return false;
+    case "unreadable":
+      return giveUp(reading, received, context);
+  }
+}
+
+const readLater = (
+  { envelope, inner, contact, identity }: ReceivedEnvelope,
+  acceptLoss: boolean,
+): Promise<boolean> =>
+  runForProfile(identity.secretKey.slot, () =>
+    withSessionLock(contact.orvelId, (context) =>
+      decryptAndAppendLocked(envelope, inner, contact, identity, context, { acceptLoss }),
+    ),
+  );
+
+async function take(
+  { text, receipt, missing, opened }: Extract<Reading, { kind: "read" }>,
+  received: ReceivedEnvelope,
+  context: LockContext,
+): Promise<boolean> {
+  const { contact, identity } = received;
+  const checkProfile = guardProfile();
+  const payload = parseReceivedPayload(text);
+  const isReset = asksUsToReset(payload, received);
+  if (!isReset && !(await applyPayload(payload, received, context))) return false;
+  checkProfile();
+  await saveReceipt(receipt);
+  noteMissing(contact.orvelId, missing);
+  const opkId = receipt.usedOpening?.opkId ?? null;
+  if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
+  if (opened) noteOpeningRead(contact, identity, opened === "adopted");
+  if (isReset) await tryRecoverDesync(contact, {}, identity, true, context);
+  return true;
+}
+
+/** Only the one who opens sessions anew does as it is asked. */
+const asksUsToReset = (
+  payload: ReceivedPayload,
+  { identity, contact }: ReceivedEnvelope,
+): boolean =>
+  payload.type === "profile_update" &&
+  payload.asksForReset &&
+  amInitiatorFor(identity.orvelId, contact.orvelId);
+
+async function giveUp(
+  { verdict, session }: Extract<Reading, { kind: "unreadable" }>,
+  { envelope, contact, identity }: ReceivedEnvelope,
+  context: LockContext,
+): Promise<boolean> {
+  if (verdict === "not_now") return false;
+  const isBroken = verdict === "broken_session";
+  if (isBroken && !(await tryRecoverDesync(contact, session ?? {}, identity, false, context))) {
+    return false;
+  }
+  await saveReceipt({ senderId: contact.orvelId, envelopeId: envelope.id });
+  return true;
+}

@@ -1,0 +1,67 @@
+/**
+ * Messages that came long before others of the same sender, for example from today's mailbox before
+ * yesterday's. To read one at once would lose those in between, so it waits for them: it stays at
+ * the relay, and is tried again here.
+ */
+
+const SILENCE_MS = 10_000;
+
+interface WaitingMessage {
+  sentAt: number;
+  /** False when it is still too far ahead. With `acceptLoss` it no longer is. */
+  read(acceptLoss: boolean): Promise<boolean>;
+}
+
+interface Queue {
+  /** By envelope id. */
+  messages: Map<string, WaitingMessage>;
+  silence?: ReturnType<typeof setTimeout>;
+  isRunning: boolean;
+}
+
+/** By sender. */
+const queues = new Map<string, Queue>();
+
+export function waitForEarlier(
+  senderId: string,
+  envelopeId: string,
+  message: WaitingMessage,
+): void {
+  const queue = queues.get(senderId) ?? { messages: new Map(), isRunning: false };
+  queues.set(senderId, queue);
+  if (queue.messages.has(envelopeId)) return;
+  queue.messages.set(envelopeId, message);
+  waitForSilence(senderId, queue);
+}
+
+/** To be called after each message of the sender that was read. */
+export async function tryWaitingMessages(senderId: string): Promise<void> {
+  const queue = queues.get(senderId);
+  if (!queue) return;
+  waitForSilence(senderId, queue);
+  await readInOrder(senderId, queue, false);
+}
+
+function waitForSilence(senderId: string, queue: Queue): void {
+  clearTimeout(queue.silence);
+  queue.silence = setTimeout(() => void readInOrder(senderId, queue, true), SILENCE_MS);
+}
+
+async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean): Promise<void> {
+  if (queue.isRunning) return;
+  queue.isRunning = true;
+  try {
+    const inOrder = [...queue.messages].sort(([, a], [, b]) => a.sentAt - b.sentAt);
+    for (const [envelopeId, message] of inOrder) {
+      const isRead = await message.read(acceptLoss).catch(() => false);
+      if (!isRead && !acceptLoss) return;
+      queue.messages.delete(envelopeId); // one that can't be read even now comes again from the relay
+    }
+  } finally {
+    queue.isRunning = false;
+    if (queue.messages.size === 0) {
+      clearTimeout(queue.silence);
+      queues.delete(senderId);
+    }
+  }
+}

@@ -1,0 +1,201 @@
+import { FEDERATION, MAILBOX_ENABLED } from "@/config";
+import {
+  type InnerMessage,
+  type OpenedMessage,
+  openEnvelope,
+  openEnvelopeV2,
+} from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { carriesMessage } from "@/crypto/innerEnvelope";
+import { deriveOrvelId, keyMatchesOrvelId } from "@/crypto/orvelId";
+import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, useContacts } from "@/store/contacts";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
+import { fromB64 } from "@/utils/encoding";
+import { decryptAndAppend } from "./dispatch";
+import { fetchMailboxOverTor } from "./mailboxSocket";
+import { introduceOurselves } from "./recovery";
+import { handleSelfCopy } from "./selfCopies";
+
+/** Where every envelope of a peer arrives. Here it is decided who sent it, and whether it passes. */
+
+const RECENT_ENVELOPE_CAP = 512;
+
+/** The sealed envelopes handled last: the same one often comes on two ways. Nonces by id. */
+const recent = new Map<string, string>();
+
+export const isEnvelopeAlreadyPersisted = (id: string, nonce?: string): boolean =>
+  nonce === undefined ? recent.has(id) : recent.get(id) === nonce;
+
+export function markEnvelopePersisted(id: string, nonce = ""): void {
+  if (!id) return;
+  recent.set(id, nonce);
+  const [oldest] = recent.keys();
+  if (recent.size > RECENT_ENVELOPE_CAP && oldest !== undefined) recent.delete(oldest);
+}
+
+export const resetEnvelopeDedupe = (): void => recent.clear();
+
+export function throwIfNotAckable(outcome: ReceiveOutcome): void {
+  if (outcome === "retry") {
+    throw new Error("[mailbox] envelope not persisted — leaving it queued for re-drain");
+  }
+}
+
+/** One visit to the mailbox of the day. Gives how many envelopes were handled. */
+export const drainMailboxNow = async (identity: Identity): Promise<number> =>
+  MAILBOX_ENABLED ? fetchMailboxOverTor((envelope) => handleIncomingV2(envelope, identity)) : 0;
+
+/** Nothing is read while the decoy is shown, nor for a profile that isn't the active one. */
+async function receive(
+  { secretKey }: Identity,
+  work: () => Promise<ReceiveOutcome>,
+): Promise<ReceiveOutcome> {
+  return isDuress() ? "retry" : runForProfile(secretKey.slot, work);
+}
+
+/** For sealed envelopes, whichever way they came. */
+export const handleIncomingV2 = (
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<ReceiveOutcome> =>
+  receive(identity, async () => {
+    const { id, nonce } = envelope;
+    if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
+    const opened = await openSealed(envelope, identity);
+    if (!opened) return "retry";
+    const sender = await admit(opened);
+    if (typeof sender === "string") return sender;
+    if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
+    markEnvelopePersisted(id, nonce);
+    return "persisted";
+  });
+
+function signingKeyOf(contact: Contact | null | undefined): Uint8Array | null {
+  try {
+    return contact?.signingPublicKeyB64 ? fromB64(contact.signingPublicKeyB64) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The sender is named inside, so whom to look up is known only after a first try. */
+async function openSealed(
+  { ciphertext, nonce, epk = "" }: WireEnvelope,
+  identity: Identity,
+): Promise<OpenedMessage | null> {
+  let stored: Contact | null = null;
+  let unknownId: string | null = null;
+  const open = () =>
+    openEnvelopeV2(
+      { ciphertext, nonce, epk },
+      identity.secretKey,
+      (orvelId) => {
+        const contact = useContacts.getState().get(orvelId) ?? stored;
+        if (!contact) unknownId = orvelId;
+        return signingKeyOf(contact);
+      },
+      Date.now(),
+      { allowFirstContact: FEDERATION },
+    );
+  const opened = open();
+  if (unknownId) stored = await findContact(unknownId);
+  return stored ? open() : opened;
+}
+
+/** The contact that the sender is, if need be a new one; or what becomes of the envelope. */
+async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
+  const { from, fc, tofuSigningKeyB64 } = opened;
+  const contact = await findContact(from);
+  if (contact?.blocked) return "dropped";
+  if (contact?.signingPublicKeyB64) return contact;
+  if (!fc || !tofuSigningKeyB64) return contact ?? "retry";
+
+  // A first contact vouches for its signing key with its identity key, and that one with its name.
+  const relay = relayRefFromOnion(fc.relay);
+  if (!keyMatchesOrvelId(fc.ik, from) || (fc.relay !== null && !relay)) return "dropped";
+  if (contact && contact.publicKeyB64 !== fc.ik) return "dropped";
+  await setContactMailboxRoot(from, fc.root);
+  const { addContact, changeContact } = useContacts.getState();
+  if (!contact) {
+    await addContact({
+      orvelId: from,
+      publicKeyB64: fc.ik,
+      signingPublicKeyB64: tofuSigningKeyB64,
+      name: from,
+      verified: false,
+      addedAt: Date.now(),
+      profile: "personal",
+      pending: true,
+      relayOnion: canonicalRelay(relay)?.onion ?? null,
+    });
+  }
+  const known = await changeContact(from, ({ signingPublicKeyB64 }) =>
+    signingPublicKeyB64 ? {} : { signingPublicKeyB64: tofuSigningKeyB64 },
+  );
+  return known ?? "retry";
+}
+
+/** For boxes, the user's own copies from other devices included. */
+export const handleIncoming = (
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<ReceiveOutcome> =>
+  receive(identity, async () => {
+    if (envelope.selfCopy && envelope.to === identity.orvelId) {
+      await handleSelfCopy(envelope, identity);
+      return "persisted";
+    }
+    const from = senderOf(envelope);
+    const known = from ? await findContact(from) : null;
+    if (known?.blocked) return "dropped";
+    const sender = known ?? (from ? await addUnknown(from) : null);
+    // The relay may have named the wrong one.
+    const others = useContacts
+      .getState()
+      .contacts.filter(({ blocked, orvelId }) => !blocked && orvelId !== sender?.orvelId);
+    for (const contact of sender ? [sender, ...others] : others) {
+      const inner = openBox(envelope, contact, identity);
+      if (!inner) continue;
+      if (await decryptAndAppend(envelope, inner, contact, identity)) return "persisted";
+      if (contact === sender && !known) introduceOurselves(contact, identity);
+      break;
+    }
+    return "retry";
+  });
+
+function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
+  if (from || !senderPublicKeyB64) return from || null;
+  try {
+    return deriveOrvelId(fromB64(senderPublicKeyB64));
+  } catch {
+    return null;
+  }
+}
+
+const addUnknown = (orvelId: string): Promise<Contact | null> =>
+  useContacts
+    .getState()
+    .addByOrvelId(orvelId, null, { pending: true })
+    .catch(() => null);
+
+/** Null when the box isn't from that contact. */
+function openBox(
+  { ciphertext, nonce }: WireEnvelope,
+  { publicKeyB64 }: Contact,
+  { secretKey }: Identity,
+): InnerMessage | null {
+  try {
+    const box = { ciphertextB64: ciphertext, nonceB64: nonce };
+    const inner = openEnvelope(box, fromB64(publicKeyB64), secretKey);
+    return carriesMessage(inner) ? inner : null;
+  } catch (error) {
+    if (error instanceof VaultKeyUnavailableError) throw error;
+    return null;
+  }
+}

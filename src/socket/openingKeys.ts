@@ -1,0 +1,116 @@
+import type { Identity } from "@/crypto/identity";
+import { initRatchet, type RatchetSession, type X3dhInit } from "@/crypto/ratchet";
+import { type StoredSecret, type VaultKey, type VaultKeyType, vault } from "@/crypto/vault";
+import { performX3DHReceiver, shouldUsePqReceiver } from "@/crypto/x3dh";
+import {
+  getPqSpkKeyId,
+  loadLatestSpkSecret,
+  loadOpkSecret,
+  loadPqSpkSecret,
+  loadSpkSecret,
+  prekeyIds,
+  slotItem,
+} from "@/db/local";
+import { secureStore } from "@/platform/secureStore";
+import { fromB64 } from "@/utils/encoding";
+
+/** Answers the openings of peers with the secrets of the prekeys that they were made for. */
+
+const openHandles = new Map<string, { epoch: number; key: VaultKey }>();
+
+/** An open key of a stored prekey secret. It stays open, for more messages need it. */
+export function prekeyHandle(slot: string, type: VaultKeyType, stored: StoredSecret): VaultKey {
+  const name = `${slot} ${type} ${stored}`;
+  const epoch = vault.epoch();
+  const open = openHandles.get(name);
+  if (open?.epoch === epoch) return open.key;
+  const { key } = vault.openStored(slot, type, stored);
+  openHandles.set(name, { epoch, key });
+  return key;
+}
+
+/** The second copy, for when the database can't give the secret. */
+const mirrored = (slot: string, name: string): Promise<string | null> =>
+  secureStore.getItem(slotItem(slot, name)).catch(() => null);
+
+export const findSpkSecret = async (slot: string, spkId: number): Promise<StoredSecret | null> =>
+  (await loadSpkSecret(spkId)) ??
+  (await mirrored(slot, `spkSecret.${spkId}`)) ??
+  (await loadLatestSpkSecret())?.b64 ??
+  (await mirrored(slot, "spkSecret.b64"));
+
+export const findOpkSecret = async (slot: string, opkId: number): Promise<StoredSecret | null> =>
+  (await loadOpkSecret(opkId)) ?? (await mirrored(slot, `opkSecret.${opkId}`));
+
+/** The first copy goes with the message that is saved. */
+export const forgetMirroredOpk = (slot: string, opkId: number): Promise<void> =>
+  secureStore.deleteItem(slotItem(slot, `opkSecret.${opkId}`)).catch(() => {});
+
+/**
+ * An opening doesn't name its post-quantum prekey. It has the id of the signed one, unless it had
+ * to be made again.
+ */
+async function pqPrekeyIds(spkId: number): Promise<number[]> {
+  const current = await getPqSpkKeyId().catch(() => null);
+  const all = await prekeyIds("pqspk");
+  return [...new Set([spkId, current, ...all])].filter(
+    (id) => id !== null && all.includes(id),
+  ) as number[];
+}
+
+export interface OpeningAnswer<T> {
+  result: T;
+  /** The peer could have used post-quantum material, and hasn't. */
+  isDowngrade: boolean;
+}
+
+/**
+ * Gives the sessions that the opening may have begun to `read`, until it reads the message in one.
+ * Null when it doesn't, or when a secret is missing.
+ */
+export async function answerOpening<T>(
+  identity: Identity,
+  peerPublicKeyB64: string,
+  opening: X3dhInit,
+  ratchetKeyB64: string,
+  read: (session: RatchetSession) => T | null,
+): Promise<OpeningAnswer<T> | null> {
+  const { slot } = identity.secretKey;
+  const { spkId, opkId, aliceEKB64, pqCtB64 } = opening;
+  const spkSecret = await findSpkSecret(slot, spkId);
+  const opkSecret = opkId === null ? null : await findOpkSecret(slot, opkId);
+  if (!spkSecret || (opkId !== null && !opkSecret)) return null;
+  const pqIds = await pqPrekeyIds(spkId);
+  const usesPq = shouldUsePqReceiver(pqIds.length > 0, pqCtB64 !== undefined) === "v2";
+  const pqSecrets = usesPq ? await Promise.all(pqIds.map(loadPqSpkSecret)) : [null];
+
+  const spk = prekeyHandle(slot, "x25519prekey", spkSecret);
+  const opk = opkSecret ? vault.openStored(slot, "x25519prekey", opkSecret).key : null;
+  const pairOf = (key: VaultKey) => ({ publicKey: key.publicKey, secretKey: key });
+  const begin = (pq: VaultKey | null): RatchetSession => {
+    const rootKey = performX3DHReceiver(
+      identity,
+      spk,
+      opk,
+      fromB64(peerPublicKeyB64),
+      fromB64(aliceEKB64),
+      pq && pqCtB64 ? { cipherText: fromB64(pqCtB64), pqSpkSecret: pq } : null,
+    );
+    try {
+      const peerKey = fromB64(ratchetKeyB64);
+      return initRatchet(slot, rootKey, peerKey, false, pairOf(spk), pq && pairOf(pq));
+    } finally {
+      rootKey.fill(0);
+    }
+  };
+  try {
+    for (const secret of pqSecrets) {
+      if (usesPq && !secret) continue;
+      const result = read(begin(secret ? prekeyHandle(slot, "mlkem768", secret) : null));
+      if (result !== null) return { result, isDowngrade: pqIds.length > 0 && !usesPq };
+    }
+    return null;
+  } finally {
+    if (opk) vault.release(opk);
+  }
+}

@@ -1,0 +1,247 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { enqueueOutboxJob, getMessage, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
+import { useContacts } from "@/store/contacts";
+import { resetMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import type { WireEnvelope } from "@/types/wire";
+import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
+import {
+  armOutboxScheduler,
+  cancelOutboxScheduler,
+  directJob,
+  flushOutbox,
+  isOutboxJobExpired,
+  markSendFailedIfNotQueued,
+  nextOutboxDelayMs,
+  OUTBOX_MAX_AGE_MS,
+  sendOrQueue,
+  settleOrphanedPendingOnce,
+} from "./outbox";
+import { enterRecovery, leaveRecovery } from "./recoveryState";
+
+let me: Identity;
+let ana: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  me = createIdentity();
+});
+beforeEach(async () => {
+  await withDb((db) =>
+    db.execute("DELETE FROM outbox; DELETE FROM messages; DELETE FROM contacts"),
+  );
+  resetMessages();
+  ana = await addPeer();
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+  vi.useRealTimers();
+});
+
+const bubble = (id: string, fields: Partial<Message> = {}): Message => ({
+  id,
+  chatId: ana.orvelId,
+  direction: "out",
+  body: id,
+  createdAt: Date.now(),
+  deliveryStatus: "pending",
+  ...fields,
+});
+const statusOf = async (id: string) => (await getMessage(id))?.deliveryStatus;
+
+/** Written while the phone was offline. */
+async function waiting(id: string, to = ana, fields: object = {}): Promise<void> {
+  if (!(await getMessage(id))) await saveMessage(bubble(id, { chatId: to.orvelId }));
+  await enqueueOutboxJob({ ...directJob(id, to, `{"text":"${id}"}`), ...fields });
+}
+
+// First of all: each flush does it as well, but it happens once a process.
+test("old messages that nothing will send any more fail", async () => {
+  const createdAt = Date.now() - 600_001;
+  await waiting("queued");
+  for (const message of [bubble("old", { createdAt }), bubble("new")]) await saveMessage(message);
+  await settleOrphanedPendingOnce();
+  expect(await statusOf("old")).toBe("failed");
+  expect([await statusOf("new"), await statusOf("queued")]).toEqual(["pending", "pending"]);
+});
+
+describe("times", () => {
+  test.each([
+    [0, 0, 1000],
+    [0, 0.9999, 2000],
+    [1, 0, 2000],
+    [40, 0, 150_000],
+    [40, 0.9999, 299_985],
+    [-1, 0, 1000],
+    [Number.NaN, 0, 1000],
+  ])("after %d failures, at chance %d, the next attempt waits %d ms", (attempts, chance, delay) => {
+    expect(nextOutboxDelayMs(attempts, () => chance)).toBe(delay);
+  });
+
+  test("a job lives for a day", () => {
+    expect(isOutboxJobExpired(1, 1 + OUTBOX_MAX_AGE_MS)).toBe(true);
+    expect(isOutboxJobExpired(2, 1 + OUTBOX_MAX_AGE_MS)).toBe(false);
+  });
+});
+
+describe("a flush", () => {
+  test("sends what was written offline, in its order and once, however often it is called", async () => {
+    for (const id of ["one", "two", "three"]) await waiting(id);
+    const { envelopes } = logInToFakeRelay();
+    await Promise.all([flushOutbox(me), flushOutbox(me), flushOutbox(me)]);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "three"]);
+    expect(envelopes()[0]).toMatchObject({ event: "envelope", to: ana.orvelId, init: true });
+    expect(await loadOutboxJobs()).toEqual([]);
+    expect(await statusOf("three")).toBe("sent");
+  });
+
+  test("leaves a message to the direct send that has it in hand", async () => {
+    let acknowledge = () => {};
+    const { socket, envelopes } = logInToFakeRelay();
+    const emit = socket.timeout;
+    socket.timeout = (limitMs) => ({
+      emit: (event, payload, onAnswer) => {
+        if (event !== "envelope") return emit(limitMs).emit(event, payload, onAnswer);
+        socket.emit(event, payload);
+        acknowledge = () => onAnswer(null, { ok: true });
+      },
+    });
+    await saveMessage(bubble("direct"));
+    const sending = sendOrQueue(directJob("direct", ana, "{}"), me, {});
+    await vi.waitFor(() => expect(envelopes()).toHaveLength(1));
+    await flushOutbox(me);
+    acknowledge();
+    expect(await sending).toBe("sent");
+    await flushOutbox(me);
+    expect(envelopes()).toHaveLength(1);
+  });
+
+  test("repeats a message under the same id when the phone died before the job was deleted", async () => {
+    const job = directJob("twice", ana, "{}");
+    await enqueueOutboxJob(job);
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    await enqueueOutboxJob(job);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["twice", "twice"]);
+  });
+
+  test("tries again later what the relay refuses, and goes on with other peers", async () => {
+    const ben = await addPeer();
+    await waiting("refused");
+    await waiting("accepted", ben);
+    logInToFakeRelay(({ id }) => (id === "refused" ? { ok: false, error: "busy" } : { ok: true }));
+    await flushOutbox(me);
+    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "refused", attempts: 1 }]);
+    expect((await loadOutboxJobs())[0]?.nextAttemptAt).toBeGreaterThan(Date.now());
+    expect(await statusOf("refused")).toBe("pending");
+    expect(await statusOf("accepted")).toBe("sent");
+  });
+
+  test("asks once for the prekeys of someone who has none, not once a message", async () => {
+    const nobody = { ...ana, orvelId: "AAA-AAAA-AAAA" };
+    for (const id of ["one", "two", "three"]) await waiting(id, nobody);
+    const { socket } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(socket.sent).toHaveLength(1);
+    expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([1, 1, 1]);
+  });
+
+  test("a group's bubble is sent when its last job is", async () => {
+    const members = [ana, await addPeer(), await addPeer()];
+    await saveMessage(bubble("group bubble", { chatId: "group_1" }));
+    for (const member of members) {
+      const fields = { kind: "group", groupId: "group_1", bubbleId: "group bubble" };
+      await waiting(`to ${member.orvelId}`, member, fields);
+    }
+    let refused = `to ${ana.orvelId}`;
+    logInToFakeRelay(({ id }) => ({ ok: id !== refused }));
+    await flushOutbox(me);
+    expect(await statusOf("group bubble")).toBe("pending");
+    refused = "";
+    await withDb((db) => db.execute("UPDATE outbox SET next_attempt_at = 0"));
+    await flushOutbox(me);
+    expect(await statusOf("group bubble")).toBe("sent");
+  });
+
+  test("gives up after a day", async () => {
+    await waiting("old", ana, { createdAt: Date.now() - OUTBOX_MAX_AGE_MS });
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(envelopes()).toEqual([]);
+    expect(await loadOutboxJobs()).toEqual([]);
+    expect(await statusOf("old")).toBe("failed");
+  });
+
+  test("never sends a payload that can't be read", async () => {
+    await waiting("spoiled");
+    await withDb((db) => db.execute("UPDATE outbox SET payload = 'encv1:x'"));
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(envelopes()).toEqual([]);
+    expect(await loadOutboxJobs()).toMatchObject([{ payload: "[DECRYPTION_ERROR]", attempts: 1 }]);
+  });
+
+  test("passes over a peer whose changed key isn't confirmed, and one about to open anew", async () => {
+    const greater = await addPeer({ orvelId: `Z${ana.orvelId}` });
+    await waiting("untrusted");
+    await waiting("awaited", greater);
+    await useContacts.getState().setZeroTrust(ana.orvelId, true);
+    useContacts.getState().noteDirectoryKey(ana.orvelId, "another key");
+    enterRecovery(greater.orvelId);
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    leaveRecovery(greater.orvelId);
+    expect(envelopes()).toEqual([]);
+    expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([0, 0]);
+
+    useContacts.getState().noteDirectoryKey(ana.orvelId, ana.publicKeyB64);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["untrusted"]);
+  });
+
+  test("rests in duress mode", async () => {
+    await waiting("real");
+    const { envelopes } = logInToFakeRelay();
+    usePreferences.setState({ duressActive: true });
+    await flushOutbox(me);
+    usePreferences.setState({ duressActive: false });
+    expect(envelopes()).toEqual([]);
+  });
+});
+
+test("a message that has to wait but can't be stored fails visibly", async () => {
+  await saveMessage(bubble("lost"));
+  await withDb((db) => db.execute("ALTER TABLE outbox RENAME TO broken"));
+  const sending = sendOrQueue(directJob("lost", ana, "{}"), me, {});
+  await expect(sending).rejects.toThrow("message_not_queued");
+  await withDb((db) => db.execute("ALTER TABLE broken RENAME TO outbox"));
+  expect(await statusOf("lost")).toBe("failed");
+});
+
+test("the timer sends what is left, a second later at the earliest", async () => {
+  await waiting("later");
+  const sent: WireEnvelope[] = [];
+  logInToFakeRelay((envelope) => {
+    sent.push(envelope);
+    return { ok: true };
+  });
+  const started = Date.now();
+  await armOutboxScheduler(me);
+  await vi.waitFor(() => expect(sent).toHaveLength(1), { timeout: 3000 });
+  expect(Date.now() - started).toBeGreaterThanOrEqual(990);
+});
+
+test("only a message without a job is shown as failed", async () => {
+  await waiting("queued");
+  await saveMessage(bubble("gone"));
+  await markSendFailedIfNotQueued(ana.orvelId, "queued");
+  await markSendFailedIfNotQueued(ana.orvelId, "gone");
+  expect([await statusOf("queued"), await statusOf("gone")]).toEqual(["pending", "failed"]);
+});

@@ -1,0 +1,58 @@
+import { isRecord, parseJson } from "@/utils/json";
+
+/** What travels inside the sessions of two peers, as JSON. */
+export type PayloadType =
+  | "direct_msg"
+  | "location"
+  | "view_once"
+  | "typing"
+  | "read_receipt"
+  | "msg_delete"
+  | "sender_key_dist"
+  | "call_signal"
+  | "profile_update"
+  | "group_msg"
+  | "self_copy";
+
+/** Goes with a payload, so that the peer sees who wrote without another message. */
+export interface AvatarFields {
+  /** Null: no change, unless it is cleared. */
+  senderImage: string | null;
+  /** The own photo isn't for this peer. */
+  senderImageCleared?: true;
+}
+
+/** What `sendMessage` sends, the members in this order. */
+export interface MessagePayload extends Partial<AvatarFields> {
+  type: PayloadType;
+  /** A message's body, or the data of another type. */
+  text: string;
+  senderName: string;
+  senderColor: string;
+  senderStatus?: string;
+  replyToId?: string;
+  /** Epoch ms. */
+  expiresAt?: number | null;
+}
+
+/** Nothing that the recipient's phone should wake its user for. */
+export const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
+  "typing",
+  "read_receipt",
+  "msg_delete",
+  "sender_key_dist",
+  "profile_update",
+]);
+
+export const isSilentType = (type: unknown): boolean =>
+  typeof type === "string" && SILENT_TYPES.has(type);
+
+/** For a payload whose sender didn't choose a hint. Messages that only steer a group are silent. */
+export function silentWakeHintFor(payload: string): "silent" | undefined {
+  const parsed = parseJson(payload);
+  if (!isRecord(parsed)) return undefined;
+  const { type, body } = parsed;
+  const steersGroup =
+    type === "group_msg" && typeof body === "string" && body.startsWith("[group:");
+  return isSilentType(type) || steersGroup ? "silent" : undefined;
+}

@@ -1,0 +1,261 @@
+import { SEALED_TRANSPORT_VERSION } from "@/config";
+import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
+import { encryptMessage } from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import type { RatchetSession } from "@/crypto/ratchet";
+import { randomUuid } from "@/crypto/uuid";
+import { loadContacts, loadRatchetSession } from "@/db/local";
+import { getHomeRelay, isForeign } from "@/net/homeRelay";
+import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engineHooks";
+import { type Preferences, usePreferences } from "@/store/preferences";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { fromB64 } from "@/utils/encoding";
+import { inLanes } from "@/utils/inLanes";
+import { inTurn } from "@/utils/inTurn";
+import { ss } from "@/utils/secureStore";
+import { toDataUri } from "./avatarData";
+import { OWN_CAPS } from "./caps";
+import { enqueueForRetry } from "./outbox";
+import { canReach, canSend } from "./outboxJobs";
+import type { AvatarFields } from "./payload";
+import { sendProfileToHook } from "./recovery";
+import { requestRelay } from "./relaySocket";
+import { buildOutgoingEnvelope, deliverToForeignRelay, type OutgoingEnvelope } from "./routes";
+import {
+  getOrCreateSession,
+  type LockContext,
+  saveSessionState,
+  withSessionLock,
+} from "./sessions";
+
+/** Tells peers who we are, how we look, and how we can be reached. */
+
+type PhotoVisibility = Preferences["photoVis"];
+type MaybeContact = Pick<Contact, "pending" | "blocked"> | null | undefined;
+
+/** Peers at once: each costs a round trip. */
+const LANES = 8;
+const MAX_PRESET_NAME_LENGTH = 32;
+const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/;
+
+export const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
+  photoVis === "all" ||
+  (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
+
+export function avatarFieldsFor(
+  photoVis: PhotoVisibility,
+  contact: MaybeContact,
+  avatar: string | null,
+  isSent = false,
+): AvatarFields {
+  if (isSent) return { senderImage: null };
+  if (avatar && mayShareAvatar(photoVis, contact)) return { senderImage: avatar };
+  return { senderImage: null, senderImageCleared: true };
+}
+
+/** Inline data or the name of a preset; never an address or a file. */
+export const isAcceptableAvatar = (value: unknown): value is string =>
+  typeof value === "string" &&
+  (PICTURE_DATA.test(value) ||
+    (value !== "" && value.length <= MAX_PRESET_NAME_LENGTH && !/[:/\\]/.test(value)));
+
+/** What becomes of a peer's photo. Null: it is removed. Undefined: it stays. */
+export function receivedAvatar(payload: Partial<AvatarFields>): string | null | undefined {
+  if (payload.senderImageCleared === true) return null;
+  return isAcceptableAvatar(payload.senderImage) ? payload.senderImage : undefined;
+}
+
+/** FNV-1a over the text's UTF-16 units. */
+export function profileFingerprint(text: string): string {
+  let hash = 0x811c9dc5;
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 0x01000193);
+  return (hash >>> 0).toString(16).padStart(8, "0");
+}
+
+/** Nobody is told how to reach us with sealed envelopes while those aren't in use. */
+async function sealedField<Name extends string>(
+  name: Name,
+  read: () => Promise<string>,
+): Promise<Partial<Record<Name, string>>> {
+  if (SEALED_TRANSPORT_VERSION !== "v2") return {};
+  try {
+    return { [name]: await read() } as Record<Name, string>;
+  } catch {
+    return {};
+  }
+}
+
+export const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
+export const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
+export const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
+export const ownCapsField = () => ({ caps: OWN_CAPS });
+
+/** What all peers are told, and the photo, which not all of them get. */
+async function readOwnProfile() {
+  const { displayName, avatarColor, profileStatus, avatarImage } = useIdentity.getState();
+  const { photoVis } = usePreferences.getState();
+  const [avatar, token, root] = await Promise.all([
+    toDataUri(avatarImage),
+    ownDeliveryTokenField(),
+    ownMailboxRootField(),
+  ]);
+  return {
+    look: { senderName: displayName, senderColor: avatarColor },
+    senderStatus: profileStatus,
+    avatar,
+    photoVis,
+    reach: { ...token, ...root, ...ownMailboxRelayField(), ...ownCapsField() },
+  };
+}
+type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
+
+const fingerprintOf = ({ look, senderStatus, avatar, photoVis, reach }: OwnProfile): string =>
+  profileFingerprint(
+    JSON.stringify({ ...look, senderStatus, senderImage: avatar, photoVis, ...reach }),
+  );
+
+const payloadFor = (
+  { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
+  contact: MaybeContact,
+): string =>
+  JSON.stringify({
+    type: "profile_update",
+    ...look,
+    ...avatarFieldsFor(photoVis, contact, avatar),
+    senderStatus,
+    ...reach,
+  });
+
+/**
+ * Completes when a relay has accepted it. At the own relay it goes as a box, which needs nothing
+ * that the peer may have changed.
+ */
+async function deliverProfile(
+  contact: Contact,
+  identity: Identity,
+  payload: string,
+  wakeHint?: WireEnvelope["wakeHint"],
+  context?: LockContext,
+): Promise<void> {
+  const { orvelId, publicKeyB64 } = contact;
+  const isElsewhere = isForeign(contact);
+  const publicKey = fromB64(publicKeyB64);
+
+  const encrypt = async (session: RatchetSession): Promise<OutgoingEnvelope> => {
+    if (isElsewhere) {
+      return buildOutgoingEnvelope(payload, orvelId, publicKey, identity, session);
+    }
+    const { secretKey, orvelId: from } = identity;
+    const { envelope, newState } = encryptMessage(payload, from, publicKey, secretKey, session);
+    const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
+    return { event: "envelope", wire, newState };
+  };
+  const { event, wire, isOpening } = await withSessionLock(
+    orvelId,
+    async (lock) => {
+      const session = await getOrCreateSession(orvelId, publicKeyB64, identity, lock);
+      const isOpening = session.x3dhInit !== undefined;
+      const envelope = await encrypt(session);
+      await saveSessionState(orvelId, envelope.newState);
+      return { ...envelope, isOpening };
+    },
+    context,
+  );
+
+  const id = randomUuid();
+  if (isElsewhere) return deliverToForeignRelay(contact, event, wire, id, null, wakeHint);
+  const { ok, error } = await requestRelay(event, {
+    id,
+    to: orvelId,
+    ...wire,
+    ...(wakeHint && { wakeHint }),
+    ...(isOpening && { init: true }),
+  });
+  if (!ok) throw new Error(error || "send_failed");
+}
+
+export const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
+
+/** "<fingerprint> <Orvel ID> …": the profile sent last, and the peers that haven't got it. */
+async function readLastBroadcast(orvelId: string): Promise<[fingerprint: string, ...string[]]> {
+  const stored = await ss.get(profileBroadcastHashKey(orvelId)).catch(() => null);
+  const [fingerprint = "", ...missed] = (stored ?? "").split(" ");
+  return [fingerprint, ...missed];
+}
+
+/**
+ * Sends the profile to all peers with a session if it has changed, and else to those that a relay
+ * hasn't accepted it for. Never fails for a single peer.
+ */
+export async function broadcastProfileUpdate(
+  identity: Identity,
+  { force = false } = {},
+): Promise<void> {
+  await inTurn("profile broadcast", async () => {
+    if (!canSend()) return;
+    await runForProfile(identity.secretKey.slot, (checkProfile) =>
+      broadcast(identity, force, checkProfile),
+    );
+  });
+}
+
+async function broadcast(
+  identity: Identity,
+  force: boolean,
+  checkProfile: () => void,
+): Promise<void> {
+  const profile = await readOwnProfile();
+  const fingerprint = fingerprintOf(profile);
+  const [lastFingerprint, ...missedBefore] = await readLastBroadcast(identity.orvelId);
+  const isNew = force || fingerprint !== lastFingerprint;
+  if (!isNew && missedBefore.length === 0) return;
+  checkProfile();
+
+  const contacts = await loadContacts();
+  const due = isNew ? contacts : contacts.filter(({ orvelId }) => missedBefore.includes(orvelId));
+  const missed: string[] = [];
+  await inLanes(due, LANES, async (contact) => {
+    const { orvelId } = contact;
+    try {
+      checkProfile();
+      if (!(await loadRatchetSession(orvelId))) return;
+      if (!canReach(identity, orvelId)) throw new Error("offline");
+      await deliverProfile(contact, identity, payloadFor(profile, contact), "silent");
+    } catch {
+      missed.push(orvelId);
+    }
+  });
+  const record = [fingerprint, ...missed].join(" ");
+  await ss.set(profileBroadcastHashKey(identity.orvelId), record).catch(() => {});
+}
+
+/** To one peer, in a new session if there is none; or later, from the outbox. Never fails. */
+export async function sendProfileTo(
+  contact: Contact,
+  identity: Identity,
+  context?: LockContext,
+): Promise<void> {
+  if (isDuress()) return;
+  const send = async (checkProfile: () => void) => {
+    const known = await findContact(contact.orvelId);
+    const payload = payloadFor(await readOwnProfile(), known);
+    checkProfile();
+    try {
+      if (!canReach(identity, contact.orvelId)) throw new Error("offline");
+      await deliverProfile(known ?? contact, identity, payload, undefined, context);
+    } catch {
+      checkProfile();
+      await enqueueForRetry(identity, contact, payload);
+    }
+  };
+  await runForProfile(identity.secretKey.slot, send).catch(() => {});
+}
+
+broadcastHook.register(broadcastProfileUpdate);
+sendProfileToHook.register(sendProfileTo);

@@ -1,0 +1,83 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createIdentity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { loadOutboxJobs, withDb } from "@/db/local";
+import { useIdentity } from "@/store/identity";
+import type { Contact } from "@/types/contact";
+import { ss } from "@/utils/secureStore";
+import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
+import { cancelOutboxScheduler } from "./outbox";
+import {
+  emitTyping,
+  sendDeleteForEveryone,
+  sendReadReceipts,
+  shouldSendSealedTyping,
+  unregisterPushForActiveIdentity,
+} from "./receipts";
+
+let ana: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  useIdentity.setState({ identity: createIdentity(), status: "ready" });
+});
+beforeEach(async () => {
+  await withDb((db) => db.execute("DELETE FROM outbox"));
+  ana = await addPeer();
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+});
+
+const started = { isTyping: true, at: 1000 };
+const stopped = { isTyping: false, at: 1000 };
+
+test.each([
+  [undefined, true, 1000, true],
+  [started, true, 4999, false],
+  [started, true, 5000, true],
+  [stopped, true, 1001, true],
+  [undefined, false, 1000, false],
+  [started, false, 1001, true],
+  [stopped, false, 9000, false],
+])("after %o, typing %s at %d is sent: %s", (last, isTyping, now, isSent) => {
+  expect(shouldSendSealedTyping(last, isTyping, now)).toBe(isSent);
+});
+
+test("typing and receipts need a connection, and a deletion waits for one", async () => {
+  emitTyping(ana.orvelId, true);
+  sendReadReceipts(ana.orvelId, ["one"]);
+  sendDeleteForEveryone(ana.orvelId, "two");
+  await vi.waitFor(async () => expect(await loadOutboxJobs()).toHaveLength(1));
+  expect(JSON.parse((await loadOutboxJobs())[0]?.payload ?? "")).toMatchObject({
+    type: "msg_delete",
+    text: "two",
+  });
+
+  const { envelopes } = logInToFakeRelay();
+  emitTyping(ana.orvelId, true);
+  emitTyping(ana.orvelId, true);
+  sendReadReceipts(ana.orvelId, []);
+  sendReadReceipts(ana.orvelId, ["one"]);
+  await vi.waitFor(() => expect(envelopes()).toHaveLength(2));
+  expect(envelopes().map(({ wakeHint }) => wakeHint)).toEqual(["silent", "silent"]);
+});
+
+test("a push token is withdrawn, and waits three seconds at the most", async () => {
+  await ss.set("orvel.pushToken", "token");
+  await ss.set("orvel.pushToken.confirmed", "token");
+  await unregisterPushForActiveIdentity();
+  expect(await ss.get("orvel.pushToken.confirmed")).toBe("token");
+
+  const { socket } = logInToFakeRelay();
+  await unregisterPushForActiveIdentity();
+  expect(socket.payloadOf("push:unregister")).toEqual({ token: "token", platform: "android" });
+  expect(await ss.get("orvel.pushToken.confirmed")).toBeNull();
+  expect(await ss.get("orvel.pushToken")).toBe("token");
+
+  socket.acknowledge = () => undefined;
+  const start = Date.now();
+  await unregisterPushForActiveIdentity();
+  expect(Date.now() - start).toBeLessThan(4000);
+});

@@ -1,0 +1,116 @@
+import { openSenderKeyDistribution } from "@/crypto/channelKey";
+import { saveSenderKey } from "@/crypto/channelKeyStore";
+import { setContactDeliveryToken } from "@/crypto/deliveryToken";
+import { getMessage } from "@/db/local";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { hook } from "@/runtime/hook";
+import { dispatchSealedCallSignal } from "@/runtime/services";
+import { useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import { useTyping } from "@/store/typing";
+import { sanitizeCaps } from "./caps";
+import { receivedAvatar } from "./profileBroadcast";
+import { storeReceivedMessage } from "./receivedMessages";
+import type { ProfileUpdate, ReceivedPayload, SenderProfile } from "./receivedPayload";
+import type { ReceivedEnvelope } from "./receivedRatchet";
+import type { LockContext } from "./sessions";
+
+/** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
+
+/** Registered by the groups. False: not now, the envelope shall come again. */
+export const handleGroupMessage = hook<
+  (
+    received: ReceivedEnvelope,
+    fields: Record<string, unknown>,
+    context: LockContext,
+  ) => Promise<boolean>
+>(async () => false);
+
+const TYPING_MS = 5000;
+
+/** False when it can't be handled now. Whatever fails here makes the envelope come again. */
+export async function applyPayload(
+  payload: ReceivedPayload,
+  received: ReceivedEnvelope,
+  context: LockContext,
+): Promise<boolean> {
+  const { contact, identity } = received;
+  const senderId = contact.orvelId;
+  switch (payload.type) {
+    case "message":
+      if (payload.profile) void showProfile(senderId, payload.profile).catch(() => {});
+      await storeReceivedMessage(payload, received);
+      return true;
+    case "group_msg":
+      return handleGroupMessage(received, payload.fields, context);
+    case "profile_update":
+      await applyProfileUpdate(senderId, payload);
+      return true;
+    case "msg_delete": {
+      const chatId = payload.groupId ?? senderId;
+      await useMessages.getState().remoteDelete(chatId, payload.messageId, senderId);
+      return true;
+    }
+    case "read_receipt":
+      await markAsRead(senderId, payload.messageIds);
+      return true;
+    case "typing":
+      showTyping(senderId, payload.isTyping);
+      return true;
+    case "sender_key_dist": {
+      const opened = openSenderKeyDistribution(payload, identity.secretKey, contact.publicKeyB64);
+      if (opened?.senderOrvelId === senderId) {
+        await saveSenderKey(payload.groupId, senderId, opened.senderKey);
+      }
+      return true;
+    }
+    case "call_signal": {
+      const isOver = payload.expiresAt !== null && payload.expiresAt <= Date.now();
+      if (!isOver) await dispatchSealedCallSignal(senderId, payload.text);
+      return true;
+    }
+    case "malformed":
+      return true;
+  }
+}
+
+const showProfile = (senderId: string, profile: SenderProfile): Promise<void> =>
+  useContacts
+    .getState()
+    .updateContactProfile(
+      senderId,
+      profile.senderName,
+      profile.senderColor,
+      receivedAvatar(profile.avatar),
+      profile.senderStatus,
+    );
+
+async function applyProfileUpdate(senderId: string, update: ProfileUpdate): Promise<void> {
+  const { profile, deliveryToken, mailboxRoot, mailboxRelay } = update;
+  if (profile) await showProfile(senderId, profile);
+  const { updateContactRelay, updateContactCaps } = useContacts.getState();
+  const relay = relayRefFromOnion(mailboxRelay);
+  if (mailboxRelay === null || relay) {
+    await updateContactRelay(senderId, canonicalRelay(relay)?.onion ?? null);
+  }
+  const caps = sanitizeCaps(update.caps);
+  if (caps) await updateContactCaps(senderId, caps);
+  if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
+  if (mailboxRoot) await setContactMailboxRoot(senderId, mailboxRoot);
+}
+
+/** Only what we wrote to that peer: the ids are its choice. */
+async function markAsRead(senderId: string, messageIds: readonly string[]): Promise<void> {
+  for (const id of messageIds) {
+    const message = await getMessage(id);
+    if (message?.chatId !== senderId || message.direction !== "out") continue;
+    await useMessages.getState().updateDelivery(senderId, id, "read");
+  }
+}
+
+function showTyping(senderId: string, isTyping: boolean): void {
+  const { setTyping } = useTyping.getState();
+  setTyping(senderId, isTyping);
+  if (isTyping) setTimeout(() => setTyping(senderId, false), TYPING_MS);
+}

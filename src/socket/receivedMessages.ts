@@ -1,0 +1,70 @@
+import { persistEncryptedBlob } from "@/crypto/media";
+import { sha256 } from "@/crypto/primitives";
+import { getMessage, guardProfile } from "@/db/local";
+import { showIncomingNotification } from "@/runtime/services";
+import { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
+import { toB64Url, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import type { ReceivedMessage } from "./receivedPayload";
+import { type ReceivedEnvelope, sentAtOf } from "./receivedRatchet";
+import { blobsOf, resolveReceivedText } from "./receivedText";
+
+/** Messages of peers on their way into the chats. */
+
+/** Own messages have such ids, and receipts and deletions name them. */
+const ENVELOPE_ID = /^[A-Za-z0-9_-]{1,64}$/;
+
+/** For an id that can't be used as it is: the same one for every repeat. */
+const localIdOf = (senderId: string, envelopeId: string): string =>
+  toB64Url(sha256(utf8(`${senderId}\n${envelopeId}`)));
+
+/**
+ * Stores it under the id that its sender chose, unless that names a message of someone else. False
+ * when it is there already.
+ */
+export async function appendUnderOwnId(message: Message, envelopeId: string): Promise<boolean> {
+  const { appendReceived } = useMessages.getState();
+  const { chatId, senderId } = message;
+  const localId = localIdOf(senderId ?? chatId, envelopeId);
+  if (ENVELOPE_ID.test(envelopeId)) {
+    if ((await appendReceived({ ...message, id: envelopeId })) === "stored") return true;
+    const known = await getMessage(envelopeId);
+    const isRepeat =
+      known?.chatId === chatId && known.senderId === senderId && known.direction === "in";
+    if (isRepeat) return false;
+  }
+  return (await appendReceived({ ...message, id: localId })) === "stored";
+}
+
+export async function storeReceivedMessage(
+  { text, messageType, replyToId, expiresAt }: ReceivedMessage,
+  { envelope, contact }: ReceivedEnvelope,
+): Promise<void> {
+  if (expiresAt !== null && expiresAt <= Date.now()) return;
+  const senderId = contact.orvelId;
+  const checkProfile = guardProfile();
+  const resolved = await resolveReceivedText(text, localIdOf(senderId, envelope.id));
+  checkProfile();
+  const message: Message = {
+    id: envelope.id,
+    chatId: senderId,
+    direction: "in",
+    createdAt: sentAtOf(envelope),
+    senderId,
+    replyToId,
+    expiresAt,
+    ...resolved,
+    type: resolved.type ?? messageType,
+  };
+  if (!(await appendUnderOwnId(message, envelope.id))) return;
+  void showIncomingNotification(senderId, contact.name, text, false);
+  fetchInBackground(senderId, blobsOf(resolved));
+}
+
+/** One after another for each chat. One that fails is fetched when it is looked at. */
+export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
+  for (const blob of blobs) {
+    void inTurn(`media of ${chatId}`, () => persistEncryptedBlob(blob)).catch(() => {});
+  }
+}

@@ -1,0 +1,151 @@
+import { isRecord, isText, parseJson, parseList } from "@/utils/json";
+import type { AvatarFields, PayloadType } from "./payload";
+
+/** What a peer tells of itself, in profile updates and beside its messages. */
+export interface SenderProfile {
+  senderName: string;
+  senderColor?: string;
+  senderStatus?: string;
+  avatar: Partial<AvatarFields>;
+}
+
+export interface ProfileUpdate {
+  type: "profile_update";
+  /** Absent: the profile stays as it is. */
+  profile: SenderProfile | null;
+  deliveryToken?: string;
+  mailboxRoot?: string;
+  /** Undefined: not told. Null: the official relay. */
+  mailboxRelay?: unknown;
+  caps?: unknown;
+  asksForReset: boolean;
+}
+
+export interface ReceivedMessage {
+  type: "message";
+  /** As it is stored; a marker in the text may tell a better one. */
+  messageType: string;
+  text: string;
+  profile: SenderProfile | null;
+  replyToId: string | null;
+  expiresAt: number | null;
+}
+
+/** A peer's plaintext, read once. */
+export type ReceivedPayload =
+  | ReceivedMessage
+  | ProfileUpdate
+  | { type: "msg_delete"; messageId: string; groupId: string | null }
+  | { type: "read_receipt"; messageIds: string[] }
+  | { type: "typing"; isTyping: boolean }
+  | { type: "sender_key_dist"; groupId: string; ciphertextB64: string; nonceB64: string }
+  | { type: "call_signal"; text: string; expiresAt: number | null }
+  | { type: "group_msg"; fields: Record<string, unknown> }
+  /** Of a known type, but not as that type has to be. */
+  | { type: "malformed" };
+
+type Fields = Record<string, unknown>;
+
+const MALFORMED = { type: "malformed" } as const;
+const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
+const numberOrNull = (value: unknown): number | null =>
+  Number.isFinite(value) ? Number(value) : null;
+const isFilled = (value: unknown): value is string => isText(value) && value !== "";
+
+function profileOf(fields: Fields): SenderProfile | null {
+  const { senderName, senderColor, senderStatus, senderImage, senderImageCleared } = fields;
+  if (!isFilled(senderName)) return null;
+  return {
+    senderName,
+    senderColor: textOr(senderColor, undefined),
+    senderStatus: textOr(senderStatus, undefined),
+    avatar: {
+      senderImage: textOr(senderImage, null),
+      ...(senderImageCleared === true && { senderImageCleared }),
+    },
+  };
+}
+
+const messageOf = (messageType: string, text: string, fields: Fields = {}): ReceivedMessage => ({
+  type: "message",
+  messageType,
+  text,
+  profile: profileOf(fields),
+  replyToId: textOr(fields.replyToId, null),
+  expiresAt: numberOrNull(fields.expiresAt),
+});
+
+function parseSenderKey(text: unknown): ReceivedPayload {
+  const fields = isText(text) ? parseJson(text) : null;
+  if (!isRecord(fields)) return MALFORMED;
+  const { groupId, ciphertextB64, nonceB64 } = fields;
+  if (!isText(groupId) || !isText(ciphertextB64) || !isText(nonceB64)) return MALFORMED;
+  return { type: "sender_key_dist", groupId, ciphertextB64, nonceB64 };
+}
+
+function parseTyping(text: unknown): ReceivedPayload {
+  const fields = isText(text) ? parseJson(text) : null;
+  return isRecord(fields) ? { type: "typing", isTyping: fields.isTyping === true } : MALFORMED;
+}
+
+function parseKnown(type: PayloadType, fields: Fields): ReceivedPayload {
+  const { text } = fields;
+  switch (type) {
+    case "direct_msg":
+    case "location":
+    case "view_once":
+      return isText(text) ? messageOf(type, text, fields) : MALFORMED;
+    case "profile_update":
+      return {
+        type,
+        profile: profileOf(fields),
+        deliveryToken: isFilled(fields.deliveryToken) ? fields.deliveryToken : undefined,
+        mailboxRoot: isFilled(fields.mailboxRoot) ? fields.mailboxRoot : undefined,
+        mailboxRelay: fields.mailboxRelay,
+        caps: fields.caps,
+        asksForReset: fields.sessionReset === true,
+      };
+    case "msg_delete": {
+      const groupId = isFilled(fields.groupId) ? fields.groupId : null;
+      return isFilled(text) ? { type, messageId: text, groupId } : MALFORMED;
+    }
+    case "read_receipt": {
+      const messageIds = isText(text) ? parseList(text, isFilled) : null;
+      return messageIds ? { type, messageIds } : MALFORMED;
+    }
+    case "typing":
+      return parseTyping(text);
+    case "sender_key_dist":
+      return parseSenderKey(text);
+    case "call_signal":
+      return isText(text) ? { type, text, expiresAt: numberOrNull(fields.expiresAt) } : MALFORMED;
+    case "group_msg":
+      return { type, fields };
+    case "self_copy":
+      return MALFORMED; // only the user's own devices send these, in a session of their own
+  }
+}
+
+const KNOWN_TYPES: ReadonlySet<unknown> = new Set<PayloadType>([
+  "direct_msg",
+  "location",
+  "view_once",
+  "typing",
+  "read_receipt",
+  "msg_delete",
+  "sender_key_dist",
+  "call_signal",
+  "profile_update",
+  "group_msg",
+  "self_copy",
+]);
+const isKnownType = (type: unknown): type is PayloadType => KNOWN_TYPES.has(type);
+
+/** Text that is no payload, and a payload of an unknown type, are messages as they stand. */
+export function parseReceivedPayload(plaintext: string): ReceivedPayload {
+  const fields = plaintext.startsWith("{") ? parseJson(plaintext) : null;
+  if (!isRecord(fields)) return messageOf("text", plaintext);
+  const { type } = fields;
+  if (isKnownType(type)) return parseKnown(type, fields);
+  return messageOf(isFilled(type) ? type : "text", plaintext, fields);
+}

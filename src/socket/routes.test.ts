@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { silentWakeHintFor } from "./payload";
+import { chooseForm, chooseRoute } from "./routes";
+
+test.each([
+  // isForeign, hasMailbox, hasToken, isOpening
+  [true, false, false, true, "sealed"],
+  [false, true, true, false, "sealed"],
+  [false, true, false, true, "sealed"],
+  [false, false, true, false, "sealed_with_token"],
+  [false, false, true, true, "box"],
+  [false, false, false, false, "box"],
+] as const)("foreign %s, mailbox %s, token %s, opening %s: %s", (...facts) => {
+  const [isForeign, hasMailbox, hasToken, isOpening, form] = facts;
+  expect(chooseForm({ isForeign, hasMailbox, hasToken, isOpening })).toBe(form);
+});
+
+test.each([
+  // isForeign, event, hasToken, hasMailbox
+  [true, "envelope:v2", false, true, "foreign_relay"],
+  [false, "envelope:v2", false, true, "mailbox"],
+  [false, "envelope:v2", false, false, "relay_socket"],
+  [false, "envelope:v2", true, true, "relay_socket"],
+  [false, "envelope", false, true, "relay_socket"],
+] as const)("foreign %s, %s, token %s, mailbox %s: %s", (...facts) => {
+  const [isForeign, event, hasToken, hasMailbox, route] = facts;
+  expect(chooseRoute({ isForeign, event, hasToken, hasMailbox })).toBe(route);
+});
+
+test.each([
+  ['{"type":"read_receipt","text":"[]"}', "silent"],
+  ['{"type":"direct_msg","text":"hello"}', undefined],
+  ['{"type":"group_msg","body":"[group:meta]{}"}', "silent"],
+  ['{"type":"group_msg","body":"hello"}', undefined],
+  ["no JSON", undefined],
+])("the relay wakes nobody for %s: %s", (payload, hint) => {
+  expect(silentWakeHintFor(payload)).toBe(hint);
+});

@@ -1,0 +1,286 @@
+import {
+  type BoxEnvelope,
+  boxInner,
+  type DeviceSync,
+  encryptWithRatchet,
+  type InnerMessage,
+  openEnvelope,
+  parseRatchetHeader,
+  type RatchetMessage,
+} from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { carriesMessage } from "@/crypto/innerEnvelope";
+import {
+  cloneState,
+  initRatchet,
+  type RatchetSession,
+  ratchetDecrypt,
+  reviveRatchetState,
+} from "@/crypto/ratchet";
+import { randomUuid } from "@/crypto/uuid";
+import { vault } from "@/crypto/vault";
+import { performX3DH } from "@/crypto/x3dh";
+import { deleteOpkSecret, getMessage, guardProfile, saveSpkSecret, slotItem } from "@/db/local";
+import { useMessages } from "@/store/messages";
+import type { WireEnvelope } from "@/types/wire";
+import { fromB64, fromUtf8 } from "@/utils/encoding";
+import { isRecord, isText, parseJson } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { answerOpening, forgetMirroredOpk } from "./openingKeys";
+import type { PayloadType } from "./payload";
+import { fetchBundle } from "./preKeyBundle";
+import { fetchInBackground } from "./receivedMessages";
+import { blobsOf, resolveReceivedText } from "./receivedText";
+import { getSocket, type RelaySocket } from "./relaySocket";
+import { sessionText, withSessionLock } from "./sessions";
+
+/**
+ * What is written on one device shows on the user's others. They share one ratchet session, of the
+ * identity with itself, and get the copies only while they are connected.
+ */
+
+export const NO_SELF_COPY_TYPES: ReadonlySet<string> = new Set<PayloadType>([
+  "typing",
+  "read_receipt",
+  "msg_delete",
+  "sender_key_dist",
+  "call_signal",
+]);
+
+const MIN_LIFETIME_S = 5;
+/** An opening that no device has answered is made anew, before its prekey is forgotten. */
+const MAX_UNANSWERED_MS = 7 * 86_400_000;
+
+interface SelfCopyPayload {
+  type: "self_copy";
+  selfCopy: true;
+  msgId: string;
+  /** The peer's Orvel ID. */
+  chatId: string;
+  /** The payload as the peer got it. */
+  inner: string;
+  /** Epoch ms. */
+  sentAt: number;
+}
+
+const sessionItem = ({ secretKey, orvelId }: Identity): string =>
+  slotItem(secretKey.slot, `self.ratchet.${orvelId}`);
+
+/** Null when there is none that can be read. */
+export async function getSelfRatchet(identity: Identity): Promise<RatchetSession | null> {
+  try {
+    const stored = await ss.get(sessionItem(identity));
+    return stored ? reviveRatchetState(stored, identity.secretKey.slot) : null;
+  } catch {
+    return null;
+  }
+}
+
+export const saveSelfRatchet = (orvelId: string, session: RatchetSession): Promise<void> =>
+  ss.set(slotItem(session.slot, `self.ratchet.${orvelId}`), sessionText(session));
+
+/**
+ * A new session, not saved yet. It does without a one-time prekey, whose secret only one of the
+ * devices would have, and maybe this one.
+ */
+export async function initSelfSession(
+  identity: Identity,
+  socket: RelaySocket,
+): Promise<RatchetSession> {
+  if (getSocket() !== socket) throw new Error("socket_unavailable");
+  const { signedPreKey } = await fetchBundle(identity.orvelId, null);
+  const { rootKey, myEphemeralPublicKeyB64 } = performX3DH(identity, {
+    identityKeyB64: identity.publicKeyB64,
+    signingPublicKeyB64: identity.signingPublicKeyB64,
+    signedPreKey,
+  });
+  try {
+    const peerKey = fromB64(signedPreKey.publicKeyB64);
+    return {
+      ...initRatchet(identity.secretKey.slot, rootKey, peerKey, true),
+      x3dhInit: { aliceEKB64: myEphemeralPublicKeyB64, spkId: signedPreKey.keyId, opkId: null },
+    };
+  } finally {
+    rootKey.fill(0);
+  }
+}
+
+async function sessionForCopy(identity: Identity, socket: RelaySocket): Promise<RatchetSession> {
+  const held = await getSelfRatchet(identity);
+  const ageMs = Date.now() - (held?.createdAtMs ?? 0);
+  if (held && !(held.x3dhInit && ageMs > MAX_UNANSWERED_MS)) return held;
+  try {
+    return await initSelfSession(identity, socket);
+  } catch (error) {
+    if (held) return held;
+    throw error;
+  }
+}
+
+/** Never fails: a copy that can't be sent is dropped. */
+export async function sendSelfCopy(
+  socket: RelaySocket,
+  identity: Identity,
+  chatId: string,
+  messageId: string,
+  inner: string,
+  { viewOnce = false, ephemeralSeconds = 0 } = {},
+): Promise<void> {
+  if (viewOnce || (ephemeralSeconds > 0 && ephemeralSeconds < MIN_LIFETIME_S)) return;
+  const { orvelId, publicKey, secretKey } = identity;
+  const copy: SelfCopyPayload = {
+    type: "self_copy",
+    selfCopy: true,
+    msgId: messageId,
+    chatId,
+    inner,
+    sentAt: Date.now(),
+  };
+  const encrypt = async (): Promise<BoxEnvelope> => {
+    const session = await sessionForCopy(identity, socket);
+    const ratchet = encryptWithRatchet(session, JSON.stringify(copy));
+    await saveSelfRatchet(orvelId, session);
+    const { x3dhInit: x3dh } = session;
+    return boxInner(
+      { v: 2, from: orvelId, selfCopy: true, ratchet, ...(x3dh && { x3dh }) },
+      publicKey,
+      secretKey,
+    );
+  };
+  try {
+    const { ciphertextB64, nonceB64 } = await withSessionLock(orvelId, encrypt);
+    socket.emit("envelope", {
+      id: randomUuid(),
+      to: orvelId,
+      ciphertext: ciphertextB64,
+      nonce: nonceB64,
+      wakeHint: "silent",
+      selfCopy: true,
+    });
+  } catch {}
+}
+
+/** Never fails: what can't be read is ignored. */
+export async function handleSelfCopy(
+  { ciphertext, nonce }: WireEnvelope,
+  identity: Identity,
+): Promise<void> {
+  try {
+    const box = { ciphertextB64: ciphertext, nonceB64: nonce };
+    const inner = openEnvelope(box, identity.publicKey, identity.secretKey);
+    if (inner?.from !== identity.orvelId || !inner.selfCopy) return;
+    if (inner.deviceSync) await keepPreKey(inner.deviceSync, identity);
+    else if (carriesMessage(inner)) {
+      await withSessionLock(identity.orvelId, () => takeCopy(inner, identity));
+    }
+  } catch {}
+}
+
+/** So that this device, too, can answer sessions opened with it. */
+async function keepPreKey({ spkId, spkSecretB64 }: DeviceSync, identity: Identity): Promise<void> {
+  const { key, stored } = vault.openStored(identity.secretKey.slot, "x25519prekey", spkSecretB64);
+  vault.release(key);
+  await saveSpkSecret(spkId, stored);
+}
+
+/** Copies that came while this device was off are lost, however many. */
+function decrypt(session: RatchetSession, ratchet: RatchetMessage): string | null {
+  const plaintext = ratchetDecrypt(
+    session,
+    parseRatchetHeader(ratchet),
+    fromB64(ratchet.ciphertextB64),
+    fromB64(ratchet.nonceB64),
+    { acceptLoss: true },
+  );
+  return plaintext && fromUtf8(plaintext);
+}
+
+async function takeCopy(inner: InnerMessage, identity: Identity): Promise<void> {
+  const checkProfile = guardProfile();
+  const held = await getSelfRatchet(identity);
+  checkProfile();
+  const known = held && readInHeld(held, inner);
+  if (known) {
+    await showCopy(known.text);
+    await saveSelfRatchet(identity.orvelId, known.session);
+    return;
+  }
+  const opened = await readOpening(held, inner, identity);
+  checkProfile();
+  if (!opened || !(await showCopy(opened.text))) return;
+  // Two devices that have both opened a session agree on one of them.
+  const pending = held?.x3dhInit;
+  const isAdopted = !pending || opened.openingKey < pending.aliceEKB64;
+  if (isAdopted) await saveSelfRatchet(identity.orvelId, opened.session);
+}
+
+interface Read {
+  text: string;
+  session: RatchetSession;
+}
+
+function readInHeld(held: RatchetSession, { ratchet }: InnerMessage): Read | null {
+  const { x3dhInit: _, ...session } = cloneState(held); // answered by this very copy
+  try {
+    const text = decrypt(session, ratchet);
+    return text === null ? null : { text, session };
+  } catch {
+    return null;
+  }
+}
+
+async function readOpening(
+  held: RatchetSession | null,
+  { x3dh, ratchet }: InnerMessage,
+  identity: Identity,
+): Promise<(Read & { openingKey: string }) | null> {
+  // A relay may send our own copy back.
+  if (!x3dh || x3dh.aliceEKB64 === held?.x3dhInit?.aliceEKB64) return null;
+  const { publicKeyB64, secretKey } = identity;
+  const read = (session: RatchetSession): Read | null => {
+    const text = decrypt(session, ratchet);
+    return text === null ? null : { text, session };
+  };
+  const answer = await answerOpening(identity, publicKeyB64, x3dh, ratchet.ratchetKeyB64, read);
+  if (answer && x3dh.opkId !== null) {
+    await deleteOpkSecret(x3dh.opkId);
+    await forgetMirroredOpk(secretKey.slot, x3dh.opkId);
+  }
+  return answer && { ...answer.result, openingKey: x3dh.aliceEKB64 };
+}
+
+function parseCopy(text: string): Omit<SelfCopyPayload, "type" | "selfCopy"> | null {
+  const copy = parseJson(text);
+  if (!isRecord(copy) || copy.type !== "self_copy") return null;
+  const { msgId, chatId, inner, sentAt } = copy;
+  if (!isText(msgId) || !isText(chatId) || !isText(inner) || !msgId || !chatId || !inner) {
+    return null;
+  }
+  return { msgId, chatId, inner, sentAt: typeof sentAt === "number" ? sentAt : Date.now() };
+}
+
+/** False for a message that this device has already, and so may have sent itself. */
+async function showCopy(text: string): Promise<boolean> {
+  const checkProfile = guardProfile();
+  const copy = parseCopy(text);
+  if (!copy) return true;
+  const { msgId, chatId, inner, sentAt } = copy;
+  if (await getMessage(msgId)) return false;
+  const payload = parseJson(inner);
+  const { type, text: body, replyToId, expiresAt } = isRecord(payload) ? payload : {};
+  if (isText(type) && NO_SELF_COPY_TYPES.has(type)) return true;
+  const resolved = await resolveReceivedText(isText(body) ? body : inner, randomUuid());
+  checkProfile();
+  await useMessages.getState().append({
+    id: msgId,
+    chatId,
+    direction: "out",
+    createdAt: sentAt,
+    replyToId: isText(replyToId) ? replyToId : null,
+    expiresAt: typeof expiresAt === "number" ? expiresAt : null,
+    ...resolved,
+    type: resolved.type ?? (isText(type) ? type : "text"),
+  });
+  fetchInBackground(chatId, blobsOf(resolved));
+  return true;
+}

@@ -1,0 +1,268 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { setContactDeliveryToken } from "@/crypto/deliveryToken";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { NP_B64_LENGTH } from "@/crypto/notifyPreview";
+import { nacl } from "@/crypto/primitives";
+import { reviveRatchetState } from "@/crypto/ratchet";
+import { vault } from "@/crypto/vault";
+import { getMessage, loadOutboxJobs, loadRatchetSession, withDb } from "@/db/local";
+import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
+import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { resetMessages, useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import type { MailboxAck, WireEnvelope } from "@/types/wire";
+import { fromB64, toB64 } from "@/utils/encoding";
+import { SELF_HOSTED_ONION } from "../../relay/directory";
+import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
+import { notifyCapFor } from "./caps";
+import { cancelOutboxScheduler, flushOutbox } from "./outbox";
+import { sendSelfCopy } from "./selfCopies";
+import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
+import { saveSessionState } from "./sessions";
+
+const relays = vi.hoisted(() => ({
+  /** Undefined while the mailbox socket isn't logged in. */
+  mailbox: undefined as undefined | ((envelope: WireEnvelope) => MailboxAck | null),
+  foreign: (_envelope: WireEnvelope): MailboxAck | null => null,
+}));
+vi.mock("./mailboxSocket", async (original) => ({
+  ...(await original<typeof import("./mailboxSocket")>()),
+  isMailboxAuthed: () => relays.mailbox !== undefined,
+  sendViaMailbox: async (envelope: WireEnvelope) => relays.mailbox?.(envelope) ?? null,
+}));
+vi.mock("./foreignRelays", async (original) => ({
+  ...(await original<typeof import("./foreignRelays")>()),
+  foreignRelayHttp: async (_: unknown, path: string) => ({
+    status: 200,
+    body: JSON.stringify(preKeysOf(path.split("/").at(-1))),
+  }),
+  sendViaForeignRelay: async (_: unknown, envelope: WireEnvelope) => relays.foreign(envelope),
+}));
+vi.mock("./selfCopies", async (original) => ({
+  ...(await original<typeof import("./selfCopies")>()),
+  sendSelfCopy: vi.fn(async () => {}),
+}));
+
+let me: Identity;
+let ana: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  me = createIdentity();
+  useIdentity.setState({ identity: me, displayName: "Me", avatarImage: "fox", status: "ready" });
+});
+beforeEach(async () => {
+  await withDb((db) =>
+    db.execute("DELETE FROM outbox; DELETE FROM messages; DELETE FROM contacts"),
+  );
+  resetMessages();
+  avatarSentTo.clear();
+  vi.mocked(sendSelfCopy).mockClear();
+  relays.mailbox = undefined;
+  ana = await addPeer();
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+  usePreferences.setState({ duressActive: false });
+});
+
+const send = (plaintext: string, fields: Partial<OutgoingMessage> = {}, to = ana) =>
+  sendMessage({
+    identity: me,
+    recipientOrvelId: to.orvelId,
+    recipientPublicKey: fromB64(to.publicKeyB64),
+    plaintext,
+    messageId: plaintext,
+    ...fields,
+  });
+const statusOf = async (id: string) => (await getMessage(id))?.deliveryStatus;
+const queuedPayloads = async () =>
+  (await loadOutboxJobs()).map(({ payload }) => JSON.parse(payload) as Record<string, unknown>);
+
+/** As the receiving side does it once a message of the peer has been read in the session. */
+async function peerAnswers({ orvelId }: Contact): Promise<void> {
+  const stored = await loadRatchetSession(orvelId);
+  const { x3dhInit: _, ...session } = reviveRatchetState(stored ?? "", "self");
+  await saveSessionState(orvelId, session);
+}
+
+test("a text on an open connection costs one round trip", async () => {
+  const { socket, envelopes } = logInToFakeRelay();
+  await send("first");
+  const before = socket.sent.length;
+  await send("second", { expiresAt: Date.now() + 5000 });
+  expect(
+    socket.sent.slice(before).filter(({ payload }) => payload.to === ana.orvelId),
+  ).toHaveLength(1);
+  expect(envelopes().find(({ id }) => id === "second")?.ephemeralTtl).toBeGreaterThan(4900);
+  expect(await statusOf("second")).toBe("sent");
+  expect(await loadOutboxJobs()).toEqual([]);
+});
+
+test("what is written offline waits, and goes out after the login", async () => {
+  await send("offline");
+  expect(await statusOf("offline")).toBe("pending");
+  const { envelopes } = logInToFakeRelay();
+  await flushOutbox(me);
+  expect(envelopes().map(({ id }) => id)).toEqual(["offline"]);
+  expect(await statusOf("offline")).toBe("sent");
+});
+
+test("a refusal reaches the caller, and the message stays queued", async () => {
+  logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+  await expect(send("refused")).rejects.toThrow("busy");
+  expect(await statusOf("refused")).toBe("pending");
+  expect(await loadOutboxJobs()).toMatchObject([{ msgId: "refused", attempts: 1 }]);
+});
+
+test("so does a relay that never answers", async () => {
+  const { envelopes } = logInToFakeRelay();
+  await send("first");
+  const silent = logInToFakeRelay(() => undefined);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const sending = expect(send("unheard")).rejects.toThrow("operation has timed out");
+  await vi.waitFor(() => expect(silent.envelopes()).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(10_000);
+  await sending;
+  vi.useRealTimers();
+  expect(envelopes()).not.toHaveLength(0);
+  expect(await loadOutboxJobs()).toMatchObject([{ msgId: "unheard", attempts: 1 }]);
+});
+
+test("the payload tells who writes, and shows the photo once a connection", async () => {
+  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
+  await send("one", { replyToId: "quoted" });
+  await send("two", { expiresAt: 5 });
+  const createdAt = (await getMessage("one"))?.createdAt ?? 0;
+  const [one, two] = await queuedPayloads();
+  expect(one).toEqual({
+    type: "direct_msg",
+    text: "one",
+    senderName: "Me",
+    senderColor: useIdentity.getState().avatarColor,
+    senderStatus: "",
+    senderImage: "fox",
+    replyToId: "quoted",
+    expiresAt: createdAt + 30_000,
+  });
+  expect(two).toMatchObject({ senderImage: null, expiresAt: 5 });
+  expect(two).not.toHaveProperty("senderImageCleared");
+});
+
+test("in duress mode a message ends with its bubble", async () => {
+  const { socket } = logInToFakeRelay();
+  usePreferences.setState({ duressActive: true });
+  await send("decoy");
+  const shown = useMessages.getState().byChat[ana.orvelId];
+  expect(shown).toMatchObject([{ id: "decoy", deliveryStatus: "sent" }]);
+  usePreferences.setState({ duressActive: false });
+  expect(socket.sent).toEqual([]);
+  expect(await loadOutboxJobs()).toEqual([]);
+  expect(await getMessage("decoy")).toBeNull();
+});
+
+test("zero trust refuses before anything is shown or sent", async () => {
+  const { socket } = logInToFakeRelay();
+  await useContacts.getState().setZeroTrust(ana.orvelId, true);
+  useContacts.getState().noteDirectoryKey(ana.orvelId, "another key");
+  await expect(send("blocked")).rejects.toThrow("zero_trust_blocked");
+  expect(await getMessage("blocked")).toBeNull();
+  expect(socket.sent).toEqual([]);
+  expect(await loadOutboxJobs()).toEqual([]);
+});
+
+test("what is of no use later is never queued", async () => {
+  const signal = { type: "call_signal", transient: true, skipLocalAppend: true } as const;
+  await expect(send("ring", signal)).rejects.toThrow("offline");
+  logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+  const typing = { type: "typing", skipLocalAppend: true } as const;
+  await expect(send("{}", typing)).rejects.toThrow("busy");
+  expect(await loadOutboxJobs()).toEqual([]);
+});
+
+test("the own devices get what was sent at once", async () => {
+  await send("queued");
+  const { socket } = logInToFakeRelay();
+  await send("{}", { type: "msg_delete", skipLocalAppend: true });
+  await send("[viewonce]", { expiresAt: Date.now() + 3000 });
+  const options = { viewOnce: true, ephemeralSeconds: 3 };
+  expect(vi.mocked(sendSelfCopy).mock.calls).toEqual([
+    [
+      socket,
+      me,
+      ana.orvelId,
+      "[viewonce]",
+      expect.stringContaining('"text":"[viewonce]"'),
+      options,
+    ],
+  ]);
+});
+
+test("a contact with a notification key gets a preview, except of silent messages", async () => {
+  const ben = await addPeer({ caps: [notifyCapFor(nacl.box.keyPair().publicKey)] });
+  const { envelopes } = logInToFakeRelay();
+  await send("hello", {}, ben);
+  await send("[]", { type: "read_receipt", skipLocalAppend: true }, ben);
+  const previews = envelopes().map(({ np, wakeHint }) => [np?.length, wakeHint]);
+  expect(previews).toEqual([
+    [NP_B64_LENGTH, undefined],
+    [undefined, "silent"],
+  ]);
+});
+
+describe("the form and the way of an envelope", () => {
+  test("a known token counts once the peer has answered", async () => {
+    await setContactDeliveryToken(ana.orvelId, "token");
+    const { envelopes } = logInToFakeRelay();
+    await send("opening");
+    await send("opening still");
+    await peerAnswers(ana);
+    await send("answered");
+    const forms = envelopes().map(({ event, deliveryToken }) => [event, deliveryToken]);
+    expect(forms).toEqual([
+      ["envelope", undefined],
+      ["envelope", undefined],
+      ["envelope:v2", "token"],
+    ]);
+  });
+
+  test("the mailbox of the day comes first, and then the relay socket", async () => {
+    await setContactMailboxRoot(ana.orvelId, toB64(new Uint8Array(32)));
+    const put: WireEnvelope[] = [];
+    relays.mailbox = (envelope) => {
+      put.push(envelope);
+      return envelope.id === "kept" ? { ok: true, delivered: false } : null;
+    };
+    const { envelopes } = logInToFakeRelay();
+    await send("kept");
+    expect(envelopes()).toEqual([]);
+    await send("unheard");
+    const to = await getContactCurrentMailboxId(ana.orvelId, Date.now());
+    expect(put).toMatchObject([
+      { id: "kept", to },
+      { id: "unheard", to },
+    ]);
+    const { ciphertext } = put[1] ?? {};
+    expect(envelopes()).toMatchObject([{ event: "envelope:v2", to: ana.orvelId, ciphertext }]);
+  });
+
+  test("a contact on another relay is served there alone", async () => {
+    const ben = await addPeer({ relayOnion: SELF_HOSTED_ONION });
+    const { socket } = logInToFakeRelay();
+    await expect(send("early", {}, ben)).rejects.toThrow("foreign_contact_mailbox_root_missing");
+    await setContactMailboxRoot(ben.orvelId, toB64(new Uint8Array(32)));
+    await expect(send("unheard", {}, ben)).rejects.toThrow("foreign_relay_unreachable");
+    const put: WireEnvelope[] = [];
+    relays.foreign = (envelope) => {
+      put.push(envelope);
+      return { ok: true };
+    };
+    await send("heard", { wakeHint: "call" }, ben);
+    const to = await getContactCurrentMailboxId(ben.orvelId, Date.now());
+    expect(put).toMatchObject([{ id: "heard", to, wakeHint: "call" }]);
+    expect(socket.sent.filter(({ payload }) => payload.to === ben.orvelId)).toEqual([]);
+  });
+});

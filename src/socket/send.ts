@@ -1,0 +1,161 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, zeroTrustBlocks } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import { isDuress } from "@/store/shownData";
+import type { Message } from "@/types/message";
+import type { WireEnvelope } from "@/types/wire";
+import { toB64 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { toDataUri } from "./avatarData";
+import { directJob, sendNow, sendOrQueue } from "./outbox";
+import { type AvatarFields, isSilentType, type MessagePayload, type PayloadType } from "./payload";
+import { avatarFieldsFor } from "./profileBroadcast";
+import { getSocket } from "./relaySocket";
+import type { RelayHints } from "./routes";
+import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./selfCopies";
+
+export { toDataUri } from "./avatarData";
+export { SILENT_TYPES, silentWakeHintFor } from "./payload";
+export { buildOutgoingEnvelope, deliverToForeignRelay } from "./routes";
+export { notifyPreviewField } from "./transmit";
+
+/**
+ * The road of a message to one peer: bubble, payload, outbox, session, relay. Self copies and
+ * profiles stand below it; they import `./routes`, `./transmit` and `./outbox`, and not this file.
+ */
+
+export interface OutgoingMessage {
+  identity: Identity;
+  recipientOrvelId: string;
+  recipientPublicKey: Uint8Array;
+  plaintext: string;
+  /** "direct_msg" when missing. */
+  type?: PayloadType;
+  messageId?: string;
+  /** Epoch ms. */
+  expiresAt?: number | null;
+  replyToId?: string;
+  wakeHint?: WireEnvelope["wakeHint"];
+  /** The caller shows the bubble, under `messageId`, or there is none. */
+  skipLocalAppend?: boolean;
+  /** Now or never: it doesn't go through the outbox. */
+  transient?: boolean;
+  ring?: WireEnvelope["ring"];
+}
+
+/** Who has got the own photo since the engine connected, which forgets it when it disconnects. */
+export const avatarSentTo = new Set<string>();
+
+function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
+  const { type = "direct_msg", expiresAt, recipientOrvelId } = message;
+  if (type !== "direct_msg" || expiresAt != null) return expiresAt ?? null;
+  const timerS = useMessages.getState().getEphemeralTimer(recipientOrvelId);
+  return timerS > 0 ? createdAt + timerS * 1000 : null;
+}
+
+function bubbleOf(message: OutgoingMessage): Message {
+  const createdAt = Date.now();
+  return {
+    id: message.messageId ?? randomUuid(),
+    chatId: message.recipientOrvelId,
+    direction: "out",
+    body: message.plaintext,
+    createdAt,
+    replyToId: message.replyToId ?? null,
+    type: message.type ?? "direct_msg",
+    expiresAt: expiryOf(message, createdAt),
+    deliveryStatus: "pending",
+  };
+}
+
+/** Once for each connection, and not with what may get lost. */
+async function ownAvatarFor(recipientOrvelId: string, isLasting: boolean): Promise<AvatarFields> {
+  const isSent = avatarSentTo.has(recipientOrvelId);
+  if (isSent || !isLasting) return { senderImage: null };
+  avatarSentTo.add(recipientOrvelId);
+  const [contact, avatar] = await Promise.all([
+    findContact(recipientOrvelId),
+    toDataUri(useIdentity.getState().avatarImage),
+  ]);
+  return avatarFieldsFor(usePreferences.getState().photoVis, contact, avatar);
+}
+
+async function payloadOf(
+  type: PayloadType,
+  { body, replyToId, expiresAt, chatId }: Message,
+  isLasting: boolean,
+): Promise<string> {
+  const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  const payload: MessagePayload = {
+    type,
+    text: body,
+    senderName: displayName,
+    senderColor: avatarColor,
+    senderStatus: profileStatus,
+    ...(await ownAvatarFor(chatId, isLasting)),
+    ...(replyToId && { replyToId }),
+    expiresAt: expiresAt ?? null,
+  };
+  return JSON.stringify(payload);
+}
+
+function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): RelayHints {
+  const lifetimeMs = (expiresAt ?? 0) - createdAt;
+  const wakeHint = message.wakeHint ?? (isSilentType(message.type) ? "silent" : undefined);
+  return {
+    ...(lifetimeMs > 0 && { ephemeralTtl: lifetimeMs }),
+    ...(wakeHint && { wakeHint }),
+    ...(message.ring && { ring: message.ring }),
+  };
+}
+
+/** Nobody outside learns of a decoy message; it looks like any other. */
+async function pretendToSend(message: OutgoingMessage): Promise<void> {
+  const { append, updateDelivery } = useMessages.getState();
+  const { recipientOrvelId, messageId, skipLocalAppend } = message;
+  if (!skipLocalAppend) await append({ ...bubbleOf(message), deliveryStatus: "sent" });
+  else if (messageId) await updateDelivery(recipientOrvelId, messageId, "sent");
+}
+
+function copyToOwnDevices(identity: Identity, bubble: Message, payload: string): void {
+  const { id, chatId, type, body, createdAt, expiresAt } = bubble;
+  const socket = getSocket();
+  if (!socket) return;
+  void sendSelfCopy(socket, identity, chatId, id, payload, {
+    viewOnce: type === "view_once" || body.startsWith("[viewonce"),
+    ephemeralSeconds: expiresAt ? Math.round((expiresAt - createdAt) / 1000) : 0,
+  });
+}
+
+/**
+ * Completes when a relay has the message, or when it waits in the outbox. Fails with the reason
+ * when the attempt does; what is queued still goes out later.
+ */
+export async function sendMessage(message: OutgoingMessage): Promise<void> {
+  const { identity, recipientOrvelId, recipientPublicKey, type = "direct_msg" } = message;
+  if (isDuress()) return pretendToSend(message);
+  if (zeroTrustBlocks(recipientOrvelId)) throw new Error("zero_trust_blocked");
+
+  await runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const isLasting = !message.transient && type !== "typing";
+    const bubble = bubbleOf(message);
+    // Messages keep the order in which they were written, however long one takes to prepare.
+    const payload = await inTurn(`send to ${recipientOrvelId}`, async () => {
+      if (!message.skipLocalAppend) await useMessages.getState().append(bubble);
+      return payloadOf(type, bubble, isLasting);
+    });
+    checkProfile();
+
+    const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };
+    const job = directJob(bubble.id, recipient, payload);
+    const hints = hintsOf(message, bubble);
+    if (!isLasting) return sendNow(job, identity, hints);
+    const outcome = await sendOrQueue(job, identity, hints);
+    if (outcome === "sent" && !NO_SELF_COPY_TYPES.has(type))
+      copyToOwnDevices(identity, bubble, payload);
+  });
+}

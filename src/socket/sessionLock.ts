@@ -1,0 +1,45 @@
+import { guardProfile } from "@/db/local";
+
+/**
+ * One ratchet session is worked on by one chain of calls at a time: whoever loads a peer's session,
+ * advances it and saves it does all three while it holds the peer's lock.
+ */
+
+/** Passed down a chain of calls, so that it never waits for itself. */
+export interface LockContext {
+  /** The Orvel IDs of the peers whose lock the chain holds. */
+  heldKeys: Set<string>;
+}
+
+/** By peer: settles when the last one in the queue has finished. Missing: the lock is free. */
+const lockQueue = new Map<string, Promise<void>>();
+
+/**
+ * First come, first served for each peer. There is no time limit: the work has its own. Fails when
+ * the profile has changed while it waited.
+ */
+export async function withSessionLock<T>(
+  peerId: string,
+  work: (context: LockContext) => Promise<T>,
+  context: LockContext = { heldKeys: new Set() },
+): Promise<T> {
+  if (context.heldKeys.has(peerId)) return work(context);
+
+  const checkProfile = guardProfile();
+  const previous = lockQueue.get(peerId);
+  let release = () => {};
+  const tail = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  lockQueue.set(peerId, tail);
+  await previous;
+  try {
+    checkProfile();
+    context.heldKeys.add(peerId);
+    return await work(context);
+  } finally {
+    context.heldKeys.delete(peerId);
+    if (lockQueue.get(peerId) === tail) lockQueue.delete(peerId);
+    release();
+  }
+}

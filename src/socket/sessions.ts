@@ -1,0 +1,144 @@
+import type { Identity } from "@/crypto/identity";
+import {
+  initRatchet,
+  MAX_SKIPPED_KEYS,
+  type RatchetSession,
+  reviveRatchetState,
+  serializeRatchetState,
+  trimOldSkippedKeys,
+} from "@/crypto/ratchet";
+import { performX3DH } from "@/crypto/x3dh";
+import {
+  deleteAllSessions,
+  getActiveDbSlot,
+  guardProfile,
+  loadRatchetSession,
+  ProfileChangedError,
+  saveRatchetSession,
+  setSessionAside,
+} from "@/db/local";
+import { dropSession, findContact, useContacts } from "@/store/contacts";
+import { lookupContact } from "@/store/contacts/directory";
+import type { Contact } from "@/types/contact";
+import { fromB64 } from "@/utils/encoding";
+import { type FetchedBundle, fetchBundle } from "./preKeyBundle";
+import { getSocket } from "./relaySocket";
+import { type LockContext, withSessionLock } from "./sessionLock";
+
+export { amInitiatorFor, isInRecovery } from "./recoveryState";
+export { type LockContext, withSessionLock } from "./sessionLock";
+
+/** The ratchet sessions with peers: one current session for each. */
+
+dropSession.register((peerId) => withSessionLock(peerId, () => deleteAllSessions(peerId)));
+
+export const getOrCreateSession = (
+  peerId: string,
+  peerPublicKeyB64: string,
+  identity: Identity,
+  context?: LockContext,
+): Promise<RatchetSession> =>
+  withSessionLock(
+    peerId,
+    () => getOrCreateSessionLocked(peerId, peerPublicKeyB64, identity),
+    context,
+  );
+
+/**
+ * An opening that the peer hasn't answered for so long is made anew: some day the peer deletes the
+ * prekeys that it was made for.
+ */
+const MAX_UNANSWERED_MS = 7 * 24 * 60 * 60 * 1000;
+
+const isOutdated = ({ x3dhInit, createdAtMs = 0 }: RatchetSession): boolean =>
+  x3dhInit !== undefined && Date.now() - createdAtMs > MAX_UNANSWERED_MS;
+
+/** The caller holds the peer's lock, also while this asks the network. */
+export async function getOrCreateSessionLocked(
+  peerId: string,
+  peerPublicKeyB64: string,
+  identity: Identity,
+): Promise<RatchetSession> {
+  const text = await loadRatchetSession(peerId);
+  const stored = text ? reviveRatchetState(text, identity.secretKey.slot) : null;
+  if (stored && !isOutdated(stored)) return stored;
+  try {
+    return await createSession(peerId, peerPublicKeyB64, identity);
+  } catch (error) {
+    if (stored) return stored;
+    throw error;
+  }
+}
+
+async function createSession(
+  peerId: string,
+  peerPublicKeyB64: string,
+  identity: Identity,
+): Promise<RatchetSession> {
+  if (!getSocket()) throw new Error("Cannot fetch prekeys offline");
+  const checkProfile = guardProfile();
+  const fetched = await fetchBundle(peerId, await findContact(peerId));
+  const contact = await findContact(peerId);
+  if (!contact) throw new Error("Contact not found");
+  const signingPublicKeyB64 = await signingKeyOf(contact, fetched);
+  checkProfile();
+
+  const bundle = { ...fetched, signingPublicKeyB64, identityKeyB64: peerPublicKeyB64 };
+  const session = openSession(identity, bundle);
+  // First the key, for without it the peer's sealed answers could never be checked.
+  await useContacts
+    .getState()
+    .changeContact(peerId, (known) => (known.signingPublicKeyB64 ? {} : { signingPublicKeyB64 }));
+  await setSessionAside(peerId);
+  await saveSessionState(peerId, session);
+  return session;
+}
+
+async function signingKeyOf(contact: Contact, bundle: FetchedBundle): Promise<string> {
+  const known = contact.signingPublicKeyB64 || bundle.signingPublicKeyB64;
+  if (known) return known;
+  const record = await lookupContact(contact).catch(() => null);
+  if (record) useContacts.getState().noteDirectoryKey(contact.orvelId, record.publicKey);
+  if (record?.signingPublicKey) return record.signingPublicKey;
+  throw new Error(
+    `Cannot start secure session with ${contact.orvelId}: recipient has not published an Ed25519 ` +
+      "signing key. Ask them to re-register on a build >= signing-key-mandatory.",
+  );
+}
+
+function openSession(
+  identity: Identity,
+  bundle: Parameters<typeof performX3DH>[1],
+): RatchetSession {
+  const { rootKey, myEphemeralPublicKeyB64, version, pqCiphertextB64 } = performX3DH(
+    identity,
+    bundle,
+  );
+  const { signedPreKey, oneTimePreKey, pqSignedPreKey } = bundle;
+  const peerPqKey = version === 2 && pqSignedPreKey ? fromB64(pqSignedPreKey.publicKeyB64) : null;
+  try {
+    const peerKey = fromB64(signedPreKey.publicKeyB64);
+    const { slot } = identity.secretKey;
+    return {
+      ...initRatchet(slot, rootKey, peerKey, true, null, null, peerPqKey),
+      x3dhInit: {
+        aliceEKB64: myEphemeralPublicKeyB64,
+        spkId: signedPreKey.keyId,
+        opkId: oneTimePreKey?.keyId ?? null,
+        ...(pqCiphertextB64 && { pqCtB64: pqCiphertextB64 }),
+      },
+    };
+  } finally {
+    rootKey.fill(0);
+  }
+}
+
+/** What is stored of a session. Bounds the keys that it keeps for messages which haven't come. */
+export function sessionText(session: RatchetSession): string {
+  if (session.slot !== getActiveDbSlot()) throw new ProfileChangedError();
+  trimOldSkippedKeys(session, MAX_SKIPPED_KEYS);
+  return serializeRatchetState(session);
+}
+
+export const saveSessionState = async (peerId: string, session: RatchetSession): Promise<void> =>
+  saveRatchetSession(peerId, sessionText(session));

@@ -1,0 +1,286 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { OFFICIAL_ONION } from "@/config";
+import {
+  getContact,
+  loadRatchetSession,
+  saveContact,
+  saveMessage,
+  saveRatchetSession,
+  withDb,
+} from "@/db/local";
+import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
+import { getContactMailboxRoot } from "@/net/mailboxId";
+import type { Contact } from "@/types/contact";
+import { toB64 } from "@/utils/encoding";
+import { type Network, startNetwork } from "../../relay/network";
+import { createClient } from "../../relay/testClient";
+import { findContact, ownOrvelId, useContacts, zeroTrustBlocks } from "./contacts";
+import { useMessages } from "./messages";
+import { usePreferences } from "./preferences";
+
+let network: Network;
+/** Registered on the official relay, on the self-hosted one, and nowhere. */
+let ana: ReturnType<typeof createClient>;
+let ben: ReturnType<typeof createClient>;
+let eve: ReturnType<typeof createClient>;
+
+const store = useContacts.getState;
+const listed = () => store().contacts.map(({ orvelId }) => orvelId);
+const setDuress = (duressActive: boolean) => usePreferences.setState({ duressActive });
+const allRows = () => withDb((db) => db.all("SELECT * FROM contacts ORDER BY orvel_id"));
+
+const contactOf = (client: typeof ana, fields: Partial<Contact> = {}): Contact => ({
+  orvelId: client.orvelId,
+  publicKeyB64: client.identity().publicKey,
+  name: client.orvelId,
+  verified: false,
+  addedAt: 1000,
+  ...fields,
+});
+
+async function stored(contact: Contact): Promise<void> {
+  await saveContact(contact);
+  await store().hydrate();
+}
+
+beforeAll(async () => {
+  network = await startNetwork({ relay: { workBits: 4 } });
+  process.env.GATEWAY = network.addresses[0];
+  ana = createClient(network.official);
+  ben = createClient(network.selfHosted);
+  eve = createClient(network.official);
+  await Promise.all([ana.register(), ben.register()]);
+  ownOrvelId.register(() => "04H-MASW-9NF6");
+});
+afterAll(() => network.stop());
+
+beforeEach(async () => {
+  setDuress(false);
+  resetHomeRelay();
+  await withDb((db) => db.execute("DELETE FROM contacts; DELETE FROM messages"));
+  useContacts.setState(useContacts.getInitialState(), true);
+});
+
+describe("adding by Orvel ID", () => {
+  test("stores what the directory knows, and puts it in front", async () => {
+    await stored(contactOf(eve));
+    const added = await store().addByOrvelId(` ${ana.orvelId.toLowerCase()} `, " Ana ");
+    const { publicKey, signingPublicKey } = ana.identity();
+    expect(added).toMatchObject({
+      orvelId: ana.orvelId,
+      publicKeyB64: publicKey,
+      signingPublicKeyB64: signingPublicKey,
+      name: "Ana",
+      profileName: ana.orvelId,
+      verified: false,
+      pending: false,
+      relayOnion: null,
+    });
+    expect(await getContact(ana.orvelId)).toMatchObject({ nickname: "Ana" });
+    expect(listed()).toEqual([ana.orvelId, eve.orvelId]);
+  });
+
+  test("finds people on the relay that their address names", async () => {
+    const { onion } = network.selfHosted;
+    const added = await store().addByOrvelId(ben.orvelId, null, { relay: { onion } });
+    expect(added.relayOnion).toBe(onion);
+    await setHomeRelay({ relay: { onion }, since: 1, previous: null });
+    const official = { onion: OFFICIAL_ONION };
+    expect(await store().addByOrvelId(ana.orvelId, null, { relay: official })).toMatchObject({
+      relayOnion: null,
+    });
+  });
+
+  test("from a relay of one's own the official one is asked next, but not for strangers", async () => {
+    const { onion } = network.selfHosted;
+    await setHomeRelay({ relay: { onion }, since: 1, previous: null });
+    expect((await store().addByOrvelId(ben.orvelId)).relayOnion).toBe(onion);
+    await expect(store().addByOrvelId(ana.orvelId, null, { pending: true })).rejects.toThrow(
+      "No identity found",
+    );
+    expect((await store().addByOrvelId(ana.orvelId)).relayOnion).toBeNull();
+  });
+
+  test("says why it can't", async () => {
+    const add = store().addByOrvelId;
+    await expect(add(" 04h-masw-9nf6 ")).rejects.toThrow(
+      "Cannot add your own Orvel ID as a contact.",
+    );
+    await expect(add(eve.orvelId)).rejects.toThrow(
+      `No identity found for ${eve.orvelId}. Has your peer opened the app yet?`,
+    );
+    network.official.lieAbout(ana.orvelId, { publicKey: eve.identity().publicKey });
+    await expect(add(ana.orvelId)).rejects.toThrow(
+      `The directory returned a key that does not match ${ana.orvelId}. Refusing to add this contact — ask them to share their QR code instead.`,
+    );
+    network.official.lieAbout(ana.orvelId, {});
+    await network.official.stop();
+    await expect(add(ana.orvelId)).rejects.toThrow(
+      "Could not connect to the server. Check your internet connection and try again.",
+    );
+    await network.official.restart();
+    expect(await allRows()).toEqual([]);
+    expect(listed()).toEqual([]);
+  });
+
+  test.each([
+    ["someone unknown who writes", { pending: true }, { blocked: true, hidden: true }, {}],
+    ["a pending contact", {}, { pending: true }, { pending: false }],
+    [
+      "a removed and blocked contact",
+      {},
+      { blocked: true, hidden: true, nickname: "Eve" },
+      { blocked: false, hidden: false, nickname: "Eve" },
+    ],
+  ])("without a look-up: %s", async (_, options, before, after) => {
+    await stored(contactOf(eve, before));
+    await store().addByOrvelId(eve.orvelId, null, options);
+    expect(await getContact(eve.orvelId)).toMatchObject({ ...before, ...after });
+    expect(store().get(eve.orvelId)).toMatchObject({ ...before, ...after });
+  });
+});
+
+describe("adding by QR code", () => {
+  test("stores the scanned key and root, and asks the contact's relay for the signing key", async () => {
+    const root = toB64(new Uint8Array(32).fill(7));
+    const { publicKey, signingPublicKey } = ben.identity();
+    const { onion } = network.selfHosted;
+    const result = await store().addFromQR(ben.orvelId, publicKey, null, { onion }, root);
+    expect(result).toMatchObject({ kind: "added", contact: { verified: true, relayOnion: onion } });
+    expect(await getContactMailboxRoot(ben.orvelId)).toEqual(new Uint8Array(32).fill(7));
+    await vi.waitFor(() =>
+      expect(store().get(ben.orvelId)?.signingPublicKeyB64).toBe(signingPublicKey),
+    );
+  });
+
+  test("verifies a contact, and reports another key without a change", async () => {
+    await stored(contactOf(ana, { blocked: true }));
+    const { publicKey } = ana.identity();
+    expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
+      kind: "already_exists",
+      contact: { verified: true, blocked: true },
+    });
+    await stored(contactOf(ana, { publicKeyB64: "old" }));
+    expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
+      kind: "mitm_detected",
+      oldKey: "old",
+      newKey: publicKey,
+    });
+    expect(await getContact(ana.orvelId)).toMatchObject({ publicKeyB64: "old", verified: false });
+    await expect(store().addFromQR(ana.orvelId, eve.identity().publicKey)).rejects.toThrow(
+      "Invalid contact: the Orvel ID does not match its key.",
+    );
+  });
+});
+
+test("a changed key blocks a zero-trust contact until it is confirmed", async () => {
+  const old = { publicKeyB64: "old", signingPublicKeyB64: "old signing", zeroTrust: true };
+  await stored(contactOf(ana, old));
+  await saveRatchetSession(ana.orvelId, "old session");
+  const { publicKey } = ana.identity();
+  expect(await store().checkKey(ana.orvelId)).toBe(publicKey);
+  expect(zeroTrustBlocks(ana.orvelId)).toBe(true);
+  await store().setZeroTrust(ana.orvelId, false);
+  expect(zeroTrustBlocks(ana.orvelId)).toBe(false);
+  await store().setZeroTrust(ana.orvelId, true);
+
+  await expect(store().confirmKeyChange(ana.orvelId, eve.identity().publicKey)).rejects.toThrow(
+    "does not match its key",
+  );
+  expect(zeroTrustBlocks(ana.orvelId)).toBe(true);
+  await store().confirmKeyChange(ana.orvelId, publicKey);
+  expect(zeroTrustBlocks(ana.orvelId)).toBe(false);
+  expect(await loadRatchetSession(ana.orvelId)).toBeNull();
+  expect(await getContact(ana.orvelId)).toMatchObject({
+    publicKeyB64: publicKey,
+    signingPublicKeyB64: undefined,
+    verified: true,
+  });
+});
+
+describe("changes", () => {
+  test("at the same moment are all kept, and are there after a restart", async () => {
+    await stored(contactOf(ana, { profileName: "ana", nickname: "Annie" }));
+    await Promise.all([
+      store().setNickname(ana.orvelId, "  "),
+      store().updateContactProfile(ana.orvelId, " Ana Q ", "#123456", "photo", "busy"),
+      store().muteContact(ana.orvelId, true, 5000),
+      store().updateContactCaps(ana.orvelId, ["sealed-calls"]),
+      store().pinContact(ana.orvelId, true),
+    ]);
+    const expected = {
+      name: "Ana Q",
+      nickname: null,
+      color: "#123456",
+      avatarImage: "photo",
+      mutedUntil: 5000,
+      caps: ["sealed-calls"],
+      pinned: true,
+    };
+    expect(store().get(ana.orvelId)).toMatchObject(expected);
+    expect(await getContact(ana.orvelId)).toMatchObject(expected);
+    await store().updateContactProfile(ana.orvelId, undefined, undefined, null);
+    expect(store().get(ana.orvelId)).toMatchObject({ avatarImage: null, status: "busy" });
+  });
+
+  test("that change nothing draw nothing anew", async () => {
+    await stored(contactOf(ana, { caps: ["a"] }));
+    const before = store().get(ana.orvelId);
+    await store().updateContactCaps(ana.orvelId, ["a"]);
+    await store().hydrate();
+    expect(store().get(ana.orvelId)).toBe(before);
+  });
+
+  test.each([
+    ["is gone", {}, null],
+    ["that is blocked stays, hidden", { blocked: true, pinned: true }, { hidden: true }],
+  ])("a removed contact %s", async (_, fields, left) => {
+    await stored(contactOf(ana, fields));
+    await saveRatchetSession(ana.orvelId, "session");
+    const message = { id: "m", chatId: ana.orvelId, direction: "in", body: "", createdAt: 1 };
+    await saveMessage({ ...message, direction: "in" });
+    await store().removeContact(ana.orvelId);
+    const row = await getContact(ana.orvelId);
+    if (left) expect(row).toMatchObject({ ...left, blocked: true, pinned: false });
+    else expect(row).toBeNull();
+    expect(listed()).toEqual(left ? [ana.orvelId] : []);
+    expect(await loadRatchetSession(ana.orvelId)).toBeNull();
+    expect(await useMessages.getState().loadChat(ana.orvelId)).toEqual([]);
+  });
+});
+
+test("contacts are found before the list is loaded, but never in duress mode", async () => {
+  await saveContact(contactOf(ana));
+  expect(await findContact(ana.orvelId)).toMatchObject({ orvelId: ana.orvelId });
+  setDuress(true);
+  expect(await findContact(ana.orvelId)).toBeNull();
+});
+
+test("duress mode shows invented contacts and writes nothing", async () => {
+  await stored(contactOf(ana));
+  const before = await allRows();
+  setDuress(true);
+  await store().hydrate();
+  const [first, second] = listed();
+  if (!first || !second) throw new Error("no decoy contacts");
+  expect(listed()).not.toContain(ana.orvelId);
+  await store().setBlocked(first, true);
+  await store().pinContact(first, true);
+  await store().removeContact(second);
+  expect(store().get(first)).toMatchObject({ blocked: true, pinned: true });
+  expect(listed()).not.toContain(second);
+  await expect(store().addByOrvelId(eve.orvelId)).rejects.toThrow(
+    "Cannot add contacts in this mode.",
+  );
+  setDuress(false);
+  expect(await allRows()).toEqual(before);
+});
+
+test("a list that was read before duress mode began is not shown in it", async () => {
+  await saveContact(contactOf(ana));
+  const loading = store().hydrate();
+  setDuress(true);
+  await loading;
+  expect(listed()).toHaveLength(5);
+  expect(listed()).not.toContain(ana.orvelId);
+});

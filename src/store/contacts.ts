@@ -1,0 +1,48 @@
+import { create } from "zustand";
+import { getContact } from "@/db/local";
+import type { Contact } from "@/types/contact";
+import { keyActions } from "./contacts/keys";
+import { listActions } from "./contacts/list";
+import { newcomerActions } from "./contacts/newcomers";
+import { settingActions } from "./contacts/settings";
+import { type ContactsState, INITIAL_DATA } from "./contacts/state";
+import { showHiddenChat } from "./messages";
+import { isDuress } from "./shownData";
+
+export { dropSession } from "./contacts/keys";
+export { type AddFromQrResult, ownOrvelId } from "./contacts/newcomers";
+export { type ContactsState, isRemovedAndBlocked } from "./contacts/state";
+
+/**
+ * The contacts of the active profile. Rows are written first; the list changes after them. In
+ * duress mode it shows the decoy's contacts, and nothing is written.
+ */
+export const useContacts = create<ContactsState>()((...store) => ({
+  ...INITIAL_DATA,
+  ...listActions(...store),
+  ...newcomerActions(...store),
+  ...keyActions(...store),
+  ...settingActions(...store),
+}));
+
+/** For another profile, or none. */
+export const resetContacts = (): void => useContacts.setState(INITIAL_DATA);
+
+/** Also finds those that aren't in memory yet: at a start, in the background, after a switch. */
+export async function findContact(orvelId: string): Promise<Contact | null> {
+  const shown = useContacts.getState().get(orvelId);
+  return shown ?? (isDuress() ? null : getContact(orvelId));
+}
+
+/** Whether nothing may be sent to the contact until the user has confirmed its changed key. */
+export function zeroTrustBlocks(orvelId: string): boolean {
+  const { get, changedKeys } = useContacts.getState();
+  const changed = changedKeys[orvelId];
+  const contact = get(orvelId);
+  return Boolean(contact?.zeroTrust && changed && changed !== contact.publicKeyB64);
+}
+
+showHiddenChat.register(async (chatId) => {
+  const { get, setChatHidden } = useContacts.getState();
+  if (get(chatId)?.hidden) await setChatHidden(chatId, false);
+});

@@ -1,0 +1,67 @@
+import {
+  ApiError,
+  type IdentityRecord,
+  lookupIdentity,
+  lookupIdentityAt,
+  lookupIdentityOn,
+} from "@/api/identityDirectory";
+import { getHomeRelay, officialRelayBaseUrl, relayFor } from "@/net/homeRelay";
+import { canonicalRelay, OFFICIAL_RELAY, type RelayRef, sameRelay } from "@/net/relay";
+import type { Contact } from "@/types/contact";
+
+/** What relays say about people. Null stands for the official relay. */
+
+const NO_CONNECTION =
+  /network|failed to fetch|relay_unreachable|tor_unavailable|tor_not_ready|^\[tor\]/i;
+
+function askRelay(relay: RelayRef | null, orvelId: string): Promise<IdentityRecord> {
+  if (sameRelay(relay, getHomeRelay())) return lookupIdentity(orvelId);
+  const foreign = relay ?? OFFICIAL_RELAY;
+  return foreign
+    ? lookupIdentityAt(foreign, orvelId)
+    : lookupIdentityOn(officialRelayBaseUrl(), orvelId);
+}
+
+/** From the relay where the contact lives. */
+export const lookupContact = (
+  contact: Pick<Contact, "orvelId" | "relayOnion">,
+): Promise<IdentityRecord> => askRelay(relayFor(contact), contact.orvelId);
+
+const isUnknownThere = (error: unknown): boolean =>
+  error instanceof ApiError && error.status === 404;
+
+/** In words for the user, where the relay or the connection has none. */
+function explain(error: unknown, orvelId: string): unknown {
+  if (isUnknownThere(error)) {
+    return new Error(`No identity found for ${orvelId}. Has your peer opened the app yet?`);
+  }
+  if (error instanceof Error && NO_CONNECTION.test(error.message)) {
+    return new Error(
+      "Could not connect to the server. Check your internet connection and try again.",
+    );
+  }
+  return error;
+}
+
+/**
+ * Someone who is no contact yet, with the relay that knows them: the given one, else the home relay.
+ * `orElseOfficial` also asks the official relay when a home relay of one's own doesn't know them.
+ */
+export async function lookupNewcomer(
+  orvelId: string,
+  given: RelayRef | null | undefined,
+  orElseOfficial: boolean,
+): Promise<{ record: IdentityRecord; relay: RelayRef | null }> {
+  const relay = given ? canonicalRelay(given) : getHomeRelay();
+  try {
+    return { record: await askRelay(relay, orvelId), relay };
+  } catch (error) {
+    const asksOfficial = orElseOfficial && !given && relay && isUnknownThere(error);
+    if (!asksOfficial) throw explain(error, orvelId);
+  }
+  try {
+    return { record: await askRelay(null, orvelId), relay: null };
+  } catch (error) {
+    throw explain(error, orvelId);
+  }
+}

@@ -1,0 +1,63 @@
+import { keyMatchesOrvelId } from "@/crypto/orvelId";
+import { deleteContactRatchetSession } from "@/db/local";
+import { hook } from "@/runtime/hook";
+import type { Contact } from "@/types/contact";
+import { isDuress } from "../shownData";
+import { lookupContact } from "./directory";
+import { KEY_MISMATCH } from "./newcomers";
+import type { ActionsCreator } from "./state";
+
+/** Contacts whose key is another at their relay than the stored one. */
+export interface KeyActions {
+  /** Asks the contact's relay. Gives the changed key, if there is one; fails without an answer. */
+  checkKey(orvelId: string): Promise<string | null>;
+  /** To be called with what any look-up gave. */
+  noteDirectoryKey(orvelId: string, publicKeyB64: string): void;
+  /**
+   * Takes the new key, which the user trusts, and drops what was made with the old one. Null when
+   * there is no such contact.
+   */
+  confirmKeyChange(orvelId: string, publicKeyB64: string): Promise<Contact | null>;
+}
+
+/** Deletes the session with a peer while nobody else works with it. */
+export const dropSession = hook<(orvelId: string) => Promise<void>>(deleteContactRatchetSession);
+
+export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
+  const keepChangedKey = (orvelId: string, key: string | null) =>
+    set(({ changedKeys }) => {
+      const { [orvelId]: _, ...others } = changedKeys;
+      return { changedKeys: key ? { ...others, [orvelId]: key } : others };
+    });
+
+  return {
+    checkKey: async (orvelId) => {
+      const contact = get().get(orvelId);
+      if (!contact || isDuress()) return null;
+      const { publicKey } = await lookupContact(contact);
+      get().noteDirectoryKey(orvelId, publicKey);
+      return get().changedKeys[orvelId] ?? null;
+    },
+
+    noteDirectoryKey: (orvelId, publicKeyB64) => {
+      const stored = get().get(orvelId)?.publicKeyB64;
+      const changed = stored && stored !== publicKeyB64 ? publicKeyB64 : null;
+      if (changed !== (get().changedKeys[orvelId] ?? null)) keepChangedKey(orvelId, changed);
+    },
+
+    confirmKeyChange: async (orvelId, publicKeyB64) => {
+      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
+      const contact = await get().changeContact(orvelId, () => ({
+        publicKeyB64,
+        signingPublicKeyB64: undefined,
+        verified: true,
+        addedAt: Date.now(),
+      }));
+      if (!contact) return null;
+      if (!isDuress()) await dropSession(orvelId);
+      get().moveToFront(contact);
+      keepChangedKey(orvelId, null);
+      return contact;
+    },
+  };
+};

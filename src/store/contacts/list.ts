@@ -1,0 +1,115 @@
+import { getOrCreateDecoyBlob } from "@/db/decoyData";
+import {
+  deleteContact,
+  getContact,
+  loadContacts,
+  ProfileChangedError,
+  saveContact,
+} from "@/db/local";
+import { sameCaps } from "@/socket/caps";
+import type { Contact } from "@/types/contact";
+import { inTurn } from "@/utils/inTurn";
+import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import type { ActionsCreator } from "./state";
+
+/** The list and the rows behind it. Everything that changes a contact goes through here. */
+export interface ListActions {
+  hydrate(): Promise<void>;
+  /** From memory. `findContact` also asks the database. */
+  get(orvelId: string): Contact | undefined;
+  /** Stores a new contact and puts it in front. False, and no change, when there is one. */
+  addContact(contact: Contact): Promise<boolean>;
+  /** Changes made at the same moment follow one another. Null when there is no such contact. */
+  changeContact(
+    orvelId: string,
+    change: (contact: Contact) => Partial<Contact>,
+  ): Promise<Contact | null>;
+  moveToFront(contact: Contact): void;
+  forgetContact(orvelId: string): Promise<void>;
+}
+
+const inContactsTurn = <T>(orvelId: string, work: () => Promise<T>): Promise<T> =>
+  inTurn(`contact ${orvelId}`, work);
+
+const isSameValue = (a: unknown, b: unknown): boolean =>
+  Array.isArray(a) && Array.isArray(b) ? sameCaps(a, b) : (a ?? null) === (b ?? null);
+
+const hasFields = (contact: Contact, fields: Partial<Contact>): boolean =>
+  Object.entries(fields).every(([key, value]) => isSameValue(contact[key as keyof Contact], value));
+
+/** Contacts that are as they were stay the same objects, and aren't drawn anew. */
+function keepSame(before: readonly Contact[], now: readonly Contact[]): Contact[] {
+  const shown = new Map(before.map((contact) => [contact.orvelId, contact]));
+  return now.map((contact) => {
+    const old = shown.get(contact.orvelId);
+    return old && hasFields(old, contact) ? old : contact;
+  });
+}
+
+/** The row that was read belongs to another profile than the one that would be written. */
+function refuseAfterSwitch(isStillShown: () => boolean): void {
+  if (!isStillShown()) throw new ProfileChangedError();
+}
+
+export const listActions: ActionsCreator<ListActions> = (set, get) => ({
+  hydrate: async () => {
+    set({ loading: true, error: null });
+    const isStillShown = rememberShownData();
+    try {
+      const loaded = isDuress() ? (await getOrCreateDecoyBlob()).contacts : await loadContacts();
+      if (!isStillShown()) return get().hydrate();
+      set(({ contacts }) => ({ contacts: keepSame(contacts, loaded), loading: false }));
+    } catch (error) {
+      if (!isStillShown()) return get().hydrate();
+      set({ loading: false, error: error instanceof Error ? error.message : String(error) });
+    }
+  },
+
+  get: (orvelId) => get().contacts.find((contact) => contact.orvelId === orvelId),
+
+  addContact: (contact) =>
+    inContactsTurn(contact.orvelId, async () => {
+      const isStillShown = rememberShownData();
+      if (await getContact(contact.orvelId)) return false;
+      refuseAfterSwitch(isStillShown);
+      await saveContact(contact);
+      if (isStillShown()) get().moveToFront(contact);
+      return true;
+    }),
+
+  changeContact: (orvelId, change) =>
+    inContactsTurn(orvelId, async () => {
+      const shown = get().get(orvelId);
+      if (shown && hasFields(shown, change(shown))) return shown;
+      const isStillShown = rememberShownData();
+      const contact = isDuress() ? shown : await getContact(orvelId);
+      if (!contact) return null;
+      const fields = change(contact);
+      const changed = { ...contact, ...fields };
+      refuseAfterSwitch(isStillShown);
+      await storeThenShow(
+        async () => hasFields(contact, fields) || saveContact(changed),
+        () =>
+          set(({ contacts }) => ({
+            contacts: contacts.map((other) => (other.orvelId === orvelId ? changed : other)),
+          })),
+      );
+      return changed;
+    }),
+
+  moveToFront: (contact) =>
+    set(({ contacts }) => ({
+      contacts: [contact, ...contacts.filter(({ orvelId }) => orvelId !== contact.orvelId)],
+    })),
+
+  forgetContact: (orvelId) =>
+    inContactsTurn(orvelId, () =>
+      storeThenShow(
+        () => deleteContact(orvelId),
+        () =>
+          set(({ contacts }) => ({
+            contacts: contacts.filter((contact) => contact.orvelId !== orvelId),
+          })),
+      ),
+    ),
+});

@@ -1,0 +1,136 @@
+import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
+import { getContact, ProfileChangedError } from "@/db/local";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { canonicalRelay, type RelayRef } from "@/net/relay";
+import { hook } from "@/runtime/hook";
+import type { Contact } from "@/types/contact";
+import { isDuress, rememberShownData } from "../shownData";
+import { lookupContact, lookupNewcomer } from "./directory";
+import { type ActionsCreator, isRemovedAndBlocked } from "./state";
+
+export type AddFromQrResult =
+  | { kind: "added" | "already_exists"; contact: Contact }
+  /** The contact is stored with another key, and stays as it is. */
+  | { kind: "mitm_detected"; contact: Contact; oldKey: string; newKey: string };
+
+/** Their failures are texts for the user. */
+export interface NewcomerActions {
+  /** `pending`: someone unknown has written. */
+  addByOrvelId(
+    orvelId: string,
+    nickname?: string | null,
+    options?: { pending?: boolean; relay?: RelayRef | null },
+  ): Promise<Contact>;
+  addFromQR(
+    orvelId: string,
+    publicKeyB64: string,
+    nickname?: string | null,
+    relay?: RelayRef | null,
+    mailboxRootB64?: string | null,
+  ): Promise<AddFromQrResult>;
+}
+
+/** Of the active identity. */
+export const ownOrvelId = hook<() => string | null>(() => null);
+
+export const KEY_MISMATCH = "Invalid contact: the Orvel ID does not match its key.";
+
+function refuseToAdd(orvelId: string): void {
+  if (normalizeOrvelId(ownOrvelId() ?? "") === orvelId) {
+    throw new Error("Cannot add your own Orvel ID as a contact.");
+  }
+  if (isDuress()) throw new Error("Cannot add contacts in this mode.");
+}
+
+/** What it changes of a contact that the user adds it once more. */
+function revival(contact: Contact): Partial<Contact> {
+  if (isRemovedAndBlocked(contact)) return { blocked: false, hidden: false };
+  return contact.pending ? { pending: false } : {};
+}
+
+function makeContact(
+  fields: Pick<Contact, "orvelId" | "publicKeyB64" | "verified" | "relayOnion"> & Partial<Contact>,
+  givenNickname: string | null | undefined,
+): Contact {
+  const nickname = givenNickname?.trim() || null;
+  return {
+    ...fields,
+    name: nickname ?? fields.orvelId,
+    profileName: fields.orvelId,
+    nickname,
+    addedAt: Date.now(),
+    profile: "personal",
+  };
+}
+
+export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
+  /** A QR code has no signing key. */
+  async function fillSigningKey(contact: Contact): Promise<void> {
+    const { publicKey, signingPublicKey } = await lookupContact(contact);
+    if (!signingPublicKey) return;
+    await get().changeContact(contact.orvelId, ({ publicKeyB64, signingPublicKeyB64 }) =>
+      publicKeyB64 === publicKey && !signingPublicKeyB64
+        ? { signingPublicKeyB64: signingPublicKey }
+        : {},
+    );
+  }
+
+  return {
+    addByOrvelId: async (typedId, nickname, { pending = false, relay: given } = {}) => {
+      set({ error: null });
+      const orvelId = normalizeOrvelId(typedId);
+      refuseToAdd(orvelId);
+      const takeKnown = () => get().changeContact(orvelId, pending ? () => ({}) : revival);
+      const known = await takeKnown();
+      if (known) return known;
+
+      const isStillShown = rememberShownData();
+      const { record, relay } = await lookupNewcomer(orvelId, given, !pending);
+      if (!keyMatchesOrvelId(record.publicKey, orvelId)) {
+        throw new Error(
+          `The directory returned a key that does not match ${orvelId}. Refusing to ` +
+            "add this contact — ask them to share their QR code instead.",
+        );
+      }
+      if (!isStillShown()) throw new ProfileChangedError();
+      const contact = makeContact(
+        {
+          orvelId,
+          publicKeyB64: record.publicKey,
+          signingPublicKeyB64: record.signingPublicKey || undefined,
+          verified: false,
+          pending,
+          relayOnion: relay?.onion ?? null,
+        },
+        nickname,
+      );
+      if (await get().addContact(contact)) return contact;
+      return (await takeKnown()) ?? contact; // added by someone else during the look-up
+    },
+
+    addFromQR: async (typedId, publicKeyB64, nickname, relay, mailboxRootB64) => {
+      set({ error: null });
+      const orvelId = normalizeOrvelId(typedId);
+      refuseToAdd(orvelId);
+      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
+
+      const stored = await getContact(orvelId);
+      if (stored && stored.publicKeyB64 !== publicKeyB64) {
+        const { publicKeyB64: oldKey } = stored;
+        return { kind: "mitm_detected", contact: stored, oldKey, newKey: publicKeyB64 };
+      }
+      if (stored) {
+        const verified = await get().changeContact(orvelId, () => ({ verified: true }));
+        return { kind: "already_exists", contact: verified ?? stored };
+      }
+      const relayOnion = canonicalRelay(relay)?.onion ?? null;
+      const contact = makeContact({ orvelId, publicKeyB64, verified: true, relayOnion }, nickname);
+      if (!(await get().addContact(contact))) {
+        return get().addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
+      }
+      if (mailboxRootB64) await setContactMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
+      void fillSigningKey(contact).catch(() => {});
+      return { kind: "added", contact };
+    },
+  };
+};

@@ -1,0 +1,90 @@
+import { effectiveContactName, pinContact } from "@/db/local";
+import type { Contact } from "@/types/contact";
+import { useMessages } from "../messages";
+import { isDuress, storeThenShow } from "../shownData";
+import { dropSession } from "./keys";
+import { type ActionsCreator, REMOVED_AND_BLOCKED } from "./state";
+
+/** What the user decides about a contact, and what the contact tells about itself. */
+export interface SettingActions {
+  acceptContact(orvelId: string): Promise<void>;
+  markVerified(orvelId: string, verified: boolean): Promise<void>;
+  setNickname(orvelId: string, nickname: string | null): Promise<void>;
+  /** `mutedUntil`: epoch ms; without it until it is unmuted. */
+  muteContact(orvelId: string, muted: boolean, mutedUntil?: number | null): Promise<void>;
+  setBlocked(orvelId: string, blocked: boolean): Promise<void>;
+  setZeroTrust(orvelId: string, zeroTrust: boolean): Promise<void>;
+  archiveContact(orvelId: string, archived: boolean): Promise<void>;
+  setChatHidden(orvelId: string, hidden: boolean): Promise<void>;
+  pinContact(orvelId: string, pinned: boolean): Promise<void>;
+  /** With the chat and the session. A blocked contact is kept, hidden, so that it stays blocked. */
+  removeContact(orvelId: string, options?: { block?: boolean }): Promise<void>;
+  /** A missing value leaves the field as it is; null clears the image or the status. */
+  updateContactProfile(
+    orvelId: string,
+    profileName?: string | null,
+    color?: string | null,
+    avatarImage?: string | null,
+    status?: string | null,
+  ): Promise<void>;
+  updateContactRelay(orvelId: string, relayOnion: string | null): Promise<void>;
+  updateContactCaps(orvelId: string, caps: string[] | null): Promise<void>;
+}
+
+export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
+  const change = async (
+    orvelId: string,
+    fields: Partial<Contact> | ((contact: Contact) => Partial<Contact>),
+  ): Promise<void> => {
+    await get().changeContact(orvelId, typeof fields === "function" ? fields : () => fields);
+  };
+
+  return {
+    acceptContact: (orvelId) => change(orvelId, { pending: false }),
+    markVerified: (orvelId, verified) => change(orvelId, { verified }),
+    setBlocked: (orvelId, blocked) => change(orvelId, { blocked }),
+    setZeroTrust: (orvelId, zeroTrust) => change(orvelId, { zeroTrust }),
+    archiveContact: (orvelId, archived) => change(orvelId, { archived }),
+    setChatHidden: (orvelId, hidden) => change(orvelId, { hidden }),
+    updateContactRelay: (orvelId, relayOnion) => change(orvelId, { relayOnion }),
+    updateContactCaps: (orvelId, caps) => change(orvelId, { caps: caps?.length ? caps : null }),
+
+    muteContact: (orvelId, muted, mutedUntil = null) =>
+      change(orvelId, { muted, mutedUntil: muted ? mutedUntil : null }),
+
+    setNickname: (orvelId, given) =>
+      change(orvelId, ({ name, profileName }) => {
+        const nickname = given?.trim() || null;
+        return { nickname, name: effectiveContactName(orvelId, profileName ?? name, nickname) };
+      }),
+
+    updateContactProfile: (orvelId, givenName, color, avatarImage, status) =>
+      change(orvelId, (contact) => {
+        const profileName = givenName?.trim() || contact.profileName || contact.name;
+        return {
+          profileName,
+          name: effectiveContactName(orvelId, profileName, contact.nickname),
+          color: color || contact.color,
+          avatarImage: avatarImage === undefined ? contact.avatarImage : avatarImage,
+          status: status === undefined ? contact.status : (status ?? undefined),
+        };
+      }),
+
+    pinContact: (orvelId, pinned) =>
+      storeThenShow(
+        () => pinContact(orvelId, pinned),
+        () =>
+          set(({ contacts }) => ({
+            contacts: contacts.map((c) => (c.orvelId === orvelId ? { ...c, pinned } : c)),
+          })),
+      ),
+
+    removeContact: async (orvelId, { block = false } = {}) => {
+      await useMessages.getState().clearChat(orvelId);
+      if (!isDuress()) await dropSession(orvelId);
+      const keeps = block || get().get(orvelId)?.blocked;
+      const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
+      if (!kept) await get().forgetContact(orvelId);
+    },
+  };
+};

@@ -1,0 +1,37 @@
+import type { StateCreator } from "zustand";
+import type { Contact } from "@/types/contact";
+import type { KeyActions } from "./keys";
+import type { ListActions } from "./list";
+import type { NewcomerActions } from "./newcomers";
+import type { SettingActions } from "./settings";
+
+export interface ContactsData {
+  /** As loaded the latest added first. */
+  contacts: Contact[];
+  loading: boolean;
+  /** Of the last `hydrate`. */
+  error: string | null;
+  /** Public keys that a relay gave in place of the stored ones, by Orvel ID. */
+  changedKeys: Record<string, string>;
+}
+
+export type ContactsState = ContactsData &
+  ListActions &
+  NewcomerActions &
+  KeyActions &
+  SettingActions;
+
+export type ActionsCreator<Actions> = StateCreator<ContactsState, [], [], Actions>;
+
+export const INITIAL_DATA: ContactsData = {
+  contacts: [],
+  loading: false,
+  error: null,
+  changedKeys: {},
+};
+
+/** How a contact is kept that was removed and blocked: its messages are still dropped. */
+export const REMOVED_AND_BLOCKED = { blocked: true, hidden: true, pinned: false, archived: false };
+
+export const isRemovedAndBlocked = ({ blocked, hidden }: Contact): boolean =>
+  Boolean(blocked && hidden);

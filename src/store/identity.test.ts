@@ -1,0 +1,177 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { files } from "@/platform/files";
+import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import { toB64 } from "@/utils/encoding";
+import { type Network, startNetwork } from "../../relay/network";
+import { type App, published, startApp } from "./identity/testApp";
+
+let network: Network;
+let app: App;
+
+beforeAll(async () => {
+  network = await startNetwork({ relay: { workBits: 4 } });
+  process.env.GATEWAY = network.addresses[0];
+});
+afterAll(() => network.stop());
+beforeEach(async () => {
+  app = await startApp();
+  await app.identity().reset();
+});
+
+const registrations = () => network.official.log.filter(({ name }) => name === "POST /identity");
+const refuse = (retryAfterMs: number) =>
+  network.official.spoil("POST /identity", { status: 429, answer: { retryAfterMs } });
+const secureItems = () => readFileSync(join(phoneFolder(), "secure-store.json"), "utf8");
+
+test("a new identity is ready at once, registers in the background and survives a restart", async () => {
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", hydrated: true });
+  const { orvelId, publicKeyB64 } = await app.identity().generate();
+  const displayName = orvelId.toLowerCase().replaceAll("-", "");
+  expect(app.identity()).toMatchObject({ status: "ready", displayName });
+  await published(app);
+
+  const photo = `${files.cacheDirectory}picked.JPEG`;
+  await files.writeBytes(photo, new Uint8Array(3));
+  await app.identity().updateProfile("Ana", "#3b82f6", photo);
+  await app.identity().updateStatus("around");
+  const avatarImage = `${files.documentDirectory}avatars/self_avatar.jpeg`;
+  await app.identity().updateProfile("Ana", "#3b82f6", avatarImage); // in its place already
+  expect((await files.info(avatarImage)).size).toBe(3);
+
+  app = await startApp();
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({
+    identity: { orvelId, publicKeyB64 },
+    status: "ready",
+    publishStatus: "published",
+    displayName: "Ana",
+    avatarColor: "#3b82f6",
+    avatarImage,
+    profileStatus: "around",
+  });
+});
+
+test("a refused registration is tried again when its time has come, and alerts once", async () => {
+  refuse(600);
+  await app.identity().generate();
+  await vi.waitFor(() => expect(app.alerts).toHaveLength(1));
+  expect(app.identity().publishStatus).toBe("failed");
+  const before = registrations().length;
+  await app.identity().retryPublish();
+  expect(app.identity().publishError).toBe("rate_limited");
+  expect(registrations()).toHaveLength(before);
+  await published(app);
+  expect(app.alerts).toHaveLength(1);
+  expect(app.identity().publishCooldownUntilMs).toBeNull();
+});
+
+test("the retry also comes after a restart", async () => {
+  refuse(1_500);
+  await app.identity().generate();
+  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
+  await vi.waitFor(() => expect(secureItems()).toContain("reg.cooldown"));
+
+  app = await startApp();
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ publishStatus: "failed", publishError: "rate_limited" });
+  await published(app);
+  expect(app.alerts).toEqual([]);
+});
+
+test("another key on the relay is shown even to an identity that counts as registered", async () => {
+  const { orvelId } = await app.identity().generate();
+  await published(app);
+  app.markRegisteredBySocketAuth(orvelId);
+  network.official.lieAbout(orvelId, { publicKey: toB64(new Uint8Array(32)) });
+  await app.identity().hydrate();
+  expect(app.identity().publishStatus).toBe("published");
+  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
+  expect(app.identity().publishError).toContain("key mismatch");
+  expect(app.alerts).toEqual([]);
+});
+
+test("a registration waits for Tor, and a relay login covers a failed one", async () => {
+  app = await startApp(); // Tor is off
+  app.setTorTroubles({ stuckAt: 50, bootstrapMs: 10 });
+  const { orvelId } = await app.identity().generate();
+  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
+  app.setTorTroubles({});
+  await published(app);
+
+  network.official.spoil("GET /identity/challenge", { status: 500 });
+  await app.identity().retryPublish(true);
+  expect(app.identity().publishStatus).toBe("failed");
+  app.markRegisteredBySocketAuth(orvelId);
+  expect(app.identity()).toMatchObject({ publishStatus: "published", publishError: null });
+});
+
+test("without a Tor module the profile is ready, and says that it isn't registered", async () => {
+  app.setFault("tor", "absent");
+  app.engine.connect.register(() => {
+    throw new Error("no Tor");
+  });
+  await app.identity().generate();
+  const slot = await app.identity().createSlot();
+  await app.identity().switchSlot(slot);
+  expect(app.identity()).toMatchObject({ status: "ready", activeSlotId: "slot_1" });
+  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
+});
+
+test("duress mode shows the decoy, and neither storage nor relay are touched", async () => {
+  const { orvelId } = await app.identity().generate();
+  await published(app);
+  app.setDuress(true);
+  await app.identity().hydrate(); // makes the decoy
+  const decoy = app.identity().identity;
+  expect(decoy?.orvelId).not.toBe(orvelId);
+  expect(app.identity()).toMatchObject({ status: "ready", publishStatus: "published" });
+
+  const items = secureItems();
+  const requests = network.official.log.length;
+  await app.identity().hydrate();
+  await app.identity().updateProfile("Somebody", "#000000", null);
+  await app.identity().updateStatus("nowhere");
+  await app.identity().retryPublish(true);
+  await app.profiles().hydrate();
+  await expect(app.identity().createSlot()).rejects.toThrow("in this mode");
+  await expect(app.profiles().createProfile("x", "#000000")).rejects.toThrow("in this mode");
+  expect(app.identity().displayName).toBe("Somebody");
+  expect(app.profiles().profiles).toMatchObject([{ orvelId: decoy?.orvelId, isActive: true }]);
+  expect(secureItems()).toBe(items);
+  expect(network.official.log).toHaveLength(requests);
+
+  app.setDuress(false);
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: { orvelId }, profileStatus: "" });
+});
+
+test("a failed load keeps no identity and can be repeated", async () => {
+  const { orvelId } = await app.identity().generate();
+  app.setFault("secureStore.getItem", "fail");
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", hydrated: true });
+  expect(app.identity().error).toContain("secureStore");
+  app.setFault("secureStore.getItem", null);
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: { orvelId }, error: null });
+});
+
+test("a reset deletes every profile, and the next identity is found after a restart", async () => {
+  await app.identity().generate();
+  await app.identity().switchSlot(await app.identity().createSlot());
+  const lost = [app.identity().identity?.orvelId, "slot_1"];
+  app.useIdentity.setState({ slotsList: ["self"], error: "old" }); // as after a failed load
+  await app.identity().reset();
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: null });
+  const left = readdirSync(phoneFolder(), { recursive: true }).join() + secureItems();
+  for (const name of lost) expect(left).not.toContain(name);
+
+  const { orvelId } = await app.identity().generate();
+  await published(app);
+  app = await startApp();
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: { orvelId }, activeSlotId: "self" });
+});

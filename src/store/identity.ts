@@ -1,0 +1,217 @@
+import { create } from "zustand";
+import { createIdentity, releaseIdentity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import {
+  deleteIdentitySlot,
+  primarySlotOf,
+  restartDb,
+  saveIdentity,
+  setActiveDbSlot,
+  wipeDatabase,
+} from "@/db/local";
+import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
+import { moveToProfile } from "@/runtime/profileWork";
+import { inTurn } from "@/utils/inTurn";
+import { ownOrvelId } from "./contacts";
+import {
+  broadcastProfileUpdate,
+  connect,
+  disconnect,
+  purgeCachedDecryptedMedia,
+  unregisterPushForActiveIdentity,
+} from "./identity/engineHooks";
+import { loadActiveProfile, loadDecoy } from "./identity/loading";
+import {
+  defaultName,
+  keepPhoto,
+  saveFreshProfile,
+  saveLook,
+  savePhoto,
+  saveStatus,
+} from "./identity/profileItems";
+import { emptyProfileStores, loadProfileStores } from "./identity/profileStores";
+import { createRegistration, forgetCooldown } from "./identity/registration";
+import { addSlot, dropSlot, freeSlotName, saveActiveSlot } from "./identity/slots";
+import {
+  DEFAULT_AVATAR_COLOR,
+  type IdentityData,
+  type IdentityState,
+  NO_IDENTITY,
+  NOT_PUBLISHED,
+} from "./identity/state";
+import { isDuress, storeThenShow } from "./shownData";
+
+export type { IdentityStatus, PublishStatus } from "./identity/state";
+
+const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
+
+/** The real profiles are out of reach behind the duress PIN. */
+export function refuseInDuress(): void {
+  if (isDuress()) throw new Error("Cannot change profiles in this mode.");
+}
+
+/** Only the load that began last may show its result. */
+let loads = 0;
+
+/** The active profile's identity, how others see it, and the phone's profile slots. */
+export const useIdentity = create<IdentityState>()((set, get) => ({
+  ...NO_IDENTITY,
+  hydrated: false,
+
+  hydrate: async () => {
+    const load = ++loads;
+    set({ status: "loading", error: null });
+    let loaded: Partial<IdentityData>;
+    try {
+      loaded = await (isDuress() ? loadDecoy() : loadActiveProfile());
+    } catch (error) {
+      // The identity of before may belong to another profile.
+      loaded = { ...NOT_PUBLISHED, identity: null, status: "idle", error: messageOf(error) };
+    }
+    if (load !== loads) return;
+    set({ ...loaded, hydrated: true });
+
+    registration.retryAfterCooldown();
+    const { identity, activeSlotId, publishStatus } = get();
+    if (identity) void runPublish(identity, activeSlotId, publishStatus === "published");
+  },
+
+  generate: async () => {
+    refuseInDuress();
+    set({ status: "generating", error: null });
+    try {
+      const slot = get().activeSlotId;
+      await vault.unlock(slot);
+      const identity = createIdentity(slot);
+      const displayName = defaultName(identity.orvelId);
+      await saveIdentity(identity, slot);
+      await saveFreshProfile(slot, displayName);
+      set({
+        identity,
+        displayName,
+        avatarColor: DEFAULT_AVATAR_COLOR,
+        avatarImage: null,
+        profileStatus: "",
+        ...NOT_PUBLISHED,
+        status: "ready",
+      });
+      void runPublish(identity, slot, false);
+      return identity;
+    } catch (error) {
+      set({ status: "idle", error: messageOf(error) });
+      throw error;
+    }
+  },
+
+  updateProfile: async (displayName, avatarColor, photo = null) => {
+    const slot = get().activeSlotId;
+    let avatarImage = photo;
+    await storeThenShow(
+      async () => {
+        avatarImage = photo && (await keepPhoto(slot, photo));
+        await saveLook(slot, displayName, avatarColor);
+        await savePhoto(slot, avatarImage);
+      },
+      () => set({ displayName, avatarColor, avatarImage }),
+    );
+    void tellContacts();
+  },
+
+  updateStatus: async (profileStatus) => {
+    const slot = get().activeSlotId;
+    await storeThenShow(
+      () => saveStatus(slot, profileStatus),
+      () => set({ profileStatus }),
+    );
+    await tellContacts();
+  },
+
+  retryPublish: (force) => registration.retryPublish(force),
+
+  /** The new slot's identity is registered once it becomes the active one. */
+  createSlot: async () => {
+    refuseInDuress();
+    set({ status: "generating", error: null });
+    try {
+      const { slot, slots } = await addSlot(freeSlotName, async (newSlot) => {
+        await vault.unlock(newSlot);
+        const identity = createIdentity(newSlot);
+        await saveIdentity(identity, newSlot);
+        await saveFreshProfile(newSlot, defaultName(identity.orvelId));
+        releaseIdentity(identity);
+      });
+      set({ slotsList: slots, status: "ready" });
+      return slot;
+    } catch (error) {
+      set({ status: "ready", error: messageOf(error) });
+      throw error;
+    }
+  },
+
+  switchSlot: (slot) =>
+    inTurn("profile switch", async () => {
+      refuseInDuress();
+      set({ status: "loading", error: null });
+      try {
+        await unregisterPushForActiveIdentity().catch(() => {});
+        quietly(disconnect);
+        await saveActiveSlot(slot); // where this fails, the profile of before stays in use
+      } catch (error) {
+        set({ status: get().identity ? "ready" : "idle", error: messageOf(error) });
+        throw error;
+      }
+      await moveToProfile(slot);
+      resetHomeRelay();
+      emptyProfileStores();
+      set({ activeSlotId: slot });
+
+      await get().hydrate();
+      const { identity, status } = get();
+      if (identity && status === "ready") quietly(() => connect(identity)); // else offline
+      await loadProfileStores();
+    }),
+
+  deleteSlot: async (slot) => {
+    refuseInDuress();
+    try {
+      const primary = primarySlotOf(get().slotsList);
+      if (slot === primary) throw new Error("Cannot delete primary slot");
+      if (slot === get().activeSlotId) await get().switchSlot(primary);
+      await deleteIdentitySlot(slot);
+      await forgetHomeRelay(slot);
+      set({ slotsList: await dropSlot(slot) });
+    } catch (error) {
+      set({ error: messageOf(error) });
+      throw error;
+    }
+  },
+
+  /** Deletes every profile, whatever fails on the way, and leaves the phone as at its first start. */
+  reset: async () => {
+    loads++;
+    quietly(disconnect);
+    await Promise.allSettled([wipeDatabase(), purgeCachedDecryptedMedia(), forgetCooldown()]);
+    setActiveDbSlot("self");
+    restartDb();
+    resetHomeRelay();
+    emptyProfileStores();
+    set(NO_IDENTITY);
+  },
+}));
+
+function quietly(work: () => unknown): void {
+  try {
+    work();
+  } catch {}
+}
+
+async function tellContacts(): Promise<void> {
+  const { identity } = useIdentity.getState();
+  if (identity && !isDuress()) await broadcastProfileUpdate(identity).catch(() => {});
+}
+
+ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
+
+const registration = createRegistration(useIdentity);
+export const { runPublish, retryPublishWhenTorReady, markRegisteredBySocketAuth } = registration;

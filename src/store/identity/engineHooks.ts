@@ -1,0 +1,18 @@
+import type { Identity } from "@/crypto/identity";
+import { hook } from "@/runtime/hook";
+
+/** What the identity asks of the engine and of the groups, which are built on top of it. */
+
+const nothing = (): void => {};
+const nothingLater = async (): Promise<void> => {};
+
+/** Fails when the relay can't be reached from this phone at all. */
+export const connect = hook<(identity: Identity) => unknown>(nothing);
+export const disconnect = hook<() => void>(nothing);
+export const unregisterPushForActiveIdentity = hook<() => Promise<void>>(nothingLater);
+export const broadcastProfileUpdate = hook<(identity: Identity) => Promise<void>>(nothingLater);
+export const purgeCachedDecryptedMedia = hook<() => Promise<void>>(nothingLater);
+
+/** Of the groups in memory. */
+export const emptyGroups = hook<() => void>(nothing);
+export const hydrateGroups = hook<() => Promise<void>>(nothingLater);

@@ -1,0 +1,20 @@
+import { resetContacts, useContacts } from "../contacts";
+import { resetMessages, useMessages } from "../messages";
+import { emptyGroups, hydrateGroups } from "./engineHooks";
+
+/** The stores that hold data of the active profile. */
+
+export function emptyProfileStores(): void {
+  resetContacts();
+  emptyGroups();
+  resetMessages();
+}
+
+/** What is needed before any screen asks for it. Never fails. */
+export async function loadProfileStores(): Promise<void> {
+  await Promise.allSettled([
+    useContacts.getState().hydrate(),
+    hydrateGroups(),
+    useMessages.getState().loadAllEphemeralTimers(),
+  ]);
+}

@@ -1,0 +1,183 @@
+import type { StoreApi } from "zustand";
+import { ensureRegistered } from "@/api/registration";
+import type { Identity } from "@/crypto/identity";
+import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
+import { runForProfile } from "@/runtime/profileWork";
+import { t, themedAlert } from "@/runtime/services";
+import { ss } from "@/utils/secureStore";
+import { isDuress } from "../shownData";
+import { markPublished } from "./profileItems";
+import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
+
+/** Makes the active identity known to its home relay, and keeps trying where that can help. */
+
+const COOLDOWN_ITEM = "orvel.reg.cooldown.v1";
+const MINUTE_MS = 60_000;
+/** Longer timers fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
+const KEY_MISMATCH = /key mismatch/i;
+
+export const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
+
+/** Null when no cooldown runs. */
+export async function readCooldown(): Promise<number | null> {
+  const text = await ss.get(COOLDOWN_ITEM).catch(() => null);
+  if (text === null) return null;
+  const until = Number(text);
+  if (Number.isFinite(until) && until > Date.now()) return until;
+  void forgetCooldown().catch(() => {});
+  return null;
+}
+
+export function createRegistration({
+  getState,
+  setState,
+}: Pick<StoreApi<IdentityState>, "getState" | "setState">) {
+  /** The Orvel ID that a relay login has proven registered last. */
+  let provenId: string | null = null;
+  let stopWaitingForTor: (() => void) | null = null;
+  let cooldownEnd: ReturnType<typeof setTimeout> | undefined;
+
+  const isCurrent = (identity: Identity, slot: string): boolean => {
+    const current = getState();
+    return (
+      !isDuress() && current.identity?.orvelId === identity.orvelId && current.activeSlotId === slot
+    );
+  };
+
+  /**
+   * A silent attempt shows only that the relay has another key for the identity. Automatic ones
+   * show their state, but raise no alert.
+   */
+  async function runPublish(
+    identity: Identity,
+    slot: string,
+    silent: boolean,
+    mayAlert = !silent,
+  ): Promise<void> {
+    if (isDuress()) return;
+    const show = (change: Partial<IdentityData>) => {
+      if (isCurrent(identity, slot)) setState(change);
+    };
+    const waitMs = (getState().publishCooldownUntilMs ?? 0) - Date.now();
+    if (waitMs > 0) {
+      if (silent) return;
+      const publishError = "rate_limited";
+      show({ publishStatus: "failed", publishError, publishRetryAfterMs: waitMs });
+      return;
+    }
+    if (!silent) show({ publishStatus: "publishing", publishError: null });
+
+    const result = await runForProfile(slot, async (checkProfile) => {
+      const answer = await ensureRegistered(identity);
+      checkProfile();
+      return answer;
+    }).catch(() => null);
+    if (!result || isDuress()) return; // the profile's next hydrate starts over
+
+    if (result.ok) {
+      show({ ...PUBLISHED, publishCooldownUntilMs: null });
+      await Promise.allSettled([forgetCooldown(), markPublished(slot)]);
+      return;
+    }
+    const { error, retryAfterMs = null } = result;
+    if (retryAfterMs) await startCooldown(retryAfterMs);
+    const isMismatch = KEY_MISMATCH.test(error);
+    if (silent && !isMismatch) return;
+    if (provenId === identity.orvelId && !isMismatch) {
+      show(PUBLISHED);
+      return;
+    }
+    show({
+      publishStatus: "failed",
+      publishError: error || "Unknown error",
+      publishRetryAfterMs: retryAfterMs,
+    });
+    if (!isCurrent(identity, slot)) return;
+    if (mayAlert) showFailure(retryAfterMs);
+    // A request that meets a Tor still on its way up may just end without an answer.
+    const isTorOn = !TOR_NOT_READY.test(error) && (await torStatus()).state === "on";
+    if (!isTorOn) retryPublishWhenTorReady(identity, slot);
+  }
+
+  function showFailure(retryAfterMs: number | null): void {
+    const title = t("onboarding.registrationFailedTitle");
+    if (retryAfterMs) {
+      const minutes = Math.max(1, Math.ceil(retryAfterMs / MINUTE_MS));
+      themedAlert(title, t("home.registrationRateLimited", { minutes }));
+      return;
+    }
+    themedAlert(title, t("onboarding.registrationFailed"), [
+      { text: t("common.cancel"), style: "cancel" },
+      { text: t("onboarding.retryBtn"), onPress: () => void retryPublish() },
+    ]);
+  }
+
+  async function retryAutomatically(identity: Identity | null, slot: string): Promise<void> {
+    if (!identity || !isCurrent(identity, slot) || getState().publishStatus !== "failed") return;
+    await runPublish(identity, slot, false, false);
+  }
+
+  async function startCooldown(retryAfterMs: number): Promise<void> {
+    const until = Date.now() + retryAfterMs;
+    setState({ publishCooldownUntilMs: until });
+    retryAfterCooldown();
+    await ss.set(COOLDOWN_ITEM, String(until)).catch(() => {});
+  }
+
+  /** To be called whenever the cooldown in the store is a new one. */
+  function retryAfterCooldown(): void {
+    clearTimeout(cooldownEnd);
+    const until = getState().publishCooldownUntilMs;
+    if (until === null) return;
+    const waitMs = Math.max(0, until - Date.now());
+    cooldownEnd = setTimeout(
+      () => {
+        if (Date.now() < until) return retryAfterCooldown();
+        const { identity, activeSlotId } = getState();
+        void retryAutomatically(identity, activeSlotId);
+      },
+      Math.min(waitMs, MAX_TIMER_MS),
+    );
+  }
+
+  /** One wait at a time, for the identity that failed last. */
+  function retryPublishWhenTorReady(identity: Identity, slot: string): void {
+    if (!isTorAvailable()) return;
+    stopWaitingForTor?.();
+    const stop = onTorStatus(({ state }) => {
+      if (state !== "on") return;
+      stop();
+      stopWaitingForTor = null;
+      void retryAutomatically(identity, slot);
+    });
+    stopWaitingForTor = stop;
+  }
+
+  /** `force`: the relay says that it doesn't know the identity. Nobody has asked for this one. */
+  async function retryPublish(force = false): Promise<void> {
+    const { identity, activeSlotId, publishStatus } = getState();
+    if (!identity) return;
+    if (force) provenId = null;
+    if (publishStatus === "publishing" || (publishStatus === "published" && !force)) return;
+    await runPublish(identity, activeSlotId, false, !force);
+  }
+
+  /** The relay has accepted a login of this identity, so it knows it. */
+  function markRegisteredBySocketAuth(orvelId: string): void {
+    provenId = orvelId;
+    const { identity, activeSlotId, publishStatus } = getState();
+    if (isDuress() || identity?.orvelId !== orvelId) return;
+    if (publishStatus !== "published") setState(PUBLISHED);
+    void markPublished(activeSlotId).catch(() => {});
+  }
+
+  return {
+    runPublish,
+    retryPublish,
+    retryAfterCooldown,
+    retryPublishWhenTorReady,
+    markRegisteredBySocketAuth,
+  };
+}

@@ -1,0 +1,77 @@
+import type { Identity } from "@/crypto/identity";
+
+/** "idle": no identity, or one that couldn't be loaded. */
+export type IdentityStatus = "idle" | "loading" | "generating" | "ready";
+/** Whether the home relay knows the identity. */
+export type PublishStatus = "unknown" | "publishing" | "published" | "failed";
+
+/** What contacts see. */
+export interface OwnProfile {
+  displayName: string;
+  avatarColor: string;
+  /** An absolute file address. */
+  avatarImage: string | null;
+  profileStatus: string;
+}
+
+export interface IdentityData extends OwnProfile {
+  identity: Identity | null;
+  status: IdentityStatus;
+  /** The first `hydrate` has ended, well or not. */
+  hydrated: boolean;
+  error: string | null;
+  publishStatus: PublishStatus;
+  publishError: string | null;
+  /** As it was when the last attempt was refused. */
+  publishRetryAfterMs: number | null;
+  /** Epoch ms; no registration is tried before. */
+  publishCooldownUntilMs: number | null;
+  activeSlotId: string;
+  /** The first one is the primary slot. */
+  slotsList: readonly string[];
+}
+
+export interface IdentityActions {
+  hydrate(): Promise<void>;
+  generate(): Promise<Identity>;
+  reset(): Promise<void>;
+  updateProfile(
+    displayName: string,
+    avatarColor: string,
+    avatarImage?: string | null,
+  ): Promise<void>;
+  updateStatus(profileStatus: string): Promise<void>;
+  retryPublish(force?: boolean): Promise<void>;
+  createSlot(): Promise<string>;
+  switchSlot(slot: string): Promise<void>;
+  deleteSlot(slot: string): Promise<void>;
+}
+
+export type IdentityState = IdentityData & IdentityActions;
+
+export const DEFAULT_AVATAR_COLOR = "#05b875";
+
+export const NOT_PUBLISHED = {
+  publishStatus: "unknown",
+  publishError: null,
+  publishRetryAfterMs: null,
+} as const satisfies Partial<IdentityData>;
+
+export const PUBLISHED = {
+  ...NOT_PUBLISHED,
+  publishStatus: "published",
+} as const satisfies Partial<IdentityData>;
+
+export const NO_IDENTITY: Omit<IdentityData, "hydrated"> = {
+  identity: null,
+  status: "idle",
+  error: null,
+  displayName: "you",
+  avatarColor: DEFAULT_AVATAR_COLOR,
+  avatarImage: null,
+  profileStatus: "",
+  ...NOT_PUBLISHED,
+  publishCooldownUntilMs: null,
+  activeSlotId: "self",
+  slotsList: ["self"],
+};

@@ -1,0 +1,43 @@
+import { vi } from "vitest";
+import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+
+process.env.PHONE_FOLDER = phoneFolder(); // one phone for every start below
+
+/** The app as it is after a start of its process. What is stored stays from the one before. */
+export async function startApp() {
+  await (await import("@/db/local")).closeActiveDatabase();
+  vi.resetModules();
+  await (await import("@/platform/boot")).bootPlatform();
+  const { useIdentity, markRegisteredBySocketAuth } = await import("../identity");
+  const { useProfiles } = await import("../profiles");
+  const { useContacts } = await import("../contacts");
+  const { usePreferences } = await import("../preferences");
+  const { themedAlert } = await import("@/runtime/services");
+  const { setTorTroubles } = await import("@/platform/tor/troubles");
+  const { setFault } = await import("@/platform/faults");
+  const { secureStore } = await import("@/platform/secureStore");
+  const alerts: string[] = [];
+  themedAlert.register((title, message) => void alerts.push(`${title} ${message}`));
+  return {
+    db: await import("@/db/local"),
+    engine: await import("./engineHooks"),
+    work: await import("@/runtime/profileWork"),
+    alerts,
+    useIdentity,
+    identity: useIdentity.getState,
+    profiles: useProfiles.getState,
+    contacts: useContacts.getState,
+    markRegisteredBySocketAuth,
+    setDuress: (duressActive: boolean) => usePreferences.setState({ duressActive }),
+    setTorTroubles,
+    setFault,
+    secureStore,
+  };
+}
+
+export type App = Awaited<ReturnType<typeof startApp>>;
+
+export const published = (app: App) =>
+  vi.waitFor(() => {
+    if (app.identity().publishStatus !== "published") throw new Error(app.identity().publishStatus);
+  }, 5_000);

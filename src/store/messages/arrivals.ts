@@ -1,0 +1,121 @@
+import { appendDecoyMessage } from "@/db/decoyData";
+import {
+  getAllUnreadCounts,
+  incrementUnread,
+  insertReceivedMessage,
+  resetUnread,
+  saveMessage,
+} from "@/db/local";
+import { hook } from "@/runtime/hook";
+import {
+  dismissNotificationsForChat,
+  getActiveChatNotificationId,
+  syncAppBadge,
+} from "@/runtime/services";
+import type { Message } from "@/types/message";
+import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import type { ActionsCreator, MessagesData } from "./state";
+
+export interface ArrivalActions {
+  /** Replaces a stored message of the same id: for messages made on this phone. */
+  append(message: Message): Promise<void>;
+  /**
+   * For messages of peers, whose ids are theirs to choose. "known": there is a message of that id,
+   * and nothing has changed. Fails in duress mode, so that the envelope comes again.
+   */
+  appendReceived(message: Message): Promise<"stored" | "known">;
+  markRead(chatId: string): Promise<void>;
+  loadAllUnreads(): Promise<void>;
+}
+
+/** Brings a hidden contact's chat back to the chat list. */
+export const showHiddenChat = hook<(chatId: string) => Promise<void>>(async () => {});
+
+/** A chat that shows an older stretch gets the message when it comes to its newest page. */
+const addToChat = (state: MessagesData, message: Message): Partial<MessagesData> => {
+  const { chatId, id } = message;
+  const list = state.byChat[chatId];
+  const previews = { ...state.previews, [chatId]: message };
+  if (list && state.hasNewer[chatId]) return { previews };
+  const others = list?.filter((other) => other.id !== id) ?? [];
+  return { previews, byChat: { ...state.byChat, [chatId]: [...others, message] } };
+};
+
+const setUnread = (
+  { unreadCounts }: MessagesData,
+  chatId: string,
+  count: number,
+): Partial<MessagesData> =>
+  unreadCounts[chatId] === count ? {} : { unreadCounts: { ...unreadCounts, [chatId]: count } };
+
+const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() === chatId;
+
+export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
+  function showIncoming(message: Message, isSeen: boolean): void {
+    const { chatId } = message;
+    const before = get().unreadCounts[chatId];
+    if (isSeen && before !== 0) void resetUnread(chatId).catch(() => {});
+    set((state) => ({
+      ...addToChat(state, message),
+      ...setUnread(state, chatId, isSeen ? 0 : (state.unreadCounts[chatId] ?? 0) + 1),
+    }));
+    void syncAppBadge();
+    void showHiddenChat(chatId).catch(() => {});
+  }
+
+  function showOutgoing(message: Message): void {
+    const { chatId } = message;
+    set((state) => addToChat(state, message));
+    // whoever writes while an older stretch is shown wants to see the new message
+    if (get().hasNewer[chatId])
+      get()
+        .loadNewest(chatId)
+        .catch(() => {});
+    void showHiddenChat(chatId).catch(() => {});
+  }
+
+  return {
+    append: async (message) => {
+      const { chatId, direction } = message;
+      const isStillShown = rememberShownData();
+      if (isDuress()) {
+        await appendDecoyMessage(chatId, message);
+        if (isStillShown()) set((state) => addToChat(state, message));
+        return;
+      }
+      await saveMessage(message);
+      const isSeen = direction === "out" || isOnScreen(chatId);
+      if (!isSeen) void incrementUnread(chatId).catch(() => {});
+      if (!isStillShown()) return;
+      if (direction === "in") showIncoming(message, isSeen);
+      else showOutgoing(message);
+    },
+
+    appendReceived: async (message) => {
+      if (isDuress()) throw new Error("duress_mode");
+      const isStillShown = rememberShownData();
+      const isSeen = isOnScreen(message.chatId);
+      if (!(await insertReceivedMessage(message, !isSeen))) return "known";
+      if (isStillShown()) showIncoming(message, isSeen);
+      return "stored";
+    },
+
+    markRead: async (chatId) => {
+      await storeThenShow(
+        () => resetUnread(chatId),
+        () => set((state) => setUnread(state, chatId, 0)),
+      );
+      void syncAppBadge();
+      if (!isDuress()) void dismissNotificationsForChat(chatId);
+    },
+
+    loadAllUnreads: async () => {
+      if (isDuress()) return;
+      const isStillShown = rememberShownData();
+      const stored = await getAllUnreadCounts();
+      if (!isStillShown()) return;
+      set(({ unreadCounts }) => ({ unreadCounts: { ...unreadCounts, ...stored } }));
+      void syncAppBadge();
+    },
+  };
+};

@@ -1,0 +1,65 @@
+import { deleteChatState, deleteContactMessages, setChatDraft } from "@/db/local";
+import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { type ActionsCreator, type MessagesData, without } from "./state";
+
+export interface ChatActions {
+  saveDraft(chatId: string, text: string): Promise<void>;
+  /**
+   * Deletes the messages with their media, and what else belongs to the chat, its timer too. The
+   * session with the peer stays: the next message still has to open.
+   */
+  clearChat(chatId: string): Promise<void>;
+  setPendingMedia(uri: string | null): void;
+  setPendingVideo(uri: string | null): void;
+}
+
+const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData> => ({
+  byChat: without(state.byChat, chatId),
+  loadedChats: without(state.loadedChats, chatId),
+  hasOlder: without(state.hasOlder, chatId),
+  hasNewer: without(state.hasNewer, chatId),
+  previews: without(state.previews, chatId),
+  pinnedMsg: without(state.pinnedMsg, chatId),
+  ephemeralTimers: without(state.ephemeralTimers, chatId),
+  unreadCounts: without(state.unreadCounts, chatId),
+  drafts: without(state.drafts, chatId),
+});
+
+export const chatActions: ActionsCreator<ChatActions> = (set) => ({
+  saveDraft: (chatId, text) => {
+    const draft = text.trim();
+    return storeThenShow(
+      () => setChatDraft(chatId, draft || null),
+      () =>
+        set(({ drafts }) => ({
+          drafts: draft ? { ...drafts, [chatId]: draft } : without(drafts, chatId),
+        })),
+    );
+  },
+
+  clearChat: async (chatId) => {
+    if (isDuress()) {
+      // an empty list that counts as loaded: the decoy's messages don't come back
+      set((state) => ({
+        ...withoutChat(state, chatId),
+        byChat: { ...state.byChat, [chatId]: [] },
+        loadedChats: { ...state.loadedChats, [chatId]: true },
+      }));
+      return;
+    }
+    const isStillShown = rememberShownData();
+    let hasFailed = false;
+    const rowsAndFiles = deleteContactMessages(chatId);
+    rowsAndFiles.catch(() => {
+      hasFailed = true;
+    });
+    // The rows are gone when this step is done. Memory doesn't wait for the files as well, or it
+    // would lose a message that comes meanwhile.
+    await deleteChatState(chatId);
+    if (!hasFailed && isStillShown()) set((state) => withoutChat(state, chatId));
+    await rowsAndFiles;
+  },
+
+  setPendingMedia: (pendingMediaUri) => set({ pendingMediaUri }),
+  setPendingVideo: (pendingVideoUri) => set({ pendingVideoUri }),
+});

@@ -1,0 +1,74 @@
+import {
+  deleteExpiredMessages,
+  getAllChatEphemeralTimers,
+  setChatEphemeralTimer,
+} from "@/db/local";
+import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { type ActionsCreator, hasExpired, type MessagesData } from "./state";
+
+/** Disappearing messages. */
+export interface ExpiryActions {
+  setChatEphemeralTimer(chatId: string, seconds: number): Promise<void>;
+  /** In seconds; 0: messages stay. */
+  getEphemeralTimer(chatId: string): number;
+  loadAllEphemeralTimers(): Promise<void>;
+  /** Called every second. Returns at once. */
+  pruneExpired(): void;
+}
+
+/** Memory without what has expired; the state itself when nothing has. */
+function withoutExpired(state: MessagesData, now: number): Partial<MessagesData> {
+  const lists = Object.entries(state.byChat).filter(([, list]) =>
+    list.some((message) => hasExpired(message, now)),
+  );
+  const pins = Object.entries(state.pinnedMsg).filter(([, pin]) => pin && hasExpired(pin, now));
+  if (lists.length + pins.length === 0) return state;
+  const left = lists.map(([chatId, list]) => [chatId, list.filter((m) => !hasExpired(m, now))]);
+  return {
+    byChat: { ...state.byChat, ...Object.fromEntries(left) },
+    pinnedMsg: {
+      ...state.pinnedMsg,
+      ...Object.fromEntries(pins.map(([chatId]) => [chatId, null])),
+    },
+  };
+}
+
+export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
+  let isDeleting = false;
+
+  async function deleteExpired(chatsToRefresh: readonly string[]): Promise<void> {
+    if (isDeleting) return;
+    isDeleting = true;
+    await deleteExpiredMessages().catch(() => {}); // the next second tries again
+    await Promise.allSettled(chatsToRefresh.map((chatId) => get().refreshPreview(chatId)));
+    isDeleting = false;
+  }
+
+  return {
+    setChatEphemeralTimer: (chatId, seconds) =>
+      storeThenShow(
+        () => setChatEphemeralTimer(chatId, seconds),
+        () =>
+          set(({ ephemeralTimers }) => ({
+            ephemeralTimers: { ...ephemeralTimers, [chatId]: seconds },
+          })),
+      ),
+
+    getEphemeralTimer: (chatId) => get().ephemeralTimers[chatId] ?? 0,
+
+    loadAllEphemeralTimers: async () => {
+      if (isDuress()) return;
+      const isStillShown = rememberShownData();
+      const stored = await getAllChatEphemeralTimers();
+      if (!isStillShown()) return;
+      set(({ ephemeralTimers }) => ({ ephemeralTimers: { ...ephemeralTimers, ...stored } }));
+    },
+
+    pruneExpired: () => {
+      const now = Date.now();
+      set((state) => withoutExpired(state, now));
+      const outdated = Object.entries(get().previews).filter(([, p]) => hasExpired(p, now));
+      void deleteExpired(outdated.map(([chatId]) => chatId));
+    },
+  };
+};

@@ -1,0 +1,199 @@
+import { getOrCreateDecoyBlob } from "@/db/decoyData";
+import {
+  getAllDrafts,
+  getChatState,
+  getPinnedMessage,
+  lastMessageByChat,
+  loadChatPreviews,
+  loadMessagePage,
+  loadMessagesAround,
+  loadPinnedMessages,
+  MESSAGE_PAGE_SIZE,
+} from "@/db/local";
+import type { Message, MessagePreview } from "@/types/message";
+import { inTurn } from "@/utils/inTurn";
+import { isDuress, rememberShownData } from "../shownData";
+import { type ActionsCreator, hasExpired, type MessagesData, without } from "./state";
+
+/**
+ * What memory holds of the stored chats. Reading is safe beside appends without a check: the
+ * database works in the order of the calls, and memory follows each step at once.
+ */
+export interface PageActions {
+  /** What a chat list shows: previews, pins and drafts of all chats. Unread: `loadAllUnreads`. */
+  loadChatList(): Promise<void>;
+  /** Brings the newest page, once; all unread messages are on it. */
+  loadChat(chatId: string): Promise<Message[]>;
+  /** The page before the oldest message in memory. */
+  loadOlder(chatId: string): Promise<void>;
+  /** The page after the newest message in memory, when it is not the chat's newest. */
+  loadNewer(chatId: string): Promise<void>;
+  /** Moves to the stretch around a message. False when the chat has no such message. */
+  loadAround(chatId: string, messageId: string): Promise<boolean>;
+  /** Moves back to the newest page. */
+  loadNewest(chatId: string): Promise<Message[]>;
+  refreshPreview(chatId: string): Promise<void>;
+}
+
+const MAX_FIRST_PAGE = 1000;
+
+const inChatsTurn = <T>(chatId: string, work: () => Promise<T>): Promise<T> =>
+  inTurn(`messages of ${chatId}`, work);
+
+const loadedList = (state: MessagesData, chatId: string): Message[] | undefined =>
+  state.loadedChats[chatId] ? state.byChat[chatId] : undefined;
+
+/** Without what the page brings again: a message that came late stands among older ones. */
+const withoutThose = (list: readonly Message[], page: readonly Message[]): Message[] => {
+  const ids = new Set(page.map(({ id }) => id));
+  return list.filter(({ id }) => !ids.has(id));
+};
+
+const showList = (
+  state: MessagesData,
+  chatId: string,
+  list: Message[],
+  edges: { hasOlder?: boolean; hasNewer?: boolean },
+): Partial<MessagesData> => ({
+  byChat: { ...state.byChat, [chatId]: list },
+  loadedChats: { ...state.loadedChats, [chatId]: true },
+  hasOlder: { ...state.hasOlder, [chatId]: edges.hasOlder ?? state.hasOlder[chatId] ?? false },
+  hasNewer: { ...state.hasNewer, [chatId]: edges.hasNewer ?? state.hasNewer[chatId] ?? false },
+});
+
+const withPreview = (
+  { previews }: MessagesData,
+  chatId: string,
+  preview: MessagePreview | undefined,
+): Partial<MessagesData> => (preview ? { previews: { ...previews, [chatId]: preview } } : {});
+
+/** Rows whose preview is as it was keep it, and aren't drawn anew. */
+const keepSame = (
+  before: Record<string, MessagePreview>,
+  now: Record<string, MessagePreview>,
+): Record<string, MessagePreview> =>
+  Object.fromEntries(
+    Object.entries(now).map(([chatId, preview]) => {
+      const shown = before[chatId];
+      const isSame =
+        shown?.id === preview.id &&
+        shown.body === preview.body &&
+        Boolean(shown.deleted) === Boolean(preview.deleted);
+      return [chatId, isSame ? shown : preview];
+    }),
+  );
+
+export const pageActions: ActionsCreator<PageActions> = (set, get) => {
+  async function loadDecoyChat(chatId: string): Promise<Message[]> {
+    const isStillShown = rememberShownData();
+    const stored = (await getOrCreateDecoyBlob()).messagesByChat[chatId] ?? [];
+    const list = stored.filter((message) => !hasExpired(message));
+    if (!isStillShown()) return [];
+    set((state) => ({
+      ...showList(state, chatId, list, { hasOlder: false, hasNewer: false }),
+      ...withPreview(state, chatId, list.at(-1)),
+      pinnedMsg: { ...state.pinnedMsg, [chatId]: list.find(({ pinned }) => pinned) ?? null },
+    }));
+    return list;
+  }
+
+  async function loadNewestPage(chatId: string): Promise<Message[]> {
+    const isStillShown = rememberShownData();
+    const unread = get().unreadCounts[chatId] ?? (await getChatState(chatId)).unreadCount;
+    const limit = Math.min(MESSAGE_PAGE_SIZE + unread, MAX_FIRST_PAGE);
+    const [page, pinned, { draft, unreadCount }] = await Promise.all([
+      loadMessagePage(chatId, { limit }),
+      getPinnedMessage(chatId),
+      getChatState(chatId),
+    ]);
+    if (!isStillShown()) return [];
+    const list = page.reverse();
+    set((state) => ({
+      ...showList(state, chatId, list, { hasOlder: list.length === limit, hasNewer: false }),
+      ...withPreview(state, chatId, list.at(-1)),
+      pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
+      drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
+      unreadCounts: { ...state.unreadCounts, [chatId]: unreadCount },
+    }));
+    return list;
+  }
+
+  const readNewest = (chatId: string): Promise<Message[]> =>
+    isDuress() ? loadDecoyChat(chatId) : loadNewestPage(chatId);
+
+  const extend = (chatId: string, direction: "older" | "newer"): Promise<void> =>
+    inChatsTurn(chatId, async () => {
+      const isOlder = direction === "older";
+      const edge = isOlder ? "hasOlder" : "hasNewer";
+      const list = loadedList(get(), chatId);
+      if (!list || !get()[edge][chatId] || isDuress()) return;
+      const isStillShown = rememberShownData();
+      const next = isOlder ? { before: list[0] } : { after: list.at(-1) };
+      const page = (await loadMessagePage(chatId, next)).reverse();
+      if (!isStillShown()) return;
+      set((state) => {
+        const current = loadedList(state, chatId);
+        if (!current) return state; // cleared meanwhile
+        const others = withoutThose(current, page);
+        return showList(state, chatId, isOlder ? [...page, ...others] : [...others, ...page], {
+          [edge]: page.length === MESSAGE_PAGE_SIZE,
+        });
+      });
+    });
+
+  return {
+    loadChatList: async () => {
+      if (isDuress()) {
+        const { contacts } = await getOrCreateDecoyBlob();
+        await Promise.all(contacts.map(({ orvelId }) => get().loadChat(orvelId)));
+        return;
+      }
+      const isStillShown = rememberShownData();
+      const [previews, pinnedMsg, drafts] = await Promise.all([
+        loadChatPreviews(),
+        loadPinnedMessages(),
+        getAllDrafts(),
+      ]);
+      if (!isStillShown()) return;
+      set((state) => ({ previews: keepSame(state.previews, previews), pinnedMsg, drafts }));
+    },
+
+    loadChat: async (chatId) =>
+      loadedList(get(), chatId) ??
+      inChatsTurn(chatId, async () => loadedList(get(), chatId) ?? readNewest(chatId)),
+
+    loadNewest: (chatId) =>
+      inChatsTurn(chatId, async () => {
+        const list = loadedList(get(), chatId);
+        return list && !get().hasNewer[chatId] ? list : readNewest(chatId);
+      }),
+
+    loadOlder: (chatId) => extend(chatId, "older"),
+    loadNewer: (chatId) => extend(chatId, "newer"),
+
+    loadAround: async (chatId, messageId) => {
+      await get().loadChat(chatId);
+      return inChatsTurn(chatId, async () => {
+        if (loadedList(get(), chatId)?.some(({ id }) => id === messageId)) return true;
+        if (isDuress()) return false;
+        const isStillShown = rememberShownData();
+        const list = (await loadMessagesAround(chatId, messageId)).reverse();
+        if (list.length === 0 || !isStillShown()) return false;
+        set((state) => showList(state, chatId, list, { hasOlder: true, hasNewer: true }));
+        return true;
+      });
+    },
+
+    refreshPreview: async (chatId) => {
+      if (isDuress()) return;
+      const isStillShown = rememberShownData();
+      const preview = await lastMessageByChat(chatId);
+      if (!isStillShown()) return;
+      set((state) =>
+        preview
+          ? withPreview(state, chatId, preview)
+          : { previews: without(state.previews, chatId) },
+      );
+    },
+  };
+};

@@ -1,0 +1,83 @@
+import type { StateCreator } from "zustand";
+import type { Message, MessagePreview } from "@/types/message";
+import type { ArrivalActions } from "./arrivals";
+import type { ChangeActions } from "./changes";
+import type { ChatActions } from "./chats";
+import type { ExpiryActions } from "./expiry";
+import type { PageActions } from "./pages";
+
+/** All by chat id: the peer's Orvel ID, or a group's id. */
+export interface MessagesData {
+  /**
+   * Oldest first. One stretch of a loaded chat, without a gap; of another chat what was appended
+   * since the start.
+   */
+  byChat: Record<string, Message[]>;
+  loadedChats: Record<string, boolean>;
+  /** Whether the database may hold messages before, or after, those in memory. */
+  hasOlder: Record<string, boolean>;
+  hasNewer: Record<string, boolean>;
+  previews: Record<string, MessagePreview>;
+  pinnedMsg: Record<string, Message | null>;
+  /** Seconds until a message disappears. */
+  ephemeralTimers: Record<string, number>;
+  unreadCounts: Record<string, number>;
+  drafts: Record<string, string>;
+  /** Picked outside the chat screen, and waiting for it. */
+  pendingMediaUri: string | null;
+  pendingVideoUri: string | null;
+}
+
+export type MessagesState = MessagesData &
+  PageActions &
+  ArrivalActions &
+  ChangeActions &
+  ExpiryActions &
+  ChatActions;
+
+export type ActionsCreator<Actions> = StateCreator<MessagesState, [], [], Actions>;
+
+export const INITIAL_DATA: MessagesData = {
+  byChat: {},
+  loadedChats: {},
+  hasOlder: {},
+  hasNewer: {},
+  previews: {},
+  pinnedMsg: {},
+  ephemeralTimers: {},
+  unreadCounts: {},
+  drafts: {},
+  pendingMediaUri: null,
+  pendingVideoUri: null,
+};
+
+export function without<T>(byChat: Record<string, T>, chatId: string): Record<string, T> {
+  const { [chatId]: _, ...others } = byChat;
+  return others;
+}
+
+export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
+  typeof expiresAt === "number" && expiresAt <= now;
+
+/**
+ * Changes a message wherever memory shows it. Gives the state itself when it doesn't, so that
+ * nothing is drawn anew.
+ */
+export function changeMessage(
+  state: MessagesData,
+  chatId: string,
+  messageId: string,
+  change: (message: Message) => Partial<Message>,
+): Partial<MessagesData> {
+  const list = state.byChat[chatId];
+  const pinned = state.pinnedMsg[chatId];
+  const changed: Partial<MessagesData> = {};
+  if (list?.some(({ id }) => id === messageId)) {
+    const next = list.map((m) => (m.id === messageId ? { ...m, ...change(m) } : m));
+    changed.byChat = { ...state.byChat, [chatId]: next };
+  }
+  if (pinned?.id === messageId) {
+    changed.pinnedMsg = { ...state.pinnedMsg, [chatId]: { ...pinned, ...change(pinned) } };
+  }
+  return Object.keys(changed).length > 0 ? changed : state;
+}

@@ -1,0 +1,174 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Network, startNetwork } from "../../relay/network";
+import { type App, published, startApp } from "./identity/testApp";
+
+let network: Network;
+let app: App;
+
+beforeAll(async () => {
+  network = await startNetwork({ relay: { workBits: 4 } });
+  process.env.GATEWAY = network.addresses[0];
+});
+afterAll(() => network.stop());
+beforeEach(async () => {
+  app = await startApp();
+  await app.identity().reset();
+  await app.identity().generate();
+  await published(app);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const store = (id: string) =>
+  app.db.saveMessage({ id, chatId: "c", direction: "in", body: id, createdAt: 1, type: "text" });
+const storedIds = () =>
+  app.db.withDb(async (db) =>
+    (await db.all<{ id: string }>("SELECT id FROM messages")).map((row) => row.id),
+  );
+const shown = () => app.profiles().profiles.map(({ slotId, isActive }) => [slotId, isActive]);
+
+test("profiles come and go while messages for the first arrive, and each stays in its own", async () => {
+  const acknowledged: string[] = [];
+  let isOver = false;
+  const arrivals = (async () => {
+    for (let i = 0; !isOver; i++) {
+      const id = `m${i}`;
+      void app.work
+        .runForProfile("self", async (checkProfile) => {
+          await pause(i % 7);
+          checkProfile();
+          await store(id);
+        })
+        .then(
+          () => acknowledged.push(id),
+          () => {},
+        );
+      await pause(1);
+    }
+  })();
+
+  await vi.waitFor(() => expect(acknowledged.length).toBeGreaterThan(5));
+  const first = await app.profiles().createProfile("Work", "#3b82f6");
+  const second = await app.identity().createSlot();
+  expect(app.identity()).toMatchObject({
+    activeSlotId: "self",
+    slotsList: ["self", first.slotId, second],
+  });
+  await app.profiles().switchProfile(first.slotId);
+  expect(app.identity()).toMatchObject({
+    identity: { orvelId: first.orvelId },
+    displayName: "Work",
+  });
+  expect(await storedIds()).toEqual([]);
+  await app.profiles().switchProfile(second);
+  await app.profiles().hydrate();
+  expect(shown()).toEqual([
+    ["self", false],
+    [first.slotId, false],
+    [second, true],
+  ]);
+  expect(await storedIds()).toEqual([]);
+  await app.profiles().removeProfile(second); // goes to the first profile before
+  await pause(20);
+  isOver = true;
+  await arrivals;
+  await app.profiles().removeProfile(first.slotId);
+
+  expect(shown()).toEqual([["self", true]]);
+  expect(app.identity().slotsList).toEqual(["self"]);
+  expect((await storedIds()).sort()).toEqual(acknowledged.sort());
+});
+
+test("work that outlasts a switch fails at its next write", async () => {
+  const slot = await app.identity().createSlot();
+  let goOn = () => {};
+  const network = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const waiting = app.work.runForProfile("self", async (checkProfile) => {
+    await network;
+    checkProfile();
+    await store("late");
+  });
+  const writing = app.work.runForProfile("self", async (checkProfile) => {
+    for (let i = 0; ; i++) {
+      await new Promise(setImmediate);
+      checkProfile();
+      await store(`a${i}`);
+      await store(`b${i}`); // nothing to check after a wait for the database
+    }
+  });
+  const outcomes = Promise.allSettled([waiting, writing]);
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const switching = app.identity().switchSlot(slot);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(app.db.getActiveDbSlot()).toBe(slot);
+  });
+  vi.useRealTimers();
+  await switching;
+  goOn();
+  for (const outcome of await outcomes) {
+    expect(outcome).toMatchObject({ reason: { name: "ProfileChangedError" } });
+  }
+  expect(await storedIds()).toEqual([]);
+  await expect(app.work.runForProfile("self", async () => {})).rejects.toThrow("has changed");
+});
+
+test("a list that can't be written fails the creation, and nothing stays behind", async () => {
+  const { createIdentity } = await import("@/crypto/identity");
+  const identity = createIdentity("self");
+  const setItem = app.secureStore.setItem;
+  const spy = vi.spyOn(app.secureStore, "setItem").mockImplementation(async (name, value) => {
+    if (name === "orvel.slotsList") throw new Error("full");
+    await setItem(name, value);
+  });
+  await expect(app.identity().createSlot()).rejects.toThrow("full");
+  await expect(app.profiles().createProfile("", "#3b82f6", identity)).rejects.toThrow("full");
+  expect(app.identity()).toMatchObject({
+    slotsList: ["self"],
+    activeSlotId: "self",
+    status: "ready",
+  });
+  expect(await app.db.loadIdentity("slot_1")).toBeNull();
+
+  spy.mockRestore();
+  const entry = await app.profiles().createProfile("", "#3b82f6", identity); // the same again
+  expect(entry.displayName).toBe(identity.orvelId.slice(0, 8).toLowerCase());
+  expect(await app.profiles().createProfile("", "#3b82f6", identity)).toEqual(entry);
+  await app.profiles().switchProfile(entry.slotId);
+  expect(app.identity().identity?.publicKeyB64).toBe(identity.publicKeyB64);
+});
+
+test("an active profile that can't be stored leaves the one before in use", async () => {
+  const slot = await app.identity().createSlot();
+  const before = app.identity().identity;
+  app.setFault("secureStore.setItem", "fail");
+  await expect(app.identity().switchSlot(slot)).rejects.toThrow("secureStore");
+  app.setFault("secureStore.setItem", null);
+  expect(app.identity()).toMatchObject({ identity: before, status: "ready", activeSlotId: "self" });
+  expect(app.db.getActiveDbSlot()).toBe("self");
+});
+
+test("the list drops what has no database, and follows a new order", async () => {
+  const { orvelId } = app.identity().identity ?? {};
+  const gone = { slotId: "gone", orvelId: "x", displayName: "x", avatarColor: "", createdAt: 1 };
+  await app.secureStore.setItem("orvel.profiles.v1", JSON.stringify([gone, gone]));
+  const a = await app.identity().createSlot();
+  const b = await app.identity().createSlot();
+  await app.profiles().hydrate();
+  expect(app.profiles().profiles.map(({ slotId }) => slotId)).toEqual(["self", a, b]);
+  expect(app.profiles().profiles[0]).toMatchObject({ orvelId, isActive: true });
+  await app.profiles().applyDeletion([], [b, "self"]);
+  expect(app.profiles().profiles.map(({ slotId }) => slotId)).toEqual([b, "self", a]);
+
+  await app.profiles().updateProfileMeta("self", "Me", "#6366f1");
+  await app.profiles().updateProfileMeta(b, "Other", "#6366f1");
+  await app.identity().switchSlot(b);
+  expect(app.identity()).toMatchObject({ displayName: "Other", avatarColor: "#6366f1" });
+  await expect(app.identity().deleteSlot("self")).rejects.toThrow("Cannot delete primary slot");
+});

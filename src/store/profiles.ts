@@ -1,0 +1,234 @@
+import { create } from "zustand";
+import { copyIdentity, createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import {
+  databaseFileOf,
+  databaseFolder,
+  loadIdentity,
+  primarySlotOf,
+  saveIdentity,
+} from "@/db/local";
+import { files } from "@/platform/files";
+import { isRecord, isText } from "@/utils/json";
+import { updateStoredList } from "@/utils/storedList";
+import { refuseInDuress, useIdentity } from "./identity";
+import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";
+import { addSlot } from "./identity/slots";
+import { isDuress } from "./shownData";
+
+export { emptyProfileStores as resetAllStores } from "./identity/profileStores";
+
+interface StoredProfile {
+  slotId: string;
+  /** "" when unknown. */
+  orvelId: string;
+  displayName: string;
+  avatarColor: string;
+  createdAt: number;
+}
+
+export interface ProfileEntry extends StoredProfile {
+  isActive: boolean;
+}
+
+interface ProfilesState {
+  /** In the order in which they are shown. */
+  profiles: ProfileEntry[];
+  activeSlotId: string;
+  hydrate(): Promise<void>;
+  createProfile(
+    displayName: string,
+    avatarColor: string,
+    identity?: Identity | null,
+  ): Promise<ProfileEntry>;
+  switchProfile(slot: string): Promise<void>;
+  removeProfile(slot: string): Promise<void>;
+  /** After slots have been deleted and the rest has a new order. */
+  applyDeletion(deleted: readonly string[], order: readonly string[]): Promise<void>;
+  updateProfileMeta(slot: string, displayName: string, avatarColor: string): Promise<void>;
+}
+
+export const DISPLAY_NAME_MAX_LEN = 20;
+export const AVATAR_PALETTE = [
+  "#05b875",
+  "#8b5cf6",
+  "#3b82f6",
+  "#ec4899",
+  "#f97316",
+  "#eab308",
+  "#6366f1",
+  "#14b8a6",
+] as const;
+
+const PROFILES_ITEM = "orvel.profiles.v1";
+
+const isStoredProfile = (value: unknown): value is StoredProfile =>
+  isRecord(value) &&
+  [value.slotId, value.orvelId, value.displayName, value.avatarColor].every(isText) &&
+  typeof value.createdAt === "number";
+
+const attachActive = (profiles: readonly StoredProfile[], activeSlot: string): ProfileEntry[] =>
+  profiles.map((profile) => ({ ...profile, isActive: profile.slotId === activeSlot }));
+
+const shortName = (orvelId: string): string => orvelId.slice(0, 8).toLowerCase();
+
+/** Null when that can't be told. */
+export async function slotDbExists(slot: string): Promise<boolean | null> {
+  if (!files.documentDirectory) return null;
+  try {
+    return (await files.info(databaseFolder() + databaseFileOf(slot))).exists;
+  } catch {
+    return null;
+  }
+}
+
+/** From the identity store; null while it doesn't hold the slot's identity. */
+function describeActive(slot: string): StoredProfile | null {
+  const { identity, displayName, avatarColor } = useIdentity.getState();
+  if (identity?.secretKey.slot !== slot) return null;
+  const { orvelId, createdAt } = identity;
+  return {
+    slotId: slot,
+    orvelId,
+    displayName: displayName || shortName(orvelId),
+    avatarColor: avatarColor || AVATAR_PALETTE[0],
+    createdAt,
+  };
+}
+
+async function describeStored(slot: string): Promise<StoredProfile | null> {
+  const identity = await loadIdentity(slot).catch(() => null);
+  if (!identity) return null;
+  const { orvelId, createdAt } = identity;
+  const { displayName, avatarColor } = await readProfile(slot, orvelId);
+  return { slotId: slot, orvelId, displayName, avatarColor, createdAt };
+}
+
+/** Brings the list in line with the phone's slots: none twice, none without data, none missing. */
+export async function reconcileProfiles(
+  stored: readonly StoredProfile[],
+  activeSlot: string,
+): Promise<readonly StoredProfile[]> {
+  const { slotsList } = useIdentity.getState();
+  const seen = new Set<string>();
+  const profiles: StoredProfile[] = [];
+  for (const entry of stored) {
+    const { slotId } = entry;
+    if (seen.has(slotId)) continue;
+    seen.add(slotId);
+    if (slotId === activeSlot) profiles.push(describeActive(slotId) ?? entry);
+    else if ((await slotDbExists(slotId)) !== false) profiles.push(entry);
+  }
+  for (const slot of new Set([...slotsList, activeSlot])) {
+    if (seen.has(slot)) continue;
+    const entry = slot === activeSlot ? describeActive(slot) : await describeStored(slot);
+    if (!entry) continue;
+    if (slot === primarySlotOf(slotsList)) profiles.unshift(entry);
+    else profiles.push(entry);
+  }
+  return JSON.stringify(profiles) === JSON.stringify(stored) ? stored : profiles;
+}
+
+/** The profile switcher's list. The identity store knows which profile is the active one. */
+export const useProfiles = create<ProfilesState>()((set, get) => {
+  async function persistProfiles(
+    change: (
+      profiles: readonly StoredProfile[],
+    ) => readonly StoredProfile[] | Promise<readonly StoredProfile[]>,
+  ): Promise<void> {
+    const profiles = await updateStoredList(PROFILES_ITEM, isStoredProfile, change);
+    const { activeSlotId } = useIdentity.getState();
+    if (!isDuress()) set({ profiles: attachActive(profiles, activeSlotId), activeSlotId });
+  }
+
+  return {
+    profiles: [],
+    activeSlotId: "self",
+
+    hydrate: async () => {
+      if (isDuress()) {
+        const decoy = describeActive("self");
+        set({ profiles: attachActive(decoy ? [decoy] : [], "self"), activeSlotId: "self" });
+        return;
+      }
+      try {
+        const { activeSlotId } = useIdentity.getState();
+        await persistProfiles((stored) => reconcileProfiles(stored, activeSlotId));
+      } catch {
+        set({ profiles: [], activeSlotId: "self" });
+      }
+    },
+
+    /** May be called again with the same identity after a failure. */
+    createProfile: async (displayName, avatarColor, given) => {
+      refuseInDuress();
+      const { activeSlotId } = useIdentity.getState();
+      await vault.unlock(activeSlotId);
+      const identity = given ?? createIdentity(activeSlotId);
+      const { orvelId, createdAt } = identity;
+      const name = displayName || shortName(orvelId);
+      const { slot, slots } = await addSlot(
+        () => orvelId,
+        async (newSlot) => {
+          await vault.unlock(newSlot);
+          const copy = copyIdentity(identity, newSlot);
+          await saveIdentity(copy, newSlot);
+          await saveFreshProfile(newSlot, name, avatarColor);
+          releaseIdentity(copy);
+        },
+      );
+      useIdentity.setState({ slotsList: slots });
+      releaseIdentity(identity);
+
+      const entry = { slotId: slot, orvelId, displayName: name, avatarColor, createdAt };
+      await persistProfiles((profiles) => [
+        ...profiles.filter(({ slotId }) => slotId !== slot),
+        entry,
+      ]);
+      return { ...entry, isActive: false };
+    },
+
+    switchProfile: async (slot) => {
+      const { activeSlotId, switchSlot } = useIdentity.getState();
+      if (slot !== activeSlotId) await switchSlot(slot);
+    },
+
+    removeProfile: async (slot) => {
+      refuseInDuress();
+      if (get().profiles.length <= 1) throw new Error("Cannot remove the last profile.");
+      const { slotsList, deleteSlot } = useIdentity.getState();
+      if (slot === primarySlotOf(slotsList)) throw new Error("Cannot remove the primary profile.");
+      await deleteSlot(slot);
+      await persistProfiles((profiles) => profiles.filter(({ slotId }) => slotId !== slot));
+    },
+
+    applyDeletion: async (deleted, order) => {
+      refuseInDuress();
+      const placeOf = ({ slotId }: StoredProfile) =>
+        order.includes(slotId) ? order.indexOf(slotId) : order.length;
+      await persistProfiles((profiles) =>
+        profiles
+          .filter(({ slotId }) => !deleted.includes(slotId))
+          .sort((a, b) => placeOf(a) - placeOf(b)),
+      );
+    },
+
+    updateProfileMeta: async (slot, displayName, avatarColor) => {
+      refuseInDuress();
+      const { activeSlotId, avatarImage, updateProfile } = useIdentity.getState();
+      if (slot === activeSlotId) await updateProfile(displayName, avatarColor, avatarImage);
+      else await saveLook(slot, displayName, avatarColor);
+      await persistProfiles((profiles) =>
+        profiles.map((one) => (one.slotId === slot ? { ...one, displayName, avatarColor } : one)),
+      );
+    },
+  };
+});
+
+useIdentity.subscribe(({ activeSlotId }, before) => {
+  if (activeSlotId === before.activeSlotId) return;
+  useProfiles.setState(({ profiles }) => ({
+    activeSlotId,
+    profiles: attachActive(profiles, activeSlotId),
+  }));
+});
