@@ -1,0 +1,101 @@
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Network, startNetwork } from "../../relay/network";
+
+/** The built web app, as people use it: each port is a phone of its own. */
+
+const PHONE = { width: 412, height: 915 };
+/** Longer than this, and the interface stutters. */
+const LONGEST_TASK_MS = 50;
+
+let network: Network;
+let browser: Browser;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
+  browser = await chromium.launch({
+    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await network?.stop();
+});
+
+async function openPhone(port: number): Promise<{ page: Page; context: BrowserContext }> {
+  const context = await browser.newContext({ viewport: PHONE });
+  const page = await context.newPage();
+  page.on("pageerror", (error) => problems.push(error.message));
+  await page.goto(network.addresses[port] ?? "");
+  return { page, context };
+}
+
+async function createIdentity(page: Page): Promise<string> {
+  await page.getByRole("button", { name: "Create identity" }).click();
+  await page.getByText("Registered · online").waitFor();
+  return page.getByTestId("own-id").innerText();
+}
+
+/** Notes every task from now on that blocks the page too long. */
+const watchTasks = (page: Page) =>
+  page.evaluate(() => {
+    const scope = globalThis as unknown as { blockedMs: number[] };
+    scope.blockedMs = [];
+    new PerformanceObserver((list) => {
+      scope.blockedMs.push(...list.getEntries().map(({ duration }) => duration));
+    }).observe({ type: "longtask" });
+  });
+
+const longestTask = (page: Page) =>
+  page.evaluate(() => Math.max(0, ...(globalThis as unknown as { blockedMs: number[] }).blockedMs));
+
+async function send(page: Page, text: string): Promise<void> {
+  await page.getByLabel("Message").fill(text);
+  await page.getByRole("button", { name: "Send" }).click();
+}
+
+const message = (page: Page, text: string) => page.getByTestId("message").filter({ hasText: text });
+
+test("two phones find each other and talk, also after a reload", async () => {
+  const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
+  const [annaId, benId] = await Promise.all([createIdentity(anna), createIdentity(ben)]);
+  expect(annaId).toMatch(/^[0-9A-HJKMNP-TV-Z]{3}-[0-9A-HJKMNP-TV-Z]{4}-[0-9A-HJKMNP-TV-Z]{4}$/);
+  await Promise.all([watchTasks(anna), watchTasks(ben)]);
+
+  await anna.getByLabel("Orvel ID of your contact").fill(benId);
+  await send(anna, "Hello Ben");
+  await message(ben, "Hello Ben").waitFor();
+  await send(ben, "Hello Anna");
+  await message(anna, "Hello Anna").waitFor();
+  await message(ben, "Hello Anna").getByText("delivered").waitFor();
+  expect(Math.max(await longestTask(anna), await longestTask(ben))).toBeLessThan(LONGEST_TASK_MS);
+
+  await Promise.all([anna.reload(), ben.reload()]);
+  expect(await anna.getByTestId("own-id").innerText()).toBe(annaId);
+  await message(anna, "Hello Anna").waitFor();
+  await send(anna, "Still there?");
+  await message(ben, "Still there?").waitFor();
+  await message(ben, "Hello Ben").waitFor();
+  expect(await ben.getByTestId("message").count()).toBe(3);
+  expect(problems).toEqual([]);
+});
+
+test("a second tab of the same phone is refused, and leaves the first one alone", async () => {
+  const { page, context } = await openPhone(0);
+  const id = await createIdentity(page);
+  const second = await context.newPage();
+  await second.goto(page.url());
+  await second.getByRole("heading", { name: "Corvane is open in another tab" }).waitFor();
+  expect(await page.getByTestId("own-id").innerText()).toBe(id);
+});
+
+test("on a wide screen the app stands in a column of a phone's width", async () => {
+  const { page } = await openPhone(1);
+  await page.setViewportSize({ width: 1400, height: 900 });
+  const box = await page.getByRole("button", { name: "Create identity" }).boundingBox();
+  expect(box?.width).toBeLessThan(480);
+  expect(Math.round((box?.x ?? 0) + (box?.width ?? 0) / 2)).toBe(700);
+});
