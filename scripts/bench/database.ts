@@ -16,7 +16,7 @@ import { toMessageRow } from "@/db/messageRows";
 import { replaceRow } from "@/db/rows";
 import type { Message } from "@/types/message";
 
-const CHATS = 200;
+export const CHATS = 200;
 const MESSAGES = 100_000;
 /** One chat holds a fifth of everything. */
 const LARGE_CHAT_MESSAGES = 20_000;
@@ -37,16 +37,17 @@ const makeMessage = (i: number): Message => ({
   expiresAt: i % 10 === 0 ? 9_000_000_000_000 : null,
 });
 
-const fill = (): Promise<void> =>
+/** 100,000 messages in the chats "chat 0" to "chat 199". */
+export const fillChats = (count = MESSAGES): Promise<void> =>
   withDb(async (db) => {
     await db.execute("BEGIN");
-    for (let i = 0; i < MESSAGES; i++) {
+    for (let i = 0; i < count; i++) {
       await replaceRow(db, "messages", await toMessageRow(makeMessage(i)));
     }
     await db.execute("COMMIT");
   });
 
-async function microsOnce(work: () => Promise<unknown>): Promise<number> {
+export async function microsOnce(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await work();
   return (performance.now() - start) * 1000;
@@ -62,7 +63,7 @@ async function medianMicros(work: () => Promise<unknown>, rounds = 41): Promise<
 /** A phone with 100,000 messages in 200 chats; every body is sealed and opened. */
 export async function benchDatabase(): Promise<{ name: string; micros: number }[]> {
   await withDb(() => {});
-  const filling = await microsOnce(fill);
+  const filling = await microsOnce(() => fillChats());
   for (let i = 0; i < CHATS; i++) await incrementUnread(`chat ${i}`);
   const middle = { createdAt: FIRST_AT + (MESSAGES / 2) * 1000, id: "" };
   const now = Date.now();

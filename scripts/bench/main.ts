@@ -24,6 +24,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   ratchet: async () => (await import("./ratchet")).benchRatchet(),
   envelope: async () => (await import("./envelope")).benchEnvelopes(),
   database: async () => (await import("./database")).benchDatabase(),
+  start: async () => (await import("./start")).benchStart(),
   media: async () => (await import("./media")).benchMedia(),
 };
 

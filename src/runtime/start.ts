@@ -45,15 +45,15 @@ async function openStorage(): Promise<StorageState> {
 }
 
 function followIdentity(): void {
-  const hasChanged = <State extends object>(now: State, before: State, keys: (keyof State)[]) =>
-    keys.some((key) => now[key] !== before[key]);
-
   useIdentity.subscribe((now, before) => {
     if (now.identity && !before.identity) void loadProfileStores();
-    if (hasChanged(now, before, ["identity", "status", "publishStatus"])) connectSoon();
+    const keys = ["identity", "status", "publishStatus"] as const;
+    if (keys.some((key) => now[key] !== before[key])) connectSoon();
   });
   usePreferences.subscribe((now, before) => {
-    if (hasChanged(now, before, ["duressActive"])) connectSoon();
+    if (now.duressActive === before.duressActive) return;
+    if (!now.duressActive) disconnect(); // the next login brings again what wasn't taken meanwhile
+    connectSoon();
   });
 }
 
@@ -70,17 +70,17 @@ function connectSoon(): void {
 }
 
 function applyConnectRule(): void {
-  const { identity, status, publishStatus } = useIdentity.getState();
+  const { identity, status: identityStatus, publishStatus } = useIdentity.getState();
   const { duressActive } = usePreferences.getState();
-  const hasIdentity = identity !== null;
-  if (
-    identity &&
-    shouldConnectSocket({ hasIdentity, identityStatus: status, publishStatus, duressActive })
-  ) {
-    try {
-      connect(identity);
-    } catch {} // without Tor the app goes on offline
-  } else if (!identity && status === "idle") disconnect();
+  if (!identity) {
+    if (identityStatus === "idle") disconnect();
+    return;
+  }
+  const state = { hasIdentity: true, identityStatus, publishStatus, duressActive };
+  if (!shouldConnectSocket(state)) return;
+  try {
+    connect(identity);
+  } catch {} // without Tor the app goes on offline
 }
 
 function followAppState(): void {

@@ -6,7 +6,9 @@ import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { resetTorNetwork } from "@/net/tor";
 import { moveApp } from "@/platform/appState.node";
 import { setFault } from "@/platform/faults";
+import { endCall, themedAlert } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
+import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { toB64 } from "@/utils/encoding";
@@ -14,6 +16,8 @@ import { FakeSocket } from "../../test/fakeSocket";
 import { connect, disconnect, getSocket, isConnected, syncNow } from "./client";
 import { getDeviceId } from "./deviceId";
 import { SPK_ROTATION_INTERVAL_MS } from "./login";
+import { secureRelayUrl } from "./openRelaySocket";
+import { broadcastProfileUpdate } from "./profileBroadcast";
 
 vi.mock("@/net/torSocket", async (original) => ({
   ...(await original<object>()),
@@ -22,6 +26,17 @@ vi.mock("@/net/torSocket", async (original) => ({
 vi.mock("@/net/tor", async (original) => ({
   ...(await original<object>()),
   resetTorNetwork: vi.fn(async () => {}),
+}));
+vi.mock("./profileBroadcast", async (original) => ({
+  ...(await original<object>()),
+  broadcastProfileUpdate: vi.fn(async () => {}),
+}));
+vi.mock("./intake", async (original) => ({
+  ...(await original<object>()),
+  handleIncomingV2: async ({ id }: { id: string }) => {
+    if (id === "broken") throw new Error("broken");
+    return id;
+  },
 }));
 // The ways beside the relay connection.
 vi.mock("./mailboxSocket", async (original) => ({
@@ -199,4 +214,52 @@ describe("after a login", () => {
       expect(socket.payloadOf("prekeys:upload")).toBeUndefined();
     }
   });
+
+  it("contacts hear of the profile once they are known", async () => {
+    const isTold = () => vi.mocked(broadcastProfileUpdate).mock.calls.length;
+    const socket = connectFake();
+    socket.acknowledge = () => ({ ok: true });
+    socket.come("auth:ok", { opkCount: 100 });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(isTold()).toBe(0);
+    useContacts.setState({ loading: true });
+    expect(isTold()).toBe(0);
+    useContacts.setState({ loading: false });
+    useContacts.setState({ loading: false });
+    expect(isTold()).toBe(1);
+  });
+});
+
+it("acknowledges what was handled, and leaves the rest at the relay", async () => {
+  const socket = connectFake();
+  for (const id of ["retry", "broken", "persisted", "dropped"]) {
+    socket.come("envelope:v2", { id, ciphertext: "" });
+  }
+  socket.come("envelope:v2", { id: 5 });
+  await vi.waitFor(() => {
+    expect(socket.sent.map(({ payload }) => payload.id)).toEqual(["persisted", "dropped"]);
+  });
+});
+
+it("tells that a called contact is offline, and nothing else of that kind", () => {
+  const alerts: string[] = [];
+  const ended: string[] = [];
+  themedAlert.register((title) => void alerts.push(title));
+  endCall.register((reason) => void ended.push(reason));
+  const socket = connectFake();
+  socket.come("error_msg", { code: "peer_offline", for: "call:hangup:v2" });
+  expect(ended).toEqual([]);
+  socket.come("error_msg", { code: "peer_offline", for: "call:invite" });
+  expect([ended, alerts]).toEqual([["peer_offline"], ["contacts.offlineTitle"]]);
+});
+
+it.each([
+  [`http://${"a".repeat(56)}.onion:80`, `http://${"a".repeat(56)}.onion:80`],
+  [`http://${"A".repeat(56)}.onion`, `https://${"A".repeat(56)}.onion`],
+  ["ws://relay.example/x", "wss://relay.example/x"],
+  ["http://localhost:3000", "http://localhost:3000"],
+  ["http://localhost.example", "https://localhost.example"],
+])("goes to %s as %s", (url, secure) => {
+  expect(secureRelayUrl(url)).toBe(secure);
+  expect(() => secureRelayUrl(`ftp://${url}`)).toThrow("Insecure connection protocol");
 });

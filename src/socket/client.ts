@@ -13,11 +13,12 @@ import { useIdentity } from "@/store/identity";
 import * as engineHooks from "@/store/identity/engineHooks";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
+import { namedTimers } from "@/utils/namedTimers";
 import { answerChallenge } from "./challenge";
 import { closeForeignRelays } from "./foreignRelays";
 import { drainMailboxNow, handleIncomingV2 } from "./intake";
 import { followLogin, forgetLogin } from "./login";
-import { connectMailboxSocket, disconnectMailboxSocket } from "./mailboxSocket";
+import { connectMailboxSocket, disconnectMailboxSocket, isMailboxAuthed } from "./mailboxSocket";
 import { openRelaySocket } from "./openRelaySocket";
 import { flushOutbox } from "./outbox";
 import {
@@ -44,6 +45,10 @@ export { isSignedPreKeyStale } from "./login";
 export { getSocket, isConnected } from "./relaySocket";
 
 /** The engine's connection to the home relay of the active profile. */
+
+const FETCH_DELAY_MS = 5_000;
+
+const timers = namedTimers<"fetch">();
 
 interface Connection {
   socket: RelaySocket;
@@ -131,6 +136,7 @@ export function disconnect(): void {
   setRelaySocket(null);
   setLoggedIn(false);
   noteRelay("down");
+  timers.clear("fetch");
   disconnectMailboxSocket();
   closeForeignRelays();
   stopMailboxPushSubscription();
@@ -159,11 +165,12 @@ export async function syncNow(identity: Identity): Promise<void> {
   await Promise.allSettled([drainMailboxNow(identity), flushOutbox(identity)]);
 }
 
-function revive({ socket, overTor }: Connection): void {
+function revive(connection: Connection): void {
+  const { socket, overTor } = connection;
   if (!overTor) return void socket.connect();
   stopReconnecting();
   redial(socket);
-  reconnectLater(socket, () => current?.isUp === true);
+  reconnectLater(socket, () => connection.isUp);
 }
 
 /**
@@ -172,9 +179,25 @@ function revive({ socket, overTor }: Connection): void {
  */
 export function connectMailboxForIdentity(identity: Identity): void {
   if (!MAILBOX_ENABLED || isDuress()) return;
-  void connectMailboxSocket((envelope) => handleIncomingV2(envelope, identity));
-  startMailboxPushSubscription(() => connectMailboxForIdentity(identity));
+  const connectMailbox = () =>
+    void connectMailboxSocket((envelope) => handleIncomingV2(envelope, identity));
+  connectMailbox();
+  startMailboxPushSubscription(() => {
+    connectMailbox();
+    fetchMailSoon(identity);
+  });
   void drainMailboxNow(identity);
+}
+
+/**
+ * A connection that is up brings the mail by itself, at no cost. It is fetched all the same, a
+ * little later, in case the connection is dead and doesn't know it yet.
+ */
+function fetchMailSoon(identity: Identity): void {
+  if (!isMailboxAuthed()) void drainMailboxNow(identity);
+  else if (!timers.isSet("fetch")) {
+    timers.set("fetch", FETCH_DELAY_MS, () => void drainMailboxNow(identity));
+  }
 }
 
 preKeyRelay.register(() => {

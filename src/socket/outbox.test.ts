@@ -153,6 +153,30 @@ describe("a flush", () => {
     expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([1, 1, 1]);
   });
 
+  test("lets new messages to a peer go after the old ones", async () => {
+    for (const id of ["one", "two", "three"]) await waiting(id);
+    let sending: Promise<unknown> | undefined;
+    const { envelopes } = logInToFakeRelay(() => {
+      sending ??= sendOrQueue(directJob("new", ana, "{}"), me, {});
+      return { ok: true };
+    });
+    await flushOutbox(me);
+    await sending;
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "three", "new"]);
+  });
+
+  test("holds back what follows a message that fails, but only once", async () => {
+    for (const id of ["one", "two", "three"]) await waiting(id);
+    const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
+    await flushOutbox(me);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["one"]);
+    await withDb((db) => db.execute("UPDATE outbox SET next_attempt_at = 0"));
+    await flushOutbox(me);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "one", "two", "three"]);
+  });
+
   test("a group's bubble is sent when its last job is", async () => {
     const members = [ana, await addPeer(), await addPeer()];
     await saveMessage(bubble("group bubble", { chatId: "group_1" }));
@@ -189,7 +213,7 @@ describe("a flush", () => {
   });
 
   test("passes over a peer whose changed key isn't confirmed, and one about to open anew", async () => {
-    const greater = await addPeer({ orvelId: `Z${ana.orvelId}` });
+    const greater = await addPeer({ orvelId: `~${ana.orvelId}` });
     await waiting("untrusted");
     await waiting("awaited", greater);
     await useContacts.getState().setZeroTrust(ana.orvelId, true);

@@ -28,11 +28,13 @@ import { NoSessionError } from "./transmit";
 
 const MIN_TIMER_MS = 1000;
 const MAX_TIMER_MS = 60_000;
-/** Peers at once, and messages to one peer at once: a round trip takes most of a second. */
+/** Peers that a flush sends to at once: a round trip takes most of a second. */
 const LANES = 8;
 
 /** Jobs that a direct send has in hand; a flush leaves them to it. */
 const inHand = new Set<string>();
+/** Peers that a flush sends to, until it has finished with them. */
+const flushing = new Map<string, Promise<void>>();
 
 /**
  * Stores the job and sends it at once, where that is possible; else it waits for a flush. Fails
@@ -49,6 +51,7 @@ export async function sendOrQueue(
     () => false,
   );
   try {
+    await flushing.get(job.recipientOrvelId); // older messages go first
     if (canReach(identity, job.recipientOrvelId)) {
       await attempt(job, identity, { hints });
       return "sent";
@@ -57,8 +60,9 @@ export async function sendOrQueue(
     void armOutboxScheduler(identity);
     return "queued";
   } catch (error) {
-    if (isStored) void armOutboxScheduler(identity);
+    if (isStored) await postpone([job]);
     else await setJobMessageStatus(job, "failed");
+    void armOutboxScheduler(identity);
     throw error;
   } finally {
     inHand.delete(job.jobId);
@@ -108,7 +112,11 @@ async function sendDueJobs(identity: Identity): Promise<void> {
     else if (mustWait(identity, peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
-  await inLanes([...byPeer.values()], LANES, (jobs) => sendToPeer(jobs, identity));
+  await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
+    const pass = sendToPeer(jobs, identity).finally(() => flushing.delete(peerId));
+    flushing.set(peerId, pass);
+    return pass;
+  });
   await armTimer(identity, hasWaiting ? now : undefined);
 }
 
@@ -119,22 +127,19 @@ async function loadContactsFirst(): Promise<void> {
 }
 
 /**
- * The first message finds out whether the peer can be reached. Then the others go out side by side,
- * or wait for the next pass.
+ * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
+ * with a message that fails for the first time, but is not held up by one that goes on failing.
  */
 async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promise<void> {
-  const send = async (job: OutboxJob): Promise<void> => {
+  for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
-    const hints = { wakeHint: silentWakeHintFor(job.payload) };
-    await attempt(job, identity, { hints, marksOpening: true });
-  };
-  const [first, ...others] = jobs;
-  if (!first) return;
-  try {
-    await send(first);
-    await inLanes(others, LANES, (job) => send(job).catch(() => {}));
-  } catch (error) {
-    if (error instanceof NoSessionError) await Promise.all(others.map(postpone));
+    try {
+      const hints = { wakeHint: silentWakeHintFor(job.payload) };
+      await attempt(job, identity, { hints, marksOpening: true });
+    } catch (error) {
+      const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
+      return postpone(holdsOthers ? jobs.slice(at) : [job]);
+    }
   }
 }
 

@@ -56,8 +56,10 @@ export const canReach = (identity: Identity, peerId: string): boolean =>
 type Job = NewJob & Partial<Pick<OutboxJob, "attempts">>;
 type Manner = Pick<Transmission, "hints" | "marksOpening">;
 
-export async function postpone({ jobId, attempts = 0 }: Job): Promise<void> {
-  await markOutboxAttemptFailed(jobId, Date.now() + nextOutboxDelayMs(attempts)).catch(() => {});
+/** Counts a failure of the first job, for which the others wait as well. */
+export async function postpone(jobs: readonly Job[]): Promise<void> {
+  const nextAttemptAt = Date.now() + nextOutboxDelayMs(jobs[0]?.attempts ?? 0);
+  for (const { jobId } of jobs) await markOutboxAttemptFailed(jobId, nextAttemptAt).catch(() => {});
 }
 
 async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<void> {
@@ -70,12 +72,7 @@ async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<v
 }
 
 export async function attempt(job: Job, identity: Identity, how: Manner): Promise<void> {
-  try {
-    await transmitJob(job, identity, how);
-  } catch (error) {
-    await postpone(job);
-    throw error;
-  }
+  await transmitJob(job, identity, how);
   await endJob(job, "sent");
 }
 

@@ -9,6 +9,7 @@ export async function until<T>(
   limitMs = 10_000,
 ): Promise<Exclude<T, null | undefined | false | 0 | "">> {
   const caller = new Error(`waited ${limitMs / 1000} s for ${read}`);
+  Error.captureStackTrace(caller, until); // points to the test
   const end = Date.now() + limitMs;
   for (;;) {
     let failure: unknown = null;

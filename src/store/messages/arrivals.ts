@@ -66,11 +66,9 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   function showOutgoing(message: Message): void {
     const { chatId } = message;
     set((state) => addToChat(state, message));
+    const { hasNewer, loadNewest } = get();
     // whoever writes while an older stretch is shown wants to see the new message
-    if (get().hasNewer[chatId])
-      get()
-        .loadNewest(chatId)
-        .catch(() => {});
+    if (hasNewer[chatId]) void loadNewest(chatId).catch(() => {});
     void showHiddenChat(chatId).catch(() => {});
   }
 
