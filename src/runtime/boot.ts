@@ -1,4 +1,5 @@
 import { finishInterruptedWipe } from "@/db/local";
+import { applyActiveLocale } from "@/i18n";
 import { bootPlatform } from "@/platform/boot";
 import { claimPhone } from "@/platform/singleTab";
 import { startApp } from "./start";
@@ -13,6 +14,7 @@ export type StartState = "ready" | "elsewhere" | "locked" | "failed";
 export async function boot(): Promise<StartState> {
   try {
     await bootPlatform();
+    await applyActiveLocale();
     if (!(await claimPhone())) return "elsewhere";
     await finishInterruptedWipe(); // before anything of the wiped profiles is read
     return await startApp();

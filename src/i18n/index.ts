@@ -1,0 +1,19 @@
+import * as services from "@/runtime/services";
+import * as appVersion from "@/store/appVersion";
+import { resolveActiveLocale, tAsync } from "./language";
+import { i18n } from "./translator";
+
+export {
+  applyActiveLocale,
+  type Locale,
+  resolveActiveLocale,
+  SUPPORTED_LOCALES,
+  tAsync,
+  useLocale,
+} from "./language";
+
+services.t.register((key, options) => i18n.t(key, { ...options }));
+services.resolveActiveLocale.register(resolveActiveLocale);
+appVersion.tAsync.register(tAsync);
+
+export default i18n;

@@ -1,0 +1,50 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { en } from "./en";
+import { es } from "./es";
+import { it } from "./it";
+
+interface Table {
+  readonly [key: string]: string | Table;
+}
+
+const textsOf = (table: Table, path = ""): [string, string][] =>
+  Object.entries(table).flatMap(([key, value]) =>
+    typeof value === "string" ? [[path + key, value]] : textsOf(value, `${path}${key}.`),
+  );
+
+const english = new Map(textsOf(en));
+const sorted = (matches: Iterable<RegExpMatchArray>) => [...matches].map(([match]) => match).sort();
+const placeholders = (text: string) => sorted(text.matchAll(/{{\w+}}/g));
+const numbers = (text: string) => sorted(text.matchAll(/\d+/g));
+
+test.each([
+  ["Italian", it],
+  ["Spanish", es],
+])("%s says everything that English says, with the same placeholders and numbers", (_, table) => {
+  const texts = textsOf(table);
+  expect(texts.map(([key]) => key).sort()).toEqual([...english.keys()].sort());
+  for (const [key, text] of texts) {
+    const original = english.get(key) ?? "";
+    expect(text.trim(), key).not.toBe("");
+    expect(placeholders(text), key).toEqual(placeholders(original));
+    expect(numbers(text), key).toEqual(numbers(original));
+  }
+});
+
+test("every key that the code names exists", () => {
+  const isKey = (name: string) => english.has(name) || english.has(`${name}_other`);
+  const groups = Object.keys(en).join("|");
+  const keyLike = new RegExp(`"((?:${groups})\\.[\\w.]+)"`, "g");
+  const unknown = readdirSync("src", { recursive: true, encoding: "utf8" })
+    .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path))
+    .flatMap((path) => {
+      const code = readFileSync(`src/${path}`, "utf8");
+      if (!/react-i18next|@\/i18n|runtime\/services|tAsync/.test(code)) return [];
+      return [...code.matchAll(keyLike)]
+        .map(([, name = ""]) => name)
+        .filter((name) => !isKey(name))
+        .map((name) => `${path}: ${name}`);
+    });
+  expect(unknown).toEqual([]);
+});

@@ -1,0 +1,20 @@
+import { act, renderHook, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { ss } from "@/utils/secureStore";
+import i18n, { useLocale } from ".";
+
+test("a slow read of the stored language doesn't undo a new choice", async () => {
+  let answer = (_stored: string) => {};
+  const slowRead = new Promise<string>((resolve) => {
+    answer = resolve;
+  });
+  vi.spyOn(ss, "get").mockReturnValueOnce(slowRead);
+  const { result } = renderHook(() => useLocale());
+
+  await act(() => result.current.setLocale("es"));
+  await act(async () => answer("it"));
+
+  await waitFor(() => expect(result.current.locale).toBe("es"));
+  expect(i18n.t("common.cancel")).toBe("Cancelar");
+  expect(await ss.get("app_language")).toBe("es");
+});
