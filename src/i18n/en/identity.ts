@@ -9,7 +9,7 @@ export const identity = {
     generatingSubtitle: "Curve25519 · 256-bit · on-device",
     skipAnimation: "SKIP ANIMATION ▸",
     yourIdentityLabel: "YOUR IDENTITY",
-    identityTitle: "This is yours.",
+    identityTitle: "This is yours.\nNobody else has it.",
     orvelIdLabel: "ORVEL ID",
     fingerprintLabel: "PUBLIC KEY FINGERPRINT",
     decentralizedIdLabel: "DECENTRALIZED ID (OPTIONAL)",

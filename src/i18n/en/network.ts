@@ -12,7 +12,7 @@ export const network = {
       "Point Corvane at a relay run by you or by someone you trust. Only Tor onion services (.onion) are accepted: your IP is never exposed and no certificate is needed. Verify the relay first.",
     howToTitle: "How do I run my own relay?",
     howTo1:
-      "You need a machine that is on whenever you want to receive (a small rented server, a mini-PC or a single-board computer) with a container engine. No public IP, domain or open port.",
+      "You need a machine with a container engine that is on whenever you want to receive: a small rented server, a mini-PC or a single-board computer. It needs no public IP, domain or open port.",
     howTo2:
       "Get the relay's open-source code and run its start script. It prints your relay's .onion address.",
     howTo3:

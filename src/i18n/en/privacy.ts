@@ -81,7 +81,7 @@ export const privacy = {
     pqStatusAlertOk:
       "Every handshake on this device has used the hybrid post-quantum upgrade (ML-KEM-768 + X25519). No fallbacks recorded.",
     pqStatusAlertFallback:
-      "{{count}} handshake(s) fell back to classic X25519-only encryption. They are still end-to-end encrypted: your contact or this device had not published a post-quantum key yet. Last time: {{when}}. This counter never leaves the device.",
+      "Handshakes that fell back to classic, X25519-only encryption: {{count}}. They are still end-to-end encrypted: your contact or this device had not published a post-quantum key yet. Last time: {{when}}. This counter never leaves the device.",
     jurisdictionAlert: "Jurisdiction",
     jurisdictionAlertDesc: "Corvane is developed and operated in Italy.",
     modeLight: "Light",

@@ -13,7 +13,7 @@ export const chats: Translation<typeof english> = {
     emptyPersonalDesc:
       "Aquí nadie te encuentra por casualidad: no usamos tu agenda. Para hablar con alguien, intercambia tu Orvel ID en persona, por QR o por enlace.",
     addFirstContact: "Añadir mi primer contacto",
-    typing: "escribiendo...",
+    typing: "escribiendo…",
     you: "Tú: ",
     noMessages: "Aún no hay mensajes",
     archive: "Archivar",
@@ -22,7 +22,7 @@ export const chats: Translation<typeof english> = {
     archiveAction: "ARCHIVAR",
     registering: "REGISTRANDO IDENTIDAD…",
     notifBlocked:
-      "Las notificaciones están desactivadas: no sabrás si hay mensajes nuevos. Toca para activarlas.",
+      "Las notificaciones están desactivadas: no recibirás avisos de mensajes nuevos. Toca para activarlas.",
     notifEnable: "ACTIVAR",
     registrationFailed: "NO SE PUDO REGISTRAR LA IDENTIDAD",
     retry: "REINTENTAR",
@@ -38,7 +38,8 @@ export const chats: Translation<typeof english> = {
   chat: {
     emptyState: "Aún no hay mensajes. Todo está cifrado de extremo a extremo.",
     previewShowImage: "Mostrar imagen",
-    previewImageHint: "Se carga desde el sitio del remitente y le revela tu IP",
+    previewImageHint:
+      "Se carga desde el sitio que indica el remitente y le revela tu IP a ese sitio",
     gifProviderNotice:
       "La búsqueda y las vistas previas de GIF se cargan desde el proveedor (que ve tu IP). Los GIF enviados van cifrados de extremo a extremo.",
     encryptedToday: "CIFRADO DE EXTREMO A EXTREMO · HOY",
@@ -57,7 +58,7 @@ export const chats: Translation<typeof english> = {
       "La clave de identidad de este contacto ha cambiado. Puede que tenga otro dispositivo, o que alguien intente interceptarte (MITM). Vuelve a verificar antes de compartir datos sensibles.",
     verifyIdentity: "Verificar identidad",
     reverify: "Volver a verificar",
-    trustAnyway: "Confiar igualmente",
+    trustAnyway: "Confiar aun así",
     trustAnywayConfirm:
       "Aceptarás la clave nueva sin verificarla en persona. Hazlo solo si tienes plena confianza en que tu contacto simplemente cambió de dispositivo.",
     trust: "Confiar",
@@ -73,7 +74,7 @@ export const chats: Translation<typeof english> = {
     e2eNotVerified: "E2E · SIN VERIFICAR",
     verifyNudgeTitle: "Verifica este contacto",
     verifyNudgeDesc:
-      "Aún no has confirmado la identidad de este contacto. Escanea su código QR en persona, o compara las huellas de seguridad, para que nadie pueda suplantarlo.",
+      "Aún no has confirmado la identidad de este contacto. Escanea su código QR en persona, o compara las huellas de seguridad, para que nadie pueda hacerse pasar por esta persona.",
     verifyNudgeAction: "Verificar",
     verifyNudgeDismiss: "Más tarde",
     queued: "EN COLA · SE ENVIARÁ AL RECONECTAR",
@@ -103,7 +104,7 @@ export const chats: Translation<typeof english> = {
     locationShared: "Ubicación compartida",
     openMaps: "ABRIR EN GOOGLE MAPS ↗",
     viewOnceReceived: "Ver una vez",
-    viewOnceSent: "Enviaste un contenido para ver una vez",
+    viewOnceSent: "Has enviado un contenido para ver una vez",
     viewOnceTap: "TOCA PARA VER · 30s ▸",
     viewOnceSeen: "YA VISTO",
     viewOnceSentLabel: "ENVIADO · NO SE PUEDE GUARDAR",
@@ -112,7 +113,7 @@ export const chats: Translation<typeof english> = {
     declinedCall: "Llamada rechazada",
     voiceCall: "Llamada de voz",
     videoCall: "Videollamada",
-    joinRequestLabel: "Solicitud para unirse al grupo",
+    joinRequestLabel: "Solicitud de acceso al grupo",
     joinRequestIncoming: '{{name}} quiere unirse a "{{group}}"',
     joinRequestSentCard: "Solicitud de acceso enviada · {{group}}",
     joinRequestAdd: "Añadir al grupo",
@@ -143,7 +144,7 @@ export const chats: Translation<typeof english> = {
     groupInviteNotification: 'Te ha invitado al grupo "{{group}}"',
     groupInviteLabel: "Invitación a un grupo",
     groupInviteIncoming: '{{name}} te ha invitado a "{{group}}"',
-    groupInviteAccept: "Unirme",
+    groupInviteAccept: "Unirse",
     groupInviteDecline: "Rechazar",
     groupInviteJoined: "Te has unido al grupo",
     groupInviteGone: "Invitación rechazada o ya no disponible",

@@ -18,7 +18,7 @@ export const contacts: Translation<typeof english> = {
   contactDetail: {
     nicknameTitle: "Apodo",
     nicknameNone: "Sin apodo · se muestra el nombre que eligió",
-    nicknameDesc: "Solo lo ves tú y nunca se envía. Bórralo para volver a ver “{{name}}”.",
+    nicknameDesc: 'Solo lo ves tú y nunca se envía. Bórralo para volver a ver "{{name}}".',
     nicknameClear: "Quitar apodo",
     wallpaper: "Fondo del chat",
     sendMessage: "Enviar mensaje",
@@ -33,9 +33,9 @@ export const contacts: Translation<typeof english> = {
     reportSub: "Denunciar un abuso y bloquear el contacto",
     reportTitle: "Denunciar y bloquear",
     reportDesc:
-      "Denuncia a {{name}} por contenido abusivo y bloquea el contacto. Se abrirá tu app de correo para enviar la denuncia: a nuestros servidores no llega nada.",
+      "Denuncia a {{name}} por contenido ofensivo y bloquea el contacto. Se abrirá tu app de correo para enviar la denuncia: a nuestros servidores no llega nada.",
     reportSubject: "Denuncia de abuso: {{id}}",
-    reportBody: "Denuncio al contacto {{name}} ({{id}}) por contenido abusivo.\n\nMotivo:\n",
+    reportBody: "Denuncio al contacto {{name}} ({{id}}) por contenido ofensivo.\n\nMotivo:\n",
     reportNoMailTitle: "Contacto bloqueado",
     reportNoMailDesc:
       "No se pudo abrir una app de correo. El contacto se ha bloqueado. Para denunciar el abuso, escribe a {{email}}.",
@@ -49,8 +49,8 @@ export const contacts: Translation<typeof english> = {
     keyChangedDesc:
       "Puede que haya cambiado de dispositivo, o que alguien intente interceptarte (MITM). Vuelve a verificar antes de enviar algo sensible.",
     reVerify: "Volver a verificar",
-    trustAnyway: "Confiar igualmente",
-    trustAnywayTitle: "Confiar igualmente",
+    trustAnyway: "Confiar aun así",
+    trustAnywayTitle: "Confiar aun así",
     trustAnywayDesc:
       "Aceptarás la clave nueva sin verificarla en persona. Hazlo solo si tienes plena confianza en que tu contacto simplemente cambió de dispositivo.",
     trustBtn: "Confiar",
@@ -59,9 +59,9 @@ export const contacts: Translation<typeof english> = {
     revokeVerifiedDesc: "¿Quieres marcar este contacto como no verificado?",
     revokeBtn: "Revocar",
     burnMessages: "Mensajes temporales",
-    burnMessagesSub: "Cada 24 horas",
+    burnMessagesSub: "P. ej. tras 24 horas",
     zeroTrustLabel: "Modo Zero-Trust",
-    zeroTrustSubOn: "Bloquea el envío si cambia la clave",
+    zeroTrustSubOn: "Bloqueará el envío si cambia la clave",
     zeroTrustSubOff: "Bloquear el envío si cambia la clave",
     zeroTrustActivated: "Modo Zero-Trust activado",
     zeroTrustActivatedDesc:
@@ -122,14 +122,14 @@ export const contacts: Translation<typeof english> = {
     linkSub: "Crea un enlace para compartir tu identidad.",
     linkCta: "CREAR ENLACE →",
     idLabel: "Con el Orvel ID",
-    idSub: "Escribe el ID del contacto. Si quieres, verifica las 8 palabras de seguridad.",
+    idSub: "Escribe el ID del contacto. Después, si quieres, compara las 8 palabras de seguridad.",
     idCta: "ESCRIBIR ID →",
     verifyWarningTitle: "Verifica antes de hablar.",
     verifyWarningBody:
-      "Para empezar vale cualquier método, pero compara las 8 palabras de seguridad antes de enviar algo sensible.",
+      "Para empezar sirve cualquier método, pero compara las 8 palabras de seguridad antes de enviar algo sensible.",
     myQrTitle: "Mi código QR",
     showQrIntro:
-      "Muestra este código a quien quieras añadir. Solo vale para la identidad que usas ahora.",
+      "Muestra este código a quien quieras añadir. Solo es válido para la identidad que usas ahora.",
     yourOrvelId: "TU ORVEL ID",
     scanContactQr: "ESCANEAR SU QR",
     scanContactQrA11y: "Escanear el código QR del contacto",
@@ -143,7 +143,8 @@ export const contacts: Translation<typeof english> = {
     addedTitle: "Contacto añadido",
     verifiedBadge: "IDENTIDAD VERIFICADA",
     unverifiedBadge: "SIN VERIFICAR",
-    verifyHint: "Para verificar, compara las 8 palabras de seguridad en Privacidad → Verificar",
+    verifyHint:
+      "Para verificar, compara las 8 palabras de seguridad: ficha del contacto → Verificar identidad",
     openChat: "ABRIR CHAT →",
     openChatA11y: "Abrir el chat con el contacto añadido",
     linkTitle: "Enlace de invitación",
@@ -158,7 +159,7 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Compártelo solo con personas de confianza. Quien reciba este enlace podrá ver tu Orvel ID y añadirte.",
     idIntro:
-      "Escribe el ID de 12 caracteres de tu contacto. Después te recomendamos verificar las 8 palabras de seguridad en Privacidad → Verificar.",
+      "Escribe el ID de 12 caracteres de tu contacto. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
     pasteA11y: "Pegar el ID del portapapeles",
     invalidFormat: "Formato no válido: debe ser XXX-XXXX-XXXX",
     nicknameLabel: "APODO (OPCIONAL)",
@@ -174,13 +175,13 @@ export const contacts: Translation<typeof english> = {
     instruction: "Apunta a un código QR de Orvel",
     groupInviteWrongContextTitle: "Invitación a un grupo",
     groupInviteWrongContextDesc:
-      "Esto es una invitación a un grupo, no un código de identidad. Para unirte, ábrela desde tus chats o la lista de grupos.",
+      "Es una invitación a un grupo, no un código de identidad. Para unirte, ábrela desde tus chats o la lista de grupos.",
     invalidTitle: "No es un QR de Corvane",
     invalidDesc: "Prueba con un código creado en Corvane.",
     mitmTitle: "⚠️ La clave ha cambiado",
     mitmDesc:
-      "Este contacto tenía guardada otra clave. Si lo reconoces y solo ha cambiado de dispositivo, acepta. Si no, cancela para proteger tu privacidad.\n\nClave anterior: ...{{oldKey}}\nClave nueva: ...{{newKey}}",
-    acceptNewKey: "Aceptar clave nueva",
+      "Este contacto tenía guardada otra clave. Si es de verdad esta persona y solo ha cambiado de dispositivo, acepta. Si no, cancela para proteger tu privacidad.\n\nClave anterior: …{{oldKey}}\nClave nueva: …{{newKey}}",
+    acceptNewKey: "Aceptar la nueva",
     permNeededTitle: "Se necesita la cámara",
     permNeededDesc:
       "Solo usamos la cámara para leer el código QR de un contacto. No se graba ni se envía nada.",

@@ -6,27 +6,27 @@ export const identity: Translation<typeof english> = {
     tagline: "Mensajes sin dejar rastro.",
     lead: "Sin número de teléfono. Sin correo. Sin metadatos. Tu identidad es una clave, creada y guardada solo en este dispositivo.",
     generateBtn: "Crear mi identidad",
-    restoreBtn: "Restaurar una copia",
+    restoreBtn: "Restaurar copia de seguridad",
     footer: "v0.1.0 · CÓDIGO ABIERTO · AUDITORÍA PENDIENTE",
     generatingTitle: "Creando tu par de claves",
-    generatingSubtitle: "Curve25519 · 256-bit · en el dispositivo",
+    generatingSubtitle: "Curve25519 · 256 bits · en el dispositivo",
     skipAnimation: "SALTAR ANIMACIÓN ▸",
     yourIdentityLabel: "TU IDENTIDAD",
-    identityTitle: "Esto es tuyo.",
+    identityTitle: "Es tuya.\nNadie más la tiene.",
     orvelIdLabel: "ORVEL ID",
     fingerprintLabel: "HUELLA DE LA CLAVE PÚBLICA",
     decentralizedIdLabel: "ID DESCENTRALIZADO (OPCIONAL)",
     didDescription:
       "Tu DID se deriva de tu clave pública de firma, así que quien conozca tu Orvel ID puede calcularlo. No revela nada sobre quién eres; compártelo solo si quieres.",
     identityWarning:
-      "Apúntala o haz una copia cifrada. Si la pierdes, nadie puede recuperarla, ni siquiera nosotros.",
+      "Haz una copia de seguridad cifrada en cuanto puedas. Si la pierdes, nadie puede recuperarla, ni siquiera nosotros.",
     retryBtn: "Reintentar",
     generateError: "No se pudo crear la identidad",
-    registrationFailed: "El registro ha fallado. Comprueba tu conexión y reinténtalo.",
+    registrationFailed: "El registro ha fallado. Comprueba tu conexión e inténtalo de nuevo.",
     langToggle: "EN | IT",
     continueBtn: "Continuar",
     almostDone: "CASI LISTO",
-    nicknameTitle: "¿Cómo te llamamos?",
+    nicknameTitle: "¿Cómo quieres que te llamen?",
     nicknameSubtitle:
       "Tu avatar se genera a partir de tu clave. Puedes cambiarle el color, o subir una foto más adelante en tu perfil. El nombre que verán tus contactos va cifrado de extremo a extremo: el servidor nunca lo ve. Aquí todo es opcional; sigues en el anonimato (sin número de teléfono, sin correo).",
     nicknameLabel: "NOMBRE VISIBLE (OPCIONAL)",
@@ -39,7 +39,7 @@ export const identity: Translation<typeof english> = {
     registrationFailedTitle: "El registro ha fallado",
     loadFailedTitle: "No se pudo abrir tu cuenta",
     loadFailedDesc:
-      "Tus datos siguen en este dispositivo, pero ahora mismo no se han podido leer. Reinténtalo: no crees una identidad nueva.",
+      "Tus datos siguen en este dispositivo, pero ahora mismo no se han podido leer. Inténtalo de nuevo: no crees una identidad nueva.",
   },
   profile: {
     title: "Perfil",
@@ -65,7 +65,7 @@ export const identity: Translation<typeof english> = {
     deleteIdentity: "Eliminar esta identidad",
     editProfile: "Editar perfil",
     visibleName: "NOMBRE VISIBLE",
-    namePlaceholder: "Escribe tu nombre...",
+    namePlaceholder: "Escribe tu nombre…",
     profileColor: "COLOR DEL PERFIL",
     statusSection: "ESTADO",
     createIdentityTitle: "Crear identidad nueva",
@@ -73,13 +73,13 @@ export const identity: Translation<typeof english> = {
     identityCreated: "Identidad creada",
     identityCreatedDesc:
       "Identidad aislada nueva ({{slotId}}) creada, con sus propias claves y base de datos.",
-    switchToNew: "Cambiar a ella",
+    switchToNew: "Cambiar a la nueva",
     profileSaved: "Perfil guardado",
     profileSavedDesc: "Los datos de tu identidad Orvel están actualizados.",
     galleryPermission: "Necesitamos permiso para acceder a tu galería.",
     cameraPermission: "Necesitamos permiso para usar tu cámara.",
     imageLoadError: "No se pudo cargar la imagen: {{message}}",
-    photoError: "No se pudo hacer la foto: {{message}}",
+    photoError: "No se pudo tomar la foto: {{message}}",
     adjustPhoto: "Ajusta tu foto",
     saveError: "No se pudo guardar el perfil.",
     nameEmpty: "El nombre no puede estar vacío.",
@@ -108,7 +108,7 @@ export const identity: Translation<typeof english> = {
   },
   profileSwitch: {
     onlyActiveNotifies:
-      "Solo el perfil activo recibe notificaciones. Los mensajes para tus otros perfiles esperan cifrados en el relay hasta que cambies a ellos (30 días).",
+      "Solo el perfil activo recibe notificaciones. Los mensajes para tus otros perfiles esperan cifrados en el relay hasta que cambies a ellos (máximo 30 días).",
     title: "Cambiar de perfil",
     newProfile: "Perfil nuevo",
     activeLabel: "Perfil activo",
@@ -122,7 +122,7 @@ export const identity: Translation<typeof english> = {
     cannotDeleteLast: "Debes conservar al menos un perfil.",
     cannotDeletePrimary:
       'El perfil principal se elimina desde su propio "Eliminar cuenta": allí eliges qué perfil pasa a ser el principal.',
-    deleteConfirmTitle: "Eliminar “{{name}}”",
+    deleteConfirmTitle: '¿Eliminar "{{name}}"?',
     deleteConfirmDesc:
       'Todas las claves, los mensajes y los contactos de este perfil se borrarán de este teléfono. Su cuenta sigue en el relay: para eliminarla también allí, cambia a ese perfil y usa "Eliminar cuenta".',
     createNewA11y: "Crear perfil nuevo",
@@ -141,7 +141,7 @@ export const identity: Translation<typeof english> = {
     errorTitle: "No se pudo eliminar la cuenta",
     errorBody:
       "El relay rechazó la eliminación: {{reason}}. No se ha borrado nada de este dispositivo.",
-    wipeAnyway: "Borrar aquí igualmente",
+    wipeAnyway: "Borrar solo aquí",
     wipeAnywayTitle: "¿Borrar sin confirmación del servidor?",
     wipeAnywayBody:
       "Se borrará ahora todo lo que hay en este dispositivo. Puede que tu cuenta siga existiendo en el relay.",
@@ -149,7 +149,7 @@ export const identity: Translation<typeof english> = {
     chooseBody: "Elige qué hacer con tu cuenta.",
     chooseBodyProfile: "Solo afecta a este perfil. Los demás siguen en este teléfono.",
     removeOption: "Quitar de este dispositivo",
-    removeOptionSub: "Tu cuenta sigue existiendo. Vuelves a entrar con tu copia.",
+    removeOptionSub: "Tu cuenta sigue existiendo. Vuelves a entrar con tu copia de seguridad.",
     foreverOption: "Eliminar para siempre",
     foreverOptionSub: "Elimina tu cuenta del relay y de este teléfono. No se puede deshacer.",
     foreverOptionSubProfile:
@@ -157,7 +157,7 @@ export const identity: Translation<typeof english> = {
     removeTitle: "Quitar de este dispositivo",
     removeBody:
       "Tu cuenta no se elimina. Para volver a entrar, en este u otro teléfono, necesitarás tu copia de seguridad (archivo .orvelbak o frase de 32 palabras). Los mensajes que te envíen esperan cifrados en el relay hasta 30 días. Sin una copia nadie puede recuperarla, ni siquiera nosotros.",
-    makeBackup: "Hacer una copia ahora",
+    makeBackup: "Hacer copia ahora",
     removeCta: "Tengo una copia, quitar",
     removing: "Quitando…",
     removeErrorBody: "No se pudo terminar: {{reason}}.",
@@ -175,7 +175,7 @@ export const identity: Translation<typeof english> = {
       "Estás eliminando tu perfil principal. Elige cuál de los que quedan ocupa su lugar.",
     chooseBodyMany: "Se eliminarán {{count}} perfiles: {{names}}.",
     removeOptionSubMany:
-      "Las cuentas siguen existiendo. Vuelves a entrar en cada una con su copia.",
+      "Las cuentas siguen existiendo. Vuelves a entrar en cada una con su copia de seguridad.",
     foreverOptionSubMany:
       "Elimina esas cuentas del relay y de este teléfono. No se puede deshacer.",
     removeBodyMany:
@@ -190,16 +190,16 @@ export const identity: Translation<typeof english> = {
     doneBody: 'Ahora estás en "{{name}}".',
   },
   invite: {
-    title: "Invitar a un amigo",
+    title: "Invitar a alguien",
     sub: "Comparte Corvane con quien quieras",
     withContact: "Invitar con mi contacto",
     anonymous: "Invitar sin mi ID",
     privacyNote:
-      'Si envías tu contacto por otra app de mensajes, esa app ve tu enlace de Corvane junto a tu cuenta. "Sin mi ID" solo envía el enlace de descarga.',
+      'Si envías tu contacto por otra app de mensajes, esa app ve tu enlace de Corvane junto a la cuenta que tienes en ella. "Sin mi ID" solo envía el enlace de descarga.',
     messageWithContact:
-      "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nAñádeme: {{link}}\nDescárgala: {{download}}",
+      "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nAñádeme: {{link}}\nDescarga la app: {{download}}",
     messageAnonymous:
-      "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nDescárgala: {{download}}",
+      "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nDescarga la app: {{download}}",
   },
   shareLink: {
     copy: "Copiar enlace",

@@ -15,11 +15,11 @@ export const network: Translation<typeof english> = {
       "Conecta Corvane a un relay gestionado por ti o por alguien de confianza. Solo se aceptan servicios onion de Tor (.onion): tu IP nunca queda expuesta y no hace falta un certificado. Verifica primero el relay.",
     howToTitle: "¿Cómo monto mi propio relay?",
     howTo1:
-      "Necesitas una máquina encendida cuando quieras recibir (un pequeño servidor alquilado, un mini-PC o un ordenador de placa única) con un motor de contenedores. Sin IP pública, dominio ni puertos abiertos.",
+      "Necesitas un equipo encendido cuando quieras recibir: un pequeño servidor alquilado, un mini-PC o un equipo de placa única, con un motor de contenedores. No hacen falta IP pública, dominio ni puertos abiertos.",
     howTo2:
       "Descarga el código abierto del relay y ejecuta su script de inicio, que muestra la dirección .onion de tu relay.",
     howTo3:
-      "Escanea el QR que muestra el script (o pega la dirección), verifica y cambia. Haz una copia de la clave onion: si la pierdes, la dirección cambia.",
+      "Escanea el QR que muestra el script (o pega la dirección), verifica y cambia de relay. Haz una copia de seguridad de la clave onion: si la pierdes, la dirección cambia.",
     guideCta: "Leer la guía completa",
     guideHint: "Abre en el navegador la guía para montar un relay",
     scanCta: "Escanear el QR del relay",
@@ -45,7 +45,7 @@ export const network: Translation<typeof english> = {
       invalid_onion: "No es una dirección .onion válida (56 caracteres + .onion).",
       tor_unavailable:
         "Tor no está disponible en este dispositivo. Un relay propio necesita el Tor integrado.",
-      unreachable: "No se pudo llegar a ese relay por Tor.",
+      unreachable: "No se pudo conectar con ese relay por Tor.",
       not_a_relay: "Esa dirección no responde como un relay de Corvane.",
       missing_features: "Ese relay no admite buzones o prekeys: hay que actualizarlo.",
       same_relay: "Ya estás en ese relay.",

@@ -32,8 +32,8 @@ export const shell: Translation<typeof english> = {
   settings: { language: "Idioma / Language" },
   networkError: {
     status: "SIN ACCESO AL RELAY",
-    title: "No podemos llegar a ningún relay",
-    desc: "No hay red. Tus mensajes nuevos están cifrados y en cola hasta que vuelva la conexión. Las claves nunca salen de este dispositivo.",
+    title: "No podemos conectar con ningún relay",
+    desc: "No hay red. Tus mensajes nuevos quedan cifrados y en cola hasta que vuelva la conexión. Las claves nunca salen de este dispositivo.",
     retryBtn: "Reintentar ahora",
     emergencyRelay: "¿POR QUÉ NO CONECTA? · TOR ▸",
     emergencyRelayTitle: "Conexión a través de Tor",
@@ -49,19 +49,19 @@ export const shell: Translation<typeof english> = {
     status: "ALMACÉN SEGURO BLOQUEADO",
     title: "No se pueden desbloquear tus datos",
     desc: "La base de datos cifrada sigue en este dispositivo, pero la clave que la abre ya no está en el almacén seguro. Sin esa clave nadie puede leerla: ni tú ni nosotros.",
-    why: "Ocurre tras restaurar el teléfono desde una copia del sistema, un reinicio del almacén de claves o una instalación interrumpida. Tu identidad y tus mensajes no se pueden recuperar desde este dispositivo.",
+    why: "Ocurre tras restaurar el teléfono desde una copia de seguridad del sistema, un reinicio del almacén de claves o una instalación interrumpida. Tu identidad y tus mensajes no se pueden recuperar desde este dispositivo.",
     restore: "Restaurar una copia de Corvane",
     reset: "Empezar con una identidad nueva",
     confirmTitle: "¿Eliminar los datos bloqueados?",
     confirmBody:
       "La base de datos ilegible y las claves de este perfil se eliminarán de este dispositivo. No se puede deshacer. Tus contactos necesitarán tu nuevo enlace o QR.",
     confirmRestore: "Eliminar y restaurar",
-    confirmReset: "Eliminar y empezar",
+    confirmReset: "Empezar de cero",
   },
   appVersion: {
     bannerTitle: "Nueva versión disponible: {{version}}",
     bannerCta: "Actualizar desde la tienda",
-    dismiss: "Descartar",
+    dismiss: "Ignorar",
     requiredTitle: "Actualización necesaria",
     requiredBody:
       "El servidor ya no admite esta versión ({{installed}}). Actualiza a la {{min}} o posterior para seguir usando Corvane.",

@@ -5,7 +5,7 @@ export const calls: Translation<typeof english> = {
   call: {
     connecting: "Connessione…",
     inCall: "In chiamata",
-    mute: "Muto",
+    mute: "Silenzia",
     unmute: "Riattiva",
     speaker: "Vivavoce",
     end: "Termina chiamata",
@@ -56,8 +56,8 @@ export const calls: Translation<typeof english> = {
     quickReply3: "Di cosa hai bisogno?",
     quickReply4: "Sono in riunione",
     quickReply5: "Scrivimi, per favore",
-    reply: "RISPONDI",
-    replyAndReject: "RISPONDI E RIFIUTA",
+    reply: "SCRIVI",
+    replyAndReject: "RIFIUTA E SCRIVI",
     verified: "Identità verificata",
   },
   groupCall: {

@@ -9,7 +9,7 @@ export const channels: Translation<typeof english> = {
     segChannels: "Canali",
     emptyTitle: "I tuoi canali ti aspettano",
     emptyDesc:
-      "Trasmissioni sigillate, verificate da una catena crittografica. Scopri i canali pubblici o creane uno tuo.",
+      "Post sigillati, verificati da una catena crittografica. Scopri i canali pubblici o creane uno tuo.",
     discoverBtn: "Scopri canali",
     newChannelBtn: "Nuovo canale",
     joinLinkBtn: "Entra con un link",
@@ -19,7 +19,7 @@ export const channels: Translation<typeof english> = {
     joinFailed: "Impossibile entrare",
     invalidInvite: "Invito non valido",
     discoverTitle: "Scopri",
-    directorySubtitle: "Elenco pubblico · manifesti firmati",
+    directorySubtitle: "Elenco pubblico · schede firmate",
     directoryEmpty: "Ancora nessun canale pubblico.",
     open: "Apri",
     apply: "Richiedi",
@@ -95,7 +95,7 @@ export const channels: Translation<typeof english> = {
     deleteChannelTitle: "Elimina canale",
     deleteChannelDesc:
       "Il canale verrà eliminato definitivamente per tutti. L'operazione non si può annullare.",
-    deleteConfirm: "Elimina per sempre",
+    deleteConfirm: "Elimina",
     leaveChannel: "Lascia il canale",
     leaveTitle: "Lascia il canale",
     leaveDesc: "Non riceverai più i post e le tue chiavi verranno eliminate.",
@@ -111,7 +111,7 @@ export const channels: Translation<typeof english> = {
     editChannelType: "Tipo di canale",
     typeChangeConfirmTitle: "Cambia tipo di canale",
     typeChangeConfirmDesc:
-      "Passando da privato a {{type}}, altri potranno vedere questo canale o entrarci secondo le regole del nuovo tipo. Continuare?",
+      "Se passi da privato a {{type}}, altri potranno vedere questo canale o entrarci, secondo le regole del nuovo tipo. Continuare?",
     joinRequestsSection: "Richieste di accesso",
     noJoinRequests: "Nessuna richiesta in attesa.",
     approve: "Approva",

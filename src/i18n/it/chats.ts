@@ -11,9 +11,9 @@ export const chats: Translation<typeof english> = {
     archivedCount_other: "{{count}} conversazioni",
     emptyPersonalTitle: "La tua prima conversazione inizia da una chiave condivisa.",
     emptyPersonalDesc:
-      "Qui nessuno ti trova per caso: non usiamo la tua rubrica. Per parlare con qualcuno, scambia il tuo Orvel ID di persona, con un QR o con un link.",
+      "Qui nessuno ti trova per caso: non usiamo la tua rubrica. Per parlare con qualcuno, scambiatevi l'Orvel ID di persona, con un QR o con un link.",
     addFirstContact: "Aggiungi il primo contatto",
-    typing: "sta scrivendo...",
+    typing: "sta scrivendo…",
     you: "Tu: ",
     noMessages: "Ancora nessun messaggio",
     archive: "Archivia",
@@ -22,7 +22,7 @@ export const chats: Translation<typeof english> = {
     archiveAction: "ARCHIVIA",
     registering: "REGISTRAZIONE IDENTITÀ…",
     notifBlocked:
-      "Le notifiche sono disattivate: non saprai dei nuovi messaggi. Tocca per attivarle.",
+      "Le notifiche sono disattivate: non riceverai avvisi dei nuovi messaggi. Tocca per attivarle.",
     notifEnable: "ATTIVA",
     registrationFailed: "REGISTRAZIONE IDENTITÀ NON RIUSCITA",
     retry: "RIPROVA",
@@ -38,7 +38,7 @@ export const chats: Translation<typeof english> = {
   chat: {
     emptyState: "Ancora nessun messaggio. Tutto è cifrato end-to-end.",
     previewShowImage: "Mostra immagine",
-    previewImageHint: "Si carica dal sito del mittente e gli rivela il tuo IP",
+    previewImageHint: "Si carica dal sito indicato dal mittente e rivela a quel sito il tuo IP",
     gifProviderNotice:
       "La ricerca e le anteprime delle GIF si caricano dal fornitore (che vede il tuo IP). Le GIF inviate sono cifrate end-to-end.",
     encryptedToday: "CIFRATURA END-TO-END · OGGI",
@@ -46,7 +46,7 @@ export const chats: Translation<typeof english> = {
     dateYesterday: "Ieri",
     newMessages: "Nuovi messaggi",
     messagePlaceholder: "Messaggio cifrato…",
-    messageOfflinePlaceholder: "Messaggio (parte alla riconnessione)…",
+    messageOfflinePlaceholder: "Messaggio (partirà appena online)…",
     retryBtn: "RIPROVA",
     pinnedMessage: "MESSAGGIO FISSATO",
     zeroTrustWarning: "AVVISO CRITICO: SICUREZZA ZERO-TRUST",
@@ -73,10 +73,10 @@ export const chats: Translation<typeof english> = {
     e2eNotVerified: "E2E · NON VERIFICATO",
     verifyNudgeTitle: "Verifica questo contatto",
     verifyNudgeDesc:
-      "Non hai ancora confermato l'identità di questo contatto. Scansiona il suo QR di persona, o confrontate le impronte di sicurezza, così nessuno può spacciarsi per lui.",
+      "Non hai ancora confermato l'identità di questo contatto. Scansiona il suo QR di persona, o confronta le impronte di sicurezza, così nessuno può spacciarsi per questa persona.",
     verifyNudgeAction: "Verifica",
     verifyNudgeDismiss: "Più tardi",
-    queued: "IN CODA · PARTE ALLA RICONNESSIONE",
+    queued: "IN CODA · PARTIRÀ APPENA ONLINE",
     sendingNow: "INVIO…",
     sendFailed: "NON INVIATO · TOCCA PER RIPROVARE",
     retrySend: "Riprova a inviare",

@@ -18,7 +18,7 @@ export const contacts: Translation<typeof english> = {
   contactDetail: {
     nicknameTitle: "Soprannome",
     nicknameNone: "Nessun soprannome · vedi il nome che ha scelto",
-    nicknameDesc: "Lo vedi solo tu e non viene mai inviato. Svuotalo per rivedere “{{name}}”.",
+    nicknameDesc: 'Lo vedi solo tu e non viene mai inviato. Svuotalo per rivedere "{{name}}".',
     nicknameClear: "Rimuovi soprannome",
     wallpaper: "Sfondo della chat",
     sendMessage: "Invia messaggio",
@@ -41,7 +41,7 @@ export const contacts: Translation<typeof english> = {
       "Non è stato possibile aprire un'app di posta. Il contatto è stato bloccato. Per segnalare l'abuso, scrivi a {{email}}.",
     mute: "Silenzia",
     unmute: "Riattiva",
-    removeContact: "Rimuovi contatto",
+    removeContact: "Elimina contatto",
     publicKeySection: "CHIAVE PUBBLICA",
     thisConversationSection: "QUESTA CONVERSAZIONE",
     keyChanged: "CAMBIATA · CHIAVE DIVERSA",
@@ -59,16 +59,16 @@ export const contacts: Translation<typeof english> = {
     revokeVerifiedDesc: "Vuoi segnare questo contatto come non verificato?",
     revokeBtn: "Revoca",
     burnMessages: "Messaggi effimeri",
-    burnMessagesSub: "Ogni 24 ore",
+    burnMessagesSub: "Es. dopo 24 ore",
     zeroTrustLabel: "Modalità Zero-Trust",
-    zeroTrustSubOn: "Blocca l'invio se la chiave cambia",
-    zeroTrustSubOff: "Bloccare l'invio se la chiave cambia",
+    zeroTrustSubOn: "Bloccherà l'invio se la chiave cambia",
+    zeroTrustSubOff: "Blocca l'invio se la chiave cambia",
     zeroTrustActivated: "Modalità Zero-Trust attivata",
     zeroTrustActivatedDesc:
       "Se la chiave di questo contatto cambia, i messaggi in uscita restano bloccati finché non lo verifichi di nuovo.",
     notificationsTitle: "Notifiche",
     notifLevel_all: "Tutti i messaggi",
-    notifLevel_all_desc: "Avvisa a ogni messaggio",
+    notifLevel_all_desc: "Avvisa per ogni messaggio",
     notifLevel_mentions: "Solo menzioni",
     notifLevel_mentions_desc: "Avvisa solo se c'è una parola chiave",
     notifLevel_none: "Silenziato",
@@ -122,12 +122,12 @@ export const contacts: Translation<typeof english> = {
     linkSub: "Crea un link per condividere la tua identità.",
     linkCta: "CREA LINK →",
     idLabel: "Con l'Orvel ID",
-    idSub: "Scrivi l'ID del contatto. Se vuoi, verificate le 8 parole di sicurezza.",
+    idSub: "Scrivi l'ID del contatto. Poi, se vuoi, confronta le 8 parole di sicurezza.",
     idCta: "SCRIVI L'ID →",
     verifyWarningTitle: "Verifica prima di parlare.",
     verifyWarningBody:
-      "Per iniziare va bene qualsiasi modo, ma confrontate le 8 parole di sicurezza prima di inviare qualcosa di sensibile.",
-    myQrTitle: "Il mio QR",
+      "Per iniziare va bene qualsiasi modo, ma confronta le 8 parole di sicurezza prima di inviare qualcosa di sensibile.",
+    myQrTitle: "Il mio codice QR",
     showQrIntro:
       "Mostra questo codice a chi vuoi aggiungere. Vale solo per l'identità che usi ora.",
     yourOrvelId: "IL TUO ORVEL ID",
@@ -143,7 +143,8 @@ export const contacts: Translation<typeof english> = {
     addedTitle: "Contatto aggiunto",
     verifiedBadge: "IDENTITÀ VERIFICATA",
     unverifiedBadge: "NON VERIFICATA",
-    verifyHint: "Per verificare, confrontate le 8 parole di sicurezza in Privacy → Verifica",
+    verifyHint:
+      "Per verificare, confronta le 8 parole di sicurezza: scheda del contatto → Verifica identità",
     openChat: "APRI CHAT →",
     openChatA11y: "Apri la chat con il contatto aggiunto",
     linkTitle: "Link d'invito",
@@ -159,7 +160,7 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Condividilo solo con persone di cui ti fidi. Chi riceve questo link potrà vedere il tuo Orvel ID e aggiungerti.",
     idIntro:
-      "Scrivi l'ID di 12 caratteri del tuo contatto. Poi ti consigliamo di verificare le 8 parole di sicurezza in Privacy → Verifica.",
+      "Scrivi l'ID di 12 caratteri del tuo contatto. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
     pasteA11y: "Incolla l'ID dagli appunti",
     invalidFormat: "Formato non valido: deve essere XXX-XXXX-XXXX",
     nicknameLabel: "SOPRANNOME (FACOLTATIVO)",
@@ -180,8 +181,8 @@ export const contacts: Translation<typeof english> = {
     invalidDesc: "Riprova con un codice creato in Corvane.",
     mitmTitle: "⚠️ Chiave cambiata",
     mitmDesc:
-      "Di questo contatto era salvata una chiave diversa. Se lo riconosci e ha solo cambiato dispositivo, accetta. Altrimenti annulla per proteggere la tua privacy.\n\nVecchia chiave: ...{{oldKey}}\nNuova chiave: ...{{newKey}}",
-    acceptNewKey: "Accetta nuova chiave",
+      "Di questo contatto era salvata una chiave diversa. Se è davvero questa persona e ha solo cambiato dispositivo, accetta. Altrimenti annulla per proteggere la tua privacy.\n\nVecchia chiave: …{{oldKey}}\nNuova chiave: …{{newKey}}",
+    acceptNewKey: "Accetta la nuova",
     permNeededTitle: "Serve la fotocamera",
     permNeededDesc:
       "Usiamo la fotocamera solo per leggere il codice QR di un contatto. Non si registra e non si invia nulla.",
@@ -193,7 +194,7 @@ export const contacts: Translation<typeof english> = {
   },
   verify: {
     title: "Verifica",
-    desc: "Mostra questo QR al tuo contatto di persona, o leggete ad alta voce le 8 parole di sicurezza. Se coincidono, non c'è nessuno in mezzo.",
+    desc: "Mostra questo QR al tuo contatto di persona, o leggi ad alta voce le 8 parole di sicurezza. Se coincidono, non c'è nessuno in mezzo.",
     orWords: "OPPURE — 8 PAROLE DI SICUREZZA",
     keyFingerprint: "IMPRONTA DELLA CHIAVE (HEX)",
     scanPeer: "Scansiona il QR del contatto",
@@ -202,8 +203,7 @@ export const contacts: Translation<typeof english> = {
     shareTitle: "Il mio contatto Corvane",
     shareContactLabel: "Condividi il mio contatto",
     markVerified: "Segna come verificato",
-    compareDesc:
-      "Confrontate le impronte delle chiavi di persona, con il QR o leggendo le 8 parole.",
+    compareDesc: "Confronta le impronte delle chiavi di persona, con il QR o leggendo le 8 parole.",
     keyUnavailable: "La chiave del contatto non è ancora disponibile.",
     alreadyVerified: "IDENTITÀ GIÀ VERIFICATA",
     markedTitle: "Verificato",

@@ -9,24 +9,24 @@ export const identity: Translation<typeof english> = {
     restoreBtn: "Ripristina da un backup",
     footer: "v0.1.0 · OPEN SOURCE · AUDIT IN ATTESA",
     generatingTitle: "Creazione delle tue chiavi",
-    generatingSubtitle: "Curve25519 · 256-bit · sul dispositivo",
+    generatingSubtitle: "Curve25519 · 256 bit · sul dispositivo",
     skipAnimation: "SALTA ANIMAZIONE ▸",
     yourIdentityLabel: "LA TUA IDENTITÀ",
-    identityTitle: "Questa è tua.",
+    identityTitle: "È tua.\nNessun altro ce l'ha.",
     orvelIdLabel: "ORVEL ID",
     fingerprintLabel: "IMPRONTA DELLA CHIAVE PUBBLICA",
     decentralizedIdLabel: "ID DECENTRALIZZATO (FACOLTATIVO)",
     didDescription:
       "Il tuo DID deriva dalla tua chiave pubblica di firma, quindi chi conosce il tuo Orvel ID può ricavarlo. Non rivela nulla su chi sei; condividilo solo se vuoi.",
     identityWarning:
-      "Scrivila da qualche parte o fanne un backup cifrato. Se la perdi, nessuno può recuperarla, nemmeno noi.",
+      "Fanne un backup cifrato appena puoi. Se la perdi, nessuno può recuperarla, nemmeno noi.",
     retryBtn: "Riprova",
     generateError: "Impossibile creare l'identità",
     registrationFailed: "Registrazione non riuscita. Controlla la connessione e riprova.",
     langToggle: "EN | IT",
     continueBtn: "Continua",
     almostDone: "CI SIAMO QUASI",
-    nicknameTitle: "Come ti chiamiamo?",
+    nicknameTitle: "Come vuoi farti chiamare?",
     nicknameSubtitle:
       "Il tuo avatar nasce dalla tua chiave. Puoi cambiarne il colore, o caricare una foto più avanti nel profilo. Il nome che vedranno i tuoi contatti è cifrato end-to-end: il server non lo vede mai. Qui è tutto facoltativo; resti nell'anonimato (niente numero di telefono, niente email).",
     nicknameLabel: "NOME VISIBILE (FACOLTATIVO)",
@@ -65,7 +65,7 @@ export const identity: Translation<typeof english> = {
     deleteIdentity: "Elimina questa identità",
     editProfile: "Modifica profilo",
     visibleName: "NOME VISIBILE",
-    namePlaceholder: "Scrivi il tuo nome...",
+    namePlaceholder: "Scrivi il tuo nome…",
     profileColor: "COLORE DEL PROFILO",
     statusSection: "STATO",
     createIdentityTitle: "Crea nuova identità",
@@ -73,7 +73,7 @@ export const identity: Translation<typeof english> = {
     identityCreated: "Identità creata",
     identityCreatedDesc:
       "Nuova identità isolata ({{slotId}}) creata, con chiavi e database propri.",
-    switchToNew: "Passa a questa",
+    switchToNew: "Passa alla nuova",
     profileSaved: "Profilo salvato",
     profileSavedDesc: "I dati della tua identità Orvel sono aggiornati.",
     galleryPermission: "Ci serve il permesso di accedere alla galleria.",
@@ -108,7 +108,7 @@ export const identity: Translation<typeof english> = {
   },
   profileSwitch: {
     onlyActiveNotifies:
-      "Solo il profilo attivo riceve notifiche. I messaggi per gli altri profili aspettano cifrati sul relay finché non passi a loro (30 giorni).",
+      "Solo il profilo attivo riceve notifiche. I messaggi per gli altri profili aspettano cifrati sul relay finché non passi a quei profili (massimo 30 giorni).",
     title: "Cambia profilo",
     newProfile: "Nuovo profilo",
     activeLabel: "Profilo attivo",
@@ -122,7 +122,7 @@ export const identity: Translation<typeof english> = {
     cannotDeleteLast: "Deve restare almeno un profilo.",
     cannotDeletePrimary:
       'Il profilo principale si elimina dal suo "Elimina account": lì scegli quale profilo prende il suo posto.',
-    deleteConfirmTitle: "Elimina “{{name}}”",
+    deleteConfirmTitle: 'Eliminare "{{name}}"?',
     deleteConfirmDesc:
       'Tutte le chiavi, i messaggi e i contatti di questo profilo verranno cancellati dal telefono. Il suo account resta sul relay: per eliminarlo anche lì, passa a quel profilo e usa "Elimina account".',
     createNewA11y: "Crea nuovo profilo",
@@ -141,7 +141,7 @@ export const identity: Translation<typeof english> = {
     errorTitle: "Impossibile eliminare l'account",
     errorBody:
       "Il relay ha rifiutato l'eliminazione: {{reason}}. Da questo dispositivo non è stato cancellato nulla.",
-    wipeAnyway: "Cancella comunque qui",
+    wipeAnyway: "Cancella solo qui",
     wipeAnywayTitle: "Cancellare senza conferma del server?",
     wipeAnywayBody:
       "Tutto ciò che è su questo dispositivo verrà cancellato ora. Il tuo account potrebbe esistere ancora sul relay.",
@@ -191,20 +191,20 @@ export const identity: Translation<typeof english> = {
     doneBody: 'Ora stai usando "{{name}}".',
   },
   invite: {
-    title: "Invita un amico",
+    title: "Invita qualcuno",
     sub: "Condividi Corvane con chi vuoi",
     withContact: "Invita con il mio contatto",
     anonymous: "Invita senza il mio ID",
     privacyNote:
-      "Se mandi il tuo contatto con un'altra app di messaggi, quell'app vede il tuo link Corvane accanto al tuo account. \"Senza il mio ID\" manda solo il link per scaricare l'app.",
+      "Se invii il tuo contatto con un'altra app di messaggi, quell'app vede il tuo link Corvane accanto all'account che hai lì. \"Senza il mio ID\" invia solo il link per scaricare l'app.",
     messageWithContact:
-      "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nAggiungimi: {{link}}\nScaricala: {{download}}",
+      "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nAggiungimi: {{link}}\nScarica l'app: {{download}}",
     messageAnonymous:
-      "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nScaricala: {{download}}",
+      "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nScarica l'app: {{download}}",
   },
   shareLink: {
     copy: "Copia link",
     shareVia: "Condividi con un'app…",
-    title: "Condivisione del link",
+    title: "Condividi link",
   },
 };

@@ -10,12 +10,12 @@ export const network: Translation<typeof english> = {
     since: "Dal {{date}}",
     previousUntil:
       "Ricevi ancora sul relay precedente ({{relay}}) fino al {{date}}. Ai contatti che per allora non avranno aperto l'app servirà il tuo nuovo link.",
-    ownSection: "USA UN RELAY TUO",
+    ownSection: "USA UN TUO RELAY",
     ownDesc:
       "Collega Corvane a un relay gestito da te o da qualcuno di cui ti fidi. Sono ammessi solo servizi onion di Tor (.onion): il tuo IP non è mai esposto e non serve un certificato. Prima verifica il relay.",
-    howToTitle: "Come si gestisce un relay?",
+    howToTitle: "Come si avvia un proprio relay?",
     howTo1:
-      "Serve una macchina accesa quando vuoi ricevere (un piccolo server a noleggio, un mini-PC o un computer a scheda singola) con un motore di container. Niente IP pubblico, dominio o porte aperte.",
+      "Serve un computer acceso quando vuoi ricevere: un piccolo server a noleggio, un mini-PC o un computer a scheda singola, con un motore di container. Non servono IP pubblico, dominio o porte aperte.",
     howTo2:
       "Scarica il codice open source del relay ed esegui il suo script di avvio, che mostra l'indirizzo .onion del tuo relay.",
     howTo3:

@@ -33,7 +33,7 @@ export const shell: Translation<typeof english> = {
   networkError: {
     status: "RELAY NON RAGGIUNGIBILE",
     title: "Nessun relay raggiungibile",
-    desc: "Non c'è rete. I nuovi messaggi sono cifrati e in coda finché non torna la connessione. Le chiavi non lasciano mai questo dispositivo.",
+    desc: "Non c'è rete. I nuovi messaggi restano cifrati e in coda finché non torna la connessione. Le chiavi non lasciano mai questo dispositivo.",
     retryBtn: "Riprova ora",
     emergencyRelay: "PERCHÉ NON SI CONNETTE? · TOR ▸",
     emergencyRelayTitle: "Connessione tramite Tor",
