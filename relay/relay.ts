@@ -29,6 +29,9 @@ export interface RelayOptions {
   /** The same for the first envelope that a lane puts into mailboxes; by default none is asked. */
   mailWorkBits?: number;
   app?: AppVersions;
+  /** How often clients hear that the connection lives, and for how long they do without. */
+  pingIntervalMs?: number;
+  pingTimeoutMs?: number;
   /** Remembers every request, for tests. */
   keepLog?: boolean;
 }
@@ -54,6 +57,7 @@ export interface Relay {
 
 export async function startRelay(options: RelayOptions): Promise<Relay> {
   const { onion, name = "Corvane relay", workBits = 16, mailWorkBits, keepLog = true } = options;
+  const { pingIntervalMs: pingInterval, pingTimeoutMs: pingTimeout } = options;
   const app = options.app ?? { latestVersion: "0.0.0", minVersion: "0.0.0" };
   await sodium.ready;
 
@@ -106,7 +110,12 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     const http = createServer({ requestTimeout: 0 }, (request, response) => {
       void router(request, response);
     });
-    const io = new Server(http, { serveClient: false, maxHttpBufferSize: MAX_EVENT_BYTES });
+    const io = new Server(http, {
+      serveClient: false,
+      maxHttpBufferSize: MAX_EVENT_BYTES,
+      ...(pingInterval && { pingInterval }),
+      ...(pingTimeout && { pingTimeout }),
+    });
     io.on("connection", openLane);
     http.listen(port, "127.0.0.1");
     await once(http, "listening"); // fails when the port is taken

@@ -12,6 +12,8 @@ export interface Spoilt {
   answer?: unknown;
   /** The relay does what was asked, but its answer never arrives. */
   lost?: true;
+  /** The relay never hears of it. */
+  dropped?: true;
   /** So often; 1 unless said otherwise. */
   times?: number;
 }
@@ -53,6 +55,7 @@ export class TestControls {
     if (!how) return work();
     if (--how.times === 0) this.spoilt.delete(name);
     if (how.delayMs) await new Promise((resolve) => setTimeout(resolve, how.delayMs));
+    if (how.dropped) return undefined;
     if (how.status !== undefined || how.answer !== undefined) return replace(how);
     const answer = work();
     return how.lost ? undefined : answer;

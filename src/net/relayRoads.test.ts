@@ -14,6 +14,7 @@ import {
 } from "./notificationStream";
 import { relayFetch } from "./relayFetch";
 import { torCachedImage } from "./torImages";
+import { TorSioSocket } from "./torSocket";
 
 let network: Network;
 
@@ -42,6 +43,13 @@ it("answers any status, and fails only without an answer", async () => {
   await expect(relayFetch(url)).rejects.toThrow("tor_unavailable");
   const [address] = network.addresses;
   expect((await relayFetch(`${address}/onion/${network.official.onion}/80/health`)).ok).toBe(true);
+});
+
+it("ends a request at once when its connection is closed", async () => {
+  const socket = new TorSioSocket(`http://${network.official.onion}`, {});
+  const error = new Promise((resolve) => socket.timeout(60_000).emit("envelope:mb", {}, resolve));
+  socket.disconnect();
+  expect(await error).toEqual(new Error("operation has timed out"));
 });
 
 it("fetches a picture once and keeps it", async () => {

@@ -121,14 +121,13 @@ export class TorSioSocket {
   }
 
   /**
-   * Silent: no listener hears of it. The listeners stay for a later `connect`. Timed requests end at
-   * once, as no answer can reach them any more.
+   * Silent: no listener hears of it. The listeners stay for a later `connect`.
    */
   disconnect(): this {
     this.connected = false;
     this.stopListening?.();
     this.stopListening = null;
-    for (const giveUp of [...this.giveUps]) giveUp();
+    this.endRequests();
     tor
       .module()
       ?.sioDisconnect(this.id)
@@ -184,14 +183,22 @@ export class TorSioSocket {
       onAnswer?.(...args);
       return;
     }
-    if (event === "connect_error" && this.connected) {
-      this.connected = false;
-      this.call("disconnect", ["transport close"]);
-      return;
-    }
+    if (event === "connect_error" && this.connected) return this.lose(["transport close"]);
+    if (event === "disconnect") return this.lose(args);
     if (event === "connect") this.connected = true;
-    if (event === "disconnect" || event === "connect_error") this.connected = false;
+    if (event === "connect_error") this.connected = false;
     this.call(event, args);
+  }
+
+  private lose(args: unknown[]): void {
+    this.connected = false;
+    this.call("disconnect", args);
+    this.endRequests();
+  }
+
+  /** No answer can reach them any more. */
+  private endRequests(): void {
+    for (const giveUp of [...this.giveUps]) giveUp();
   }
 
   private call(event: string, args: unknown[]): void {

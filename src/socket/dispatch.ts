@@ -91,7 +91,7 @@ async function take(
   const checkProfile = guardProfile();
   const payload = parseReceivedPayload(text);
   const isReset = asksUsToReset(payload, received);
-  if (!isReset && !(await applyPayload(payload, received, context))) return false;
+  if (!isReset && !(await applyPayload(payload, received))) return false;
   checkProfile();
   await saveReceipt(receipt);
   noteMissing(contact.orvelId, missing);

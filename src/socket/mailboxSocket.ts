@@ -145,7 +145,10 @@ async function openLogin(): Promise<TorSioSocket | null> {
     await startTor();
     const slot = getActiveDbSlot();
     const today = epochFor(Date.now());
-    const days = missedDays(today, await getLastMailboxConnectEpoch(slot));
+    const lastLogin = await getLastMailboxConnectEpoch(slot);
+    // From the first login on no day is forgotten, though none has yet got all the mail.
+    if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
+    const days = missedDays(today, lastLogin);
     const [mailbox, ...missed] = await getOwnMailboxesForEpochs([today, ...days]);
     const url = homeRelayOnionUrl();
     if (opening !== attempt || !mailbox || !url) return null;

@@ -1,7 +1,7 @@
 import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
-import { getMessage } from "@/db/local";
+import { getMessage, saveReceipt } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
@@ -9,22 +9,21 @@ import { dispatchSealedCallSignal } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { useTyping } from "@/store/typing";
+import { inTurn } from "@/utils/inTurn";
 import { sanitizeCaps } from "./caps";
 import { receivedAvatar } from "./profileBroadcast";
 import { storeReceivedMessage } from "./receivedMessages";
 import type { ProfileUpdate, ReceivedPayload, SenderProfile } from "./receivedPayload";
 import type { ReceivedEnvelope } from "./receivedRatchet";
-import type { LockContext } from "./sessions";
 
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
 
-/** Registered by the groups. False: not now, the envelope shall come again. */
+/**
+ * Registered by the groups. False: not now, the envelope shall come again. The session with the
+ * sender is in use until this ends: what it sends must not be waited for.
+ */
 export const handleGroupMessage = hook<
-  (
-    received: ReceivedEnvelope,
-    fields: Record<string, unknown>,
-    context: LockContext,
-  ) => Promise<boolean>
+  (received: ReceivedEnvelope, fields: Record<string, unknown>) => Promise<boolean>
 >(async () => false);
 
 const TYPING_MS = 5000;
@@ -33,7 +32,6 @@ const TYPING_MS = 5000;
 export async function applyPayload(
   payload: ReceivedPayload,
   received: ReceivedEnvelope,
-  context: LockContext,
 ): Promise<boolean> {
   const { contact, identity } = received;
   const senderId = contact.orvelId;
@@ -43,13 +41,15 @@ export async function applyPayload(
       await storeReceivedMessage(payload, received);
       return true;
     case "group_msg":
-      return handleGroupMessage(received, payload.fields, context);
+      return handleGroupMessage(received, payload.fields);
     case "profile_update":
       await applyProfileUpdate(senderId, payload);
       return true;
     case "msg_delete": {
-      const chatId = payload.groupId ?? senderId;
-      await useMessages.getState().remoteDelete(chatId, payload.messageId, senderId);
+      const { messageId, groupId } = payload;
+      await useMessages.getState().remoteDelete(groupId ?? senderId, messageId, senderId);
+      // Where the message is still on its way, it is taken for a known one when it comes.
+      if (!(await getMessage(messageId))) await saveReceipt({ senderId, envelopeId: messageId });
       return true;
     }
     case "read_receipt":
@@ -66,8 +66,12 @@ export async function applyPayload(
       return true;
     }
     case "call_signal": {
-      const isOver = payload.expiresAt !== null && payload.expiresAt <= Date.now();
-      if (!isOver) await dispatchSealedCallSignal(senderId, payload.text);
+      const { text, expiresAt } = payload;
+      if (expiresAt !== null && expiresAt <= Date.now()) return true;
+      // In order, but not waited for: calls answer in the session that is in use here.
+      inTurn(`calls of ${senderId}`, () => dispatchSealedCallSignal(senderId, text)).catch(
+        () => {},
+      );
       return true;
     }
     case "malformed":

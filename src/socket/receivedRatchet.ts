@@ -1,5 +1,4 @@
-import type { InnerMessage } from "@/crypto/envelope";
-import { parseRatchetHeader } from "@/crypto/envelope";
+import { type InnerMessage, parseRatchetHeader } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import {
   cloneState,
@@ -131,82 +130,105 @@ function startTrial(inner: InnerMessage, options: ReadOptions): Trial | null {
   }
 }
 
-/**
- * Finds the session that a message was written in: the current one, one before it, or the one that
- * the message opens. Changes nothing. The caller holds the peer's lock.
- */
+interface Found extends OpenedText {
+  from: ReadSession["from"];
+  usedOpening?: Receipt["usedOpening"];
+}
+
+/** The session that the message was written in: the current one, one before it, or a new one. */
+async function findSession(
+  { inner, contact, identity }: ReceivedEnvelope,
+  trial: Trial,
+  current: RatchetSession | null,
+): Promise<Found | null> {
+  const peerId = contact.orvelId;
+  const inCurrent = current && trial.in(current);
+  if (inCurrent) return { ...inCurrent, from: "current" };
+  if (trial.isTooFarAhead) return null;
+  for (const { id, text } of await loadFormerSessions(peerId)) {
+    const inFormer = trial.in(reviveRatchetState(text, identity.secretKey.slot));
+    if (inFormer) return { ...inFormer, from: id };
+  }
+  const { x3dh, ratchet } = inner;
+  if (!x3dh || trial.isSpent || (await isOpeningUsed(peerId, x3dh.aliceEKB64))) return null;
+  const answer = await answerOpening(
+    identity,
+    contact.publicKeyB64,
+    x3dh,
+    ratchet.ratchetKeyB64,
+    (begun) => trial.in(begun),
+  );
+  if (!answer) return null;
+  if (answer.isDowngrade) void useSecurityDiagnostics.getState().recordPqDowngrade();
+  const usedOpening = { key: x3dh.aliceEKB64, opkId: x3dh.opkId };
+  return { ...answer.result, from: null, usedOpening };
+}
+
+/** This side's own opening, made or about to be made, wins over the peer's. */
+const holdsOn = (
+  { contact, identity }: ReceivedEnvelope,
+  current: RatchetSession | null,
+): boolean =>
+  amInitiatorFor(identity.orvelId, contact.orvelId) &&
+  (current?.x3dhInit !== undefined || isInRecovery(contact.orvelId));
+
+async function judge(
+  { envelope, inner, contact }: ReceivedEnvelope,
+  isSpent: boolean,
+  current: RatchetSession | null,
+  readAt: number | null,
+): Promise<Verdict> {
+  const { x3dh } = inner;
+  const isUsed = x3dh !== undefined && (await isOpeningUsed(contact.orvelId, x3dh.aliceEKB64));
+  return judgeUnreadable({
+    sentAt: sentAtOf(envelope),
+    opening: !x3dh ? "none" : isUsed ? "used" : "new",
+    isSpent,
+    current: current && { readAt, createdAt: current.createdAtMs ?? 0 },
+  });
+}
+
+/** Reads a message in its session. Changes nothing. The caller holds the peer's lock. */
 export async function readInSession(
-  { envelope, inner, contact, identity }: ReceivedEnvelope,
+  received: ReceivedEnvelope,
   options: ReadOptions = {},
 ): Promise<Reading> {
-  const peerId = contact.orvelId;
-  const { isHandled, current } = await loadPeerState(peerId, envelope.id);
-  if (isHandled) return { kind: "known" };
+  const { envelope, inner, contact, identity } = received;
+  const stored = await loadPeerState(contact.orvelId, envelope.id);
+  if (stored.isHandled) return { kind: "known" };
   const trial = startTrial(inner, options);
   if (!trial) return { kind: "unreadable", verdict: "never", session: null };
 
-  const { slot } = identity.secretKey;
+  const readAt = stored.current?.readAt ?? null;
+  const current = stored.current
+    ? reviveRatchetState(stored.current.text, identity.secretKey.slot)
+    : null;
+  const found = await findSession(received, trial, current);
+  if (!found) {
+    if (trial.isTooFarAhead && !options.acceptLoss) return { kind: "too_far_ahead" };
+    const verdict = await judge(received, trial.isSpent, current, readAt);
+    return { kind: "unreadable", verdict, session: current };
+  }
+
+  const { from, usedOpening, text, missing } = found;
   const sentAt = sentAtOf(envelope);
-  const session = current && reviveRatchetState(current.text, slot);
-  const isWaiting = session?.x3dhInit !== undefined || isInRecovery(peerId);
-  const held = current && {
-    readAt: current.readAt,
-    isHeld: isWaiting && amInitiatorFor(identity.orvelId, peerId),
-  };
-  const readIn = (
-    { session: advanced, text, missing }: OpenedText,
-    from: ReadSession["from"],
-    usedOpening?: Receipt["usedOpening"],
-  ): Reading => {
-    const place = placeSession(from === "current", held, sentAt);
-    return {
-      kind: "read",
-      text,
-      missing,
-      opened: usedOpening ? place : null,
-      receipt: {
-        senderId: peerId,
-        envelopeId: envelope.id,
-        usedOpening,
-        session: {
-          text: sessionText(advanced),
-          from,
-          becomesCurrent: place !== "aside",
-          readAt: sentAt,
-        },
+  const competing = current && { isHeld: holdsOn(received, current), readAt };
+  const place = placeSession(from === "current", competing, sentAt);
+  return {
+    kind: "read",
+    text,
+    missing,
+    opened: usedOpening ? place : null,
+    receipt: {
+      senderId: contact.orvelId,
+      envelopeId: envelope.id,
+      usedOpening,
+      session: {
+        text: sessionText(found.session),
+        from,
+        becomesCurrent: place !== "aside",
+        readAt: sentAt,
       },
-    };
+    },
   };
-
-  const inCurrent = session && trial.in(session);
-  if (inCurrent) return readIn(inCurrent, "current");
-  if (trial.isTooFarAhead) return { kind: "too_far_ahead" };
-  for (const former of await loadFormerSessions(peerId)) {
-    const found = trial.in(reviveRatchetState(former.text, slot));
-    if (found) return readIn(found, former.id);
-  }
-
-  const { x3dh, ratchet } = inner;
-  const isUsed = x3dh !== undefined && (await isOpeningUsed(peerId, x3dh.aliceEKB64));
-  if (x3dh && !isUsed && !trial.isSpent) {
-    const answer = await answerOpening(
-      identity,
-      contact.publicKeyB64,
-      x3dh,
-      ratchet.ratchetKeyB64,
-      (begun) => trial.in(begun),
-    );
-    if (answer) {
-      if (answer.isDowngrade) void useSecurityDiagnostics.getState().recordPqDowngrade();
-      return readIn(answer.result, null, { key: x3dh.aliceEKB64, opkId: x3dh.opkId });
-    }
-  }
-  if (trial.isTooFarAhead) return { kind: "too_far_ahead" };
-  const verdict = judgeUnreadable({
-    sentAt,
-    opening: !x3dh ? "none" : isUsed ? "used" : "new",
-    isSpent: trial.isSpent,
-    current: session && { readAt: held?.readAt ?? null, createdAt: session.createdAtMs ?? 0 },
-  });
-  return { kind: "unreadable", verdict, session };
 }

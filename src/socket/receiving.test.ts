@@ -1,102 +1,21 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { createIdentity, type Identity } from "@/crypto/identity";
-import { ensureDevicePreKeys, notePreKeysAccepted, type PreKeySet } from "@/crypto/prekeys";
-import { vault } from "@/crypto/vault";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import * as db from "@/db/local";
-import { moveToProfile } from "@/runtime/profileWork";
-import { resetContacts, useContacts } from "@/store/contacts";
-import { resetMessages } from "@/store/messages";
-import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
-import { FakeSocket } from "../../test/fakeSocket";
-import { handleIncoming, handleIncomingV2, resetEnvelopeDedupe } from "./intake";
-import { flushOutboxHook, sendProfileToHook } from "./recovery";
-import { setLoggedIn, setRelaySocket } from "./relaySocket";
-import { transmit } from "./transmit";
-
-/** Two phones in one process: the one that does something has its profile in use. */
-interface Phone {
-  slot: string;
-  identity: Identity;
-  preKeys: PreKeySet;
-  /** What the relay holds for it. */
-  waiting: WireEnvelope[];
-}
-
-const phones = new Map<string, Phone>();
-let relayTime = Date.now();
-let isLossy = false;
-const socket = new FakeSocket("", {});
-socket.acknowledge = (event, payload) => {
-  if (event === "prekeys:fetch") return { ok: true, bundle: bundleOf(String(payload.orvelId)) };
-  if (isLossy) return { ok: false, error: "lost" };
-  const envelope = payload as unknown as WireEnvelope;
-  relayTime += 1;
-  const from = event === "envelope" ? { from: senderId } : {};
-  phones.get(envelope.to)?.waiting.push({ ...envelope, ...from, createdAt: relayTime });
-  return { ok: true };
-};
-let senderId = "";
-
-function bundleOf(orvelId: string) {
-  const phone = phones.get(orvelId);
-  if (!phone) return null;
-  const { signedPreKey, pqSignedPreKey, oneTimePreKeys } = phone.preKeys;
-  return { signedPreKey, pqSignedPreKey, oneTimePreKey: oneTimePreKeys.shift() };
-}
-
-async function use({ slot, identity }: Phone): Promise<void> {
-  await moveToProfile(slot);
-  resetContacts();
-  resetMessages();
-  senderId = identity.orvelId;
-}
-
-let slots = 0;
-async function newPhone(): Promise<Phone> {
-  const slot = `phone${slots++}`;
-  await vault.unlock(slot);
-  const identity = createIdentity(slot);
-  await moveToProfile(slot);
-  const preKeys = await ensureDevicePreKeys(identity);
-  const phone = { slot, identity, preKeys, waiting: [] };
-  phones.set(identity.orvelId, phone);
-  return phone;
-}
-
-async function knows(phone: Phone, other: Phone): Promise<void> {
-  await use(phone);
-  const { orvelId, publicKeyB64, signingPublicKeyB64 } = other.identity;
-  const rest = { name: orvelId, verified: false, addedAt: 1 };
-  await useContacts.getState().addContact({ orvelId, publicKeyB64, signingPublicKeyB64, ...rest });
-}
-
-async function send(from: Phone, to: Phone, text: string, id = text): Promise<void> {
-  await use(from);
-  const { orvelId, publicKeyB64 } = to.identity;
-  const payload = JSON.stringify({ type: "direct_msg", text });
-  await transmit(
-    { id, recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64, payload },
-    from.identity,
-  );
-}
-
-const take = (phone: Phone, envelope: WireEnvelope): Promise<ReceiveOutcome> =>
-  (envelope.epk ? handleIncomingV2 : handleIncoming)(envelope, phone.identity);
-
-async function receive(
-  phone: Phone,
-  envelopes = phone.waiting.splice(0),
-): Promise<ReceiveOutcome[]> {
-  await use(phone);
-  const outcomes: ReceiveOutcome[] = [];
-  for (const envelope of envelopes) outcomes.push(await take(phone, envelope));
-  return outcomes;
-}
-
-async function texts(phone: Phone, peer: Phone): Promise<string[]> {
-  await use(phone);
-  return (await db.loadMessagesByChat(peer.identity.orvelId)).map(({ body }) => body);
-}
+import type { WireEnvelope } from "@/types/wire";
+import {
+  introduce,
+  newPerson,
+  type Person,
+  receive,
+  relay,
+  send,
+  startFakeRelay,
+  take,
+  texts,
+  use,
+} from "../../test/people";
+import { resetEnvelopeDedupe } from "./intake";
+import { sendProfileToHook } from "./recovery";
 
 /** The same numbers for the same seed. */
 function randomFrom(seed: number): () => number {
@@ -108,21 +27,15 @@ function randomFrom(seed: number): () => number {
 }
 
 /** `a` has the greater Orvel ID: its openings win. */
-let a: Phone;
-let b: Phone;
+let a: Person;
+let b: Person;
 
-beforeAll(() => {
-  setRelaySocket(socket.asSocket());
-  setLoggedIn(true);
-});
 beforeEach(async () => {
-  sendProfileToHook.register(async () => {});
-  flushOutboxHook.register(async () => {});
-  isLossy = false;
-  const [one, other] = [await newPhone(), await newPhone()];
+  startFakeRelay();
+  const [one, other] = [await newPerson(), await newPerson()];
   [a, b] = one.identity.orvelId > other.identity.orvelId ? [one, other] : [other, one];
-  await knows(a, b);
-  await knows(b, a);
+  await introduce(a, b);
+  await introduce(b, a);
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -139,9 +52,9 @@ const talk = async () => {
 
 describe("a session", () => {
   it("opens though the first envelopes were lost", async () => {
-    isLossy = true;
+    relay.isLossy = true;
     await expect(send(a, b, "hello")).rejects.toThrow("lost");
-    isLossy = false;
+    relay.isLossy = false;
     await send(a, b, "hello");
     await send(a, b, "again");
     expect(await receive(b, b.waiting.splice(0).reverse())).toEqual(["persisted", "persisted"]);
@@ -174,10 +87,10 @@ describe("a session", () => {
     await receive(b);
     await send(b, a, "b1");
     await receive(a);
-    relayTime += 60_000;
+    relay.time += 60_000;
     await receive(
       a,
-      slow.map((envelope) => ({ ...envelope, createdAt: relayTime })),
+      slow.map((envelope) => ({ ...envelope, createdAt: relay.time })),
     );
     await send(a, b, "a2");
     await send(b, a, "b2");
@@ -199,6 +112,7 @@ describe("a session", () => {
 });
 
 it("loses nothing when envelopes get lost, come twice and in any order", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   const random = randomFrom(Number(process.env.SEED ?? 7));
   const sent: [string[], string[]] = [[], []];
   for (let round = 0; round < 12; round++) {
@@ -206,10 +120,10 @@ it("loses nothing when envelopes get lost, come twice and in any order", async (
       const [from, to, list] = random() < 0.5 ? [a, b, sent[0]] : [b, a, sent[1]];
       const text = `r${round} ${count}`;
       list.push(text);
-      isLossy = random() < 0.2;
+      relay.isLossy = random() < 0.2;
       await send(from, to, text).catch(() => {});
-      if (isLossy || random() < 0.1) {
-        isLossy = false;
+      if (relay.isLossy || random() < 0.1) {
+        relay.isLossy = false;
         await send(from, to, text);
       }
     }
@@ -222,9 +136,16 @@ it("loses nothing when envelopes get lost, come twice and in any order", async (
     }
     if (random() < 0.3) resetEnvelopeDedupe();
   }
-  for (const phone of [a, b]) await receive(phone);
-  await vi.waitFor(async () => expect((await texts(b, a)).sort()).toEqual(sent[0].sort()));
-  await vi.waitFor(async () => expect((await texts(a, b)).sort()).toEqual(sent[1].sort()));
+  for (const phone of [a, b]) {
+    while (phone.waiting.length > 0) {
+      const rest = phone.waiting.splice(0);
+      const outcomes = await receive(phone, rest);
+      phone.waiting = rest.filter((_, i) => outcomes[i] === "retry");
+      if (phone.waiting.length > 0) await vi.advanceTimersByTimeAsync(10_000);
+    }
+  }
+  expect((await texts(b, a)).sort()).toEqual(sent[0].sort());
+  expect((await texts(a, b)).sort()).toEqual(sent[1].sort());
 });
 
 describe("an envelope that comes again", () => {
@@ -295,15 +216,15 @@ describe("a session that one side has lost", () => {
     await use(b);
     await db.deleteAllSessions(peerId);
     await db.saveRatchetSession(peerId, backup);
-    vi.spyOn(Date, "now").mockImplementation(() => relayTime + 60_000);
+    vi.spyOn(Date, "now").mockImplementation(() => relay.time + 60_000);
 
     await send(a, b, "unreadable");
     const [unreadable] = b.waiting as [WireEnvelope];
     expect(await receive(b)).toEqual(["persisted"]);
-    const nudge = socket.payloadOf("envelope") as unknown as WireEnvelope;
+    const nudge = relay.socket.payloadOf("envelope") as unknown as WireEnvelope;
     expect(nudge).toMatchObject({ to: peerId, wakeHint: "silent" });
     expect(await receive(b, [unreadable])).toEqual(["persisted"]);
-    expect(socket.payloadOf("envelope")).toBe(nudge);
+    expect(relay.socket.payloadOf("envelope")).toBe(nudge);
 
     const sendProfile = vi.fn(async () => {});
     sendProfileToHook.register(sendProfile);

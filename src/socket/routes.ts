@@ -14,7 +14,7 @@ import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { sendViaForeignRelay } from "./foreignRelays";
 import { isMailboxAuthed, sendViaMailbox } from "./mailboxSocket";
-import { requestRelay } from "./relaySocket";
+import { isConnected, requestRelay } from "./relaySocket";
 
 /**
  * Which form an envelope takes, and which way it goes: to a mailbox at the contact's own relay, to
@@ -167,6 +167,7 @@ async function deliverToRelaySocket(
   id: string,
   hints: RelayHints,
 ): Promise<void> {
+  if (!isConnected()) throw new Error("offline"); // lost while a mailbox was tried
   const answer = await requestRelay(event, { id, to: recipientOrvelId, ...wire, ...hints });
   if (!answer.ok) throw new Error(answer.error || "send_failed");
 }

@@ -1,5 +1,6 @@
 import { randomUuid } from "@/crypto/uuid";
 import { loadMessagesByChat } from "@/db/local";
+import { retryFailedMessage } from "@/socket/outbox";
 import { sendMessage } from "@/socket/send";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
@@ -50,6 +51,13 @@ export async function write(orvelId: string, text: string): Promise<string> {
     messageId,
   });
   return messageId;
+}
+
+/** As the chat screen resends a message that has failed. */
+export async function retry(chatId: string, messageId: string): Promise<boolean> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  return retryFailedMessage(identity, chatId, messageId);
 }
 
 /** What stands in a chat, oldest first. */
