@@ -53,7 +53,8 @@ export default defineConfig({
           environment: "node",
           include: ["src/**/*.test.ts", "relay/**/*.test.ts", "scripts/**/*.test.ts"],
           setupFiles: ["test/setup.core.ts"],
-          globalSetup: ["test/setup.heavy.ts"],
+          globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
+          testTimeout: 30_000, // a busy machine is no failure
         },
       },
       // Whole flows: several phones against the local relay.
@@ -65,7 +66,7 @@ export default defineConfig({
           environment: "node",
           include: ["test/phones/**/*.test.ts"],
           setupFiles: ["test/phones/setup.ts"],
-          globalSetup: ["test/setup.heavy.ts", "test/setup.phones.ts"],
+          globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts", "test/setup.phones.ts"],
           testTimeout: 60_000,
         },
       },

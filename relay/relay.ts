@@ -16,8 +16,8 @@ import { PreKeys } from "./prekeys";
 import { ProofOfWork } from "./proofOfWork";
 import { type LogEntry, type Spoilt, TestControls } from "./testControls";
 
-/** A padded message of 4 MiB, in base64 twice. */
-const MAX_EVENT_BYTES = 8 << 20;
+/** A padded message of 4 MiB, in base64 three times: as payload, as what is signed, as the box. */
+const MAX_EVENT_BYTES = 10 << 20;
 
 export interface RelayOptions {
   onion: string;

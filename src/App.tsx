@@ -3,6 +3,7 @@ import { Suspense, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
+import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { boot, type StartState } from "@/runtime/boot";
 import { FirstScreen } from "@/screens/first/FirstScreen";
 import { DevGallery } from "@/screens/gallery/devGallery";
@@ -12,13 +13,15 @@ import { fontAssets, ThemeProvider, useTheme } from "@/theme";
 const PHONE_WIDTH = 480;
 
 export function App() {
-  const [fontsLoaded] = useFonts(fontAssets);
+  const [fontsLoaded, fontError] = useFonts(fontAssets);
   const [state, setState] = useState<StartState | null>(null);
   useEffect(() => {
+    pressWithSpaceKey();
     boot().then(setState);
   }, []);
 
-  if (!fontsLoaded || !state) return null;
+  const fontsSettled = fontsLoaded || fontError !== null; // the system's letters do too
+  if (!fontsSettled || !state) return null;
   return (
     <SafeAreaProvider>
       <ThemeProvider>
@@ -41,10 +44,7 @@ function PhoneFrame({ children }: { children: React.ReactNode }) {
   const { t } = useTheme();
   return (
     <View style={[styles.desk, { backgroundColor: t.bg }]}>
-      <SafeAreaView
-        edges={["top", "left", "right"]}
-        style={[styles.phone, { borderColor: t.divider }]}
-      >
+      <SafeAreaView edges={["top", "left", "right"]} style={styles.phone}>
         {children}
       </SafeAreaView>
     </View>

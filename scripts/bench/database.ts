@@ -33,7 +33,7 @@ const makeMessage = (i: number): Message => ({
   body: `Message ${i}: the train was late again, so let's meet at half past seven instead.`,
   createdAt: FIRST_AT + ((i * 7_919) % MESSAGES) * 1000,
   deliveryStatus: "read",
-  pinned: i % 1_000 === 0,
+  pinned: i >= LARGE_CHAT_MESSAGES && i % 4_000 === 0, // one in every tenth chat
   expiresAt: i % 10 === 0 ? 9_000_000_000_000 : null,
 });
 

@@ -25,6 +25,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   envelope: async () => (await import("./envelope")).benchEnvelopes(),
   database: async () => (await import("./database")).benchDatabase(),
   start: async () => (await import("./start")).benchStart(),
+  engine: async () => (await import("./engine")).benchEngine(),
   media: async () => (await import("./media")).benchMedia(),
 };
 

@@ -19,29 +19,23 @@ export function AlertHost() {
   const { t } = useTheme();
   const reduceMotion = useReduceMotion();
   const [entry, setEntry] = useState<AlertEntry | null>(null);
-  const [hidden, setHidden] = useState(false);
+  // Named by its entry: a late tap on it can't hide the alert that follows.
+  const [answered, setAnswered] = useState<AlertEntry | null>(null);
 
-  useEffect(
-    () =>
-      hostAlerts((next) => {
-        setEntry(next);
-        setHidden(false);
-      }),
-    [],
-  );
+  useEffect(() => hostAlerts(setEntry), []);
 
   // Without an alert there is no modal: each new one must lie above the modals that are open.
   if (!entry) return null;
 
   const dismiss = (onPress?: () => void) => {
-    setHidden(true);
+    setAnswered(entry);
     dismissAlert(entry, onPress);
   };
   return (
     <Modal
       transparent
       statusBarTranslucent
-      visible={!hidden}
+      visible={entry !== answered}
       animationType={reduceMotion ? "none" : "fade"}
       onRequestClose={() => dismiss(entry.buttons.find((b) => b.style === "cancel")?.onPress)}
     >

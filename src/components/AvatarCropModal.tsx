@@ -23,6 +23,7 @@ import {
 } from "./avatarCrop";
 import { CropWindow } from "./CropWindow";
 import { themedAlert } from "./themedAlert";
+import { useMounted } from "./useMounted";
 
 const VIEW = Math.min(Dimensions.get("window").width - 48, 320);
 const HINT = "⤢  zoom · ✣  arrastra";
@@ -90,11 +91,13 @@ function Cropper({
   );
   const transform = useSharedValue(UNTOUCHED);
   const [busy, setBusy] = useState(false);
+  const mounted = useMounted();
 
   const confirm = async () => {
     if (!imageUri || busy) return;
     setBusy(true);
     const cropped = await cropAvatar(imageUri, layout, transform.value).catch(() => null);
+    if (!mounted.current) return; // the back key has cancelled it
     setBusy(false);
     // Never the picture as it was: it may tell where it was taken.
     if (cropped) onConfirm(cropped);

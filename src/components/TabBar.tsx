@@ -104,7 +104,7 @@ function Tab({ t, icon, label, active, onPress, badge, onHold, hint }: TabProps)
       <View>
         <Icon name={icon} size={24} color={ink} strokeWidth={active ? 2.2 : 1.7} />
         {badge ? (
-          <View style={[styles.badge, { backgroundColor: t.accent }]}>
+          <View style={[styles.badge, { backgroundColor: t.accent, borderColor: t.surface }]}>
             <Text allowFontScaling={false} style={[styles.badgeText, { color: t.accentInk }]}>
               {badge}
             </Text>
@@ -128,12 +128,13 @@ const styles = StyleSheet.create({
   label: { fontSize: 10, letterSpacing: 0.8 },
   badge: {
     position: "absolute",
-    top: -5,
-    left: 14,
-    minWidth: 18,
-    height: 18,
-    borderRadius: 9,
-    paddingHorizontal: 5,
+    top: -7,
+    left: 13,
+    minWidth: 22,
+    height: 22,
+    borderRadius: 11,
+    borderWidth: 2,
+    paddingHorizontal: 4,
     alignItems: "center",
     justifyContent: "center",
   },

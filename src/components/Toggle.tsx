@@ -53,7 +53,7 @@ export function Toggle({
             value ? styles.on : styles.off,
           ]}
         >
-          <View style={[styles.knob, { backgroundColor: value ? t.accentInk : t.text }]} />
+          <View style={[styles.knob, { backgroundColor: value ? t.accentInk : t.textDim }]} />
         </View>
       </Pressable>
     </View>
@@ -61,7 +61,14 @@ export function Toggle({
 }
 
 const styles = StyleSheet.create({
-  touch: { minWidth: 52, height: TOUCH_SIZE, alignItems: "center", justifyContent: "center" },
+  touch: {
+    minWidth: 60,
+    height: TOUCH_SIZE,
+    marginRight: -6,
+    borderRadius: TOUCH_SIZE / 2,
+    alignItems: "center",
+    justifyContent: "center",
+  },
   track: { width: 48, height: 28, borderRadius: 14, padding: 4, flexDirection: "row" },
   on: { justifyContent: "flex-end" },
   off: { justifyContent: "flex-start" },

@@ -11,14 +11,18 @@ interface TopBarProps {
   style?: StyleProp<ViewStyle>;
 }
 
+/** With an icon on both sides, no more letters of the large size fit on a small phone. */
+const LARGE_TITLE_LENGTH = 15;
+
 export function TopBar({ t, title, left, right, big = false, style }: TopBarProps) {
+  const large = title.length > LARGE_TITLE_LENGTH ? styles.long : styles.large;
   return (
     <View style={[styles.bar, !big && [styles.line, { borderBottomColor: t.divider }], style]}>
       {left}
       <Text
         role="heading"
         numberOfLines={1}
-        style={[styles.title, big && styles.big, { color: t.text, fontFamily: t.fontDisplay }]}
+        style={[styles.title, big && large, { color: t.text, fontFamily: t.fontDisplay }]}
       >
         {title}
       </Text>
@@ -31,13 +35,13 @@ const styles = StyleSheet.create({
   bar: {
     flexDirection: "row",
     alignItems: "center",
-    gap: 4,
     minHeight: 56,
-    paddingHorizontal: 8,
+    paddingHorizontal: 4,
     paddingVertical: 6,
   },
   line: { borderBottomWidth: 1 },
-  title: { flex: 1, fontSize: 18, paddingHorizontal: 8 },
-  big: { fontSize: 28, letterSpacing: -0.5 },
+  title: { flex: 1, fontSize: 18, paddingHorizontal: 12 },
+  large: { fontSize: 28, letterSpacing: -0.5 },
+  long: { fontSize: 20, letterSpacing: -0.3 },
   right: { flexDirection: "row", alignItems: "center" },
 });

@@ -1,5 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { expect, test, vi } from "vitest";
+import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
 import { FloatingMenu } from "./FloatingMenu";
 import { PrimaryButton } from "./PrimaryButton";
@@ -28,6 +30,15 @@ test("only the switch of a toggle reacts, and it asks for the opposite", () => {
   rerender(<Toggle t={t} label="Lock" value={false} onChange={onChange} disabled />);
   fireEvent.click(screen.getByRole("switch"));
   expect(onChange).toHaveBeenCalledOnce();
+});
+
+test("a switch answers to the space key", async () => {
+  pressWithSpaceKey();
+  const onChange = vi.fn();
+  render(<Toggle t={t} label="Lock" value={false} onChange={onChange} />);
+  screen.getByRole("switch").focus();
+  await userEvent.keyboard(" ");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(true);
 });
 
 test("only a row that does something is a button", () => {

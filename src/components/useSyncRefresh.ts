@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { syncNow } from "@/socket/client";
+import { useMounted } from "./useMounted";
 
 export const SYNC_REFRESH_MAX_MS = 15_000;
 
@@ -21,13 +22,7 @@ export function useSyncRefresh(
 ): { refreshing: boolean; onRefresh: () => void } {
   const [refreshing, setRefreshing] = useState(false);
   const busy = useRef(false);
-  const mounted = useRef(true);
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
+  const mounted = useMounted();
 
   const onRefresh = useCallback(async () => {
     if (!identity || busy.current) return;
@@ -36,7 +31,7 @@ export function useSyncRefresh(
     await withinLimit(Promise.all([syncNow(identity), loadMore?.().catch(() => {})]));
     busy.current = false;
     if (mounted.current) setRefreshing(false);
-  }, [identity, loadMore]);
+  }, [identity, loadMore, mounted]);
 
   return { refreshing, onRefresh };
 }

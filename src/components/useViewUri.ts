@@ -1,20 +1,25 @@
 import { useEffect, useState } from "react";
+import { watchFile } from "@/platform/fileChanges";
 import { files } from "@/platform/files";
 
 const isFile = (uri: string | undefined): uri is string => uri?.startsWith("file://") ?? false;
 
-/** An address that a picture or player can load, once it is known. */
+/** An address that a picture or player can load, once it is known. Follows the file's content. */
 export function useViewUri(uri: string | undefined): string | undefined {
   const [found, setFound] = useState<{ uri: string; view: string }>();
   useEffect(() => {
     if (!isFile(uri)) return;
     let mounted = true;
-    files.viewUri(uri).then(
-      (view) => mounted && setFound({ uri, view }),
-      () => {}, // a file that is gone shows nothing
-    );
+    const find = () =>
+      void files.viewUri(uri).then(
+        (view) => mounted && setFound({ uri, view }),
+        () => {}, // a file that is gone shows nothing
+      );
+    find();
+    const stopWatching = watchFile(uri, find);
     return () => {
       mounted = false;
+      stopWatching();
     };
   }, [uri]);
   if (!isFile(uri)) return uri;

@@ -4,7 +4,6 @@ import { ml_kem768, nacl } from "./primitives";
 import {
   cloneState,
   initRatchet,
-  isTooFarAhead,
   MAX_SKIPPED_KEYS,
   type RatchetSession,
   ratchetDecrypt,
@@ -46,9 +45,9 @@ const write = (session: RatchetSession, text: string): Letter => ({
   ...ratchetEncrypt(session, utf8(text)),
 });
 
-function read(session: RatchetSession, letter: Letter, options?: { acceptLoss: boolean }) {
+function read(session: RatchetSession, letter: Letter) {
   const { header, ciphertext, nonce } = letter;
-  const plaintext = ratchetDecrypt(session, header, ciphertext, nonce, options);
+  const plaintext = ratchetDecrypt(session, header, ciphertext, nonce);
   return plaintext && fromUtf8(plaintext);
 }
 
@@ -153,29 +152,12 @@ describe("two parties on a bad road", () => {
 });
 
 describe("a session", () => {
-  it("holds back what is more than 50 ahead until losses are accepted", () => {
+  it("keeps the keys of the last 50 messages that it passed over", () => {
     const { alice, bob } = newPair(true);
     const letters = Array.from({ length: 53 }, (_, n) => write(alice, `${n}`));
     const [first, second, third] = letters as [Letter, Letter, Letter];
-    const last = letters[52] as Letter;
     expect(read(bob, first)).toBe("0");
-
-    const { sealed } = bob;
-    let refusal: unknown;
-    try {
-      read(bob, last);
-    } catch (error) {
-      refusal = error;
-    }
-    expect(isTooFarAhead(refusal)).toBe(true);
-    expect(bob.sealed).toBe(sealed);
-
-    const patient = cloneState(bob);
-    expect(read(patient, second)).toBe("1");
-    expect(read(patient, last)).toBe("52");
-    expect(read(patient, third)).toBe("2");
-
-    expect(read(bob, last, { acceptLoss: true })).toBe("52");
+    expect(read(bob, letters[52] as Letter)).toBe("52");
     expect(read(bob, second)).toBeNull();
     expect(read(bob, third)).toBe("2");
     expect(read(bob, write(alice, "on"))).toBe("on");

@@ -1,4 +1,3 @@
-import { equalBytes } from "@/utils/encoding";
 import { isVaultKey, type KeyRef, type KeyRefPair } from "./keyRefs";
 import { MAX_SKIPPED, type RatchetHeader, type RatchetInfo } from "./ratchetCodec";
 import { type VaultKey, vault } from "./vault";
@@ -34,14 +33,9 @@ export interface RatchetSession {
 
 export const MAX_SKIPPED_KEYS = MAX_SKIPPED;
 
-const TOO_MANY_SKIPPED = "Too many skipped messages";
-
-/**
- * The message is so far ahead that messages before it could never be read any more. Wait for those
- * first, then read it with `acceptLoss`; if that fails in the same way, it can't be read at all.
- */
+/** The message is further ahead than one step may go. */
 export const isTooFarAhead = (error: unknown): boolean =>
-  error instanceof Error && error.message === TOO_MANY_SKIPPED;
+  error instanceof Error && error.message === "Too many skipped messages";
 
 export function initRatchet(
   slot: string,
@@ -118,25 +112,12 @@ export function ratchetDecrypt(
   header: RatchetHeader,
   ciphertext: Uint8Array,
   nonce: Uint8Array,
-  { acceptLoss = false } = {},
 ): Uint8Array | null {
   const opened = vault.ratchetDecrypt(session.slot, session.sealed, header, ciphertext, nonce);
   if (!opened) return null;
-  if (!acceptLoss && passedOver(session.info, opened.info, header) > MAX_SKIPPED_KEYS) {
-    opened.plaintext.fill(0);
-    throw new Error(TOO_MANY_SKIPPED);
-  }
   session.sealed = opened.sealed;
   session.info = opened.info;
   return opened.plaintext;
-}
-
-/** How many messages that haven't come were passed over to read this one. */
-export function passedOver(before: RatchetInfo, after: RatchetInfo, { pn }: RatchetHeader): number {
-  const sameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
-  if (sameChain) return Math.max(0, after.Nr - before.Nr - 1);
-  const leftOver = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;
-  return leftOver + after.Nr - 1;
 }
 
 export const cloneState = (session: RatchetSession): RatchetSession => ({

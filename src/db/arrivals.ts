@@ -1,29 +1,26 @@
 import type { Message } from "@/types/message";
+import { countUnread } from "./chatState";
 import { withDb } from "./core";
 import { toMessageRow } from "./messageRows";
+import { type Receipt, writeReceipt } from "./receivedSessions";
+import { insertNewRow } from "./rows";
 import { inTransaction } from "./transaction";
 
 /**
- * Stores a received message, and counts it as unread in the same write. False, and no change, when
- * there is a message of that id.
+ * Stores a received message, and with it that it is unread and what was noted of its envelope: all
+ * of it or nothing. False, and no change, when there is a message of that id.
  */
-export const insertReceivedMessage = (message: Message, isUnread = false): Promise<boolean> =>
+export const insertReceivedMessage = (
+  message: Message,
+  isUnread = false,
+  receipt?: Receipt,
+): Promise<boolean> =>
   withDb(async (db) => {
     const row = await toMessageRow(message);
-    const columns = Object.keys(row);
     return inTransaction(db, async () => {
-      const { changes } = await db.run(
-        `INSERT INTO messages (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
-         ON CONFLICT (id) DO NOTHING`,
-        Object.values(row),
-      );
-      if (changes > 0 && isUnread) {
-        await db.run(
-          `INSERT INTO chat_state (chat_id, unread_count) VALUES (?, 1)
-           ON CONFLICT (chat_id) DO UPDATE SET unread_count = unread_count + 1`,
-          [message.chatId],
-        );
-      }
-      return changes > 0;
+      if (!(await insertNewRow(db, "messages", row))) return false;
+      if (isUnread) await countUnread(db, message.chatId);
+      if (receipt) await writeReceipt(db, receipt);
+      return true;
     });
   });

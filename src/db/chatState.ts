@@ -1,3 +1,4 @@
+import type { SqliteConnection } from "@/platform/sqlite.types";
 import { withDb } from "./core";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
 import { deleteExpiredRows, wipeMediaFiles } from "./messageMedia";
@@ -59,14 +60,16 @@ export const getAllDrafts = (): Promise<Record<string, string>> =>
     return drafts;
   });
 
+export async function countUnread(db: SqliteConnection, chatId: string): Promise<void> {
+  await db.run(
+    `INSERT INTO chat_state (chat_id, unread_count) VALUES (?, 1)
+     ON CONFLICT (chat_id) DO UPDATE SET unread_count = unread_count + 1`,
+    [chatId],
+  );
+}
+
 export const incrementUnread = (chatId: string): Promise<void> =>
-  withDb(async (db) => {
-    await db.run(
-      `INSERT INTO chat_state (chat_id, unread_count) VALUES (?, 1)
-       ON CONFLICT (chat_id) DO UPDATE SET unread_count = unread_count + 1`,
-      [chatId],
-    );
-  });
+  withDb((db) => countUnread(db, chatId));
 
 export const resetUnread = (chatId: string): Promise<void> =>
   setColumn(chatId, "unread_count", () => 0);

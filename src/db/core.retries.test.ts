@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SqliteConnection } from "@/platform/sqlite.types";
-import { getDbFatalError, resetDbConnection, withDb } from "./core";
+import { getDbFatalError, resetDbConnection, setActiveDbSlot, withDb } from "./core";
 
 const openDatabase = vi.hoisted(() => vi.fn());
 vi.mock("@/platform/sqlite", () => ({ openDatabase }));
@@ -88,4 +88,14 @@ test("a failure that no new connection cures stays, until the database is restar
   expect((await timed(withDb(() => "done"))).result).toBe("Error: disk I/O error");
   resetDbConnection();
   expect((await timed(withDb(() => "done"))).result).toBe("done");
+});
+
+test("work doesn't start when another profile becomes the active one while its database opens", async () => {
+  openDatabase.mockImplementationOnce(async () => {
+    setActiveDbSlot("next");
+    return emptyDatabase();
+  });
+  const work = vi.fn();
+  expect((await timed(withDb(work))).result).toMatch("ProfileChangedError");
+  expect(work).not.toHaveBeenCalled();
 });

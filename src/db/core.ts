@@ -1,6 +1,7 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
 import { hook } from "@/runtime/hook";
 import { toHex } from "@/utils/encoding";
+import { pause } from "@/utils/pause";
 import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./databaseFile";
 import {
   DbInitExhaustedError,
@@ -11,9 +12,9 @@ import {
   messageOf,
   ProfileChangedError,
 } from "./errors";
-import { forgetDbKey, getDbKey } from "./keys";
+import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./keys";
 import { deleteExpiredRows, wipeMediaFiles } from "./messageMedia";
-import { EMPTY_ALL_TABLES, initSchema } from "./schema";
+import { initSchema } from "./schema";
 import {
   databaseFileOf,
   dbEncKeySlot,
@@ -50,8 +51,6 @@ const CLOSING_CHECK_MS = 10;
 
 /** Finishes a wipe that was cut off. Nothing is opened before it has settled. */
 export const finishInterruptedWipeFirst = hook<() => Promise<void>>(async () => {});
-
-const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 interface Signal {
   released: Promise<void>;
@@ -155,7 +154,9 @@ async function runWithRetries<T>(
   for (let attempt = 1; ; attempt++) {
     try {
       checkProfile();
-      const result = await work(await connect());
+      const db = await connect();
+      checkProfile(); // or the work would seal under the next profile's key
+      const result = await work(db);
       checkProfile();
       return result;
     } catch (error) {
@@ -192,11 +193,10 @@ export async function withSlotDb<T>(
   }
 }
 
-/** For a wipe: whoever still has the open database finds nothing in it. Never opens one. */
-export async function emptyOpenDatabase(): Promise<void> {
-  if (!connection) return;
-  const db = await connection.catch(() => null);
-  await db?.execute(EMPTY_ALL_TABLES);
+/** For a wipe: no work that was begun before goes on, and no database comes back until `restartDb`. */
+export function shutDb(): void {
+  activation += 1;
+  refuseNewDbKeys();
 }
 
 function renewReadySignal(): void {
@@ -248,17 +248,18 @@ export function setActiveDbSlot(slot: string): void {
  */
 export function switchDbSlot(slot: string): Promise<void> {
   const switched = lastCall.then(async () => {
-    await pause(0); // whoever waits for the last result goes on first, as part of the old profile
+    await pause(); // whoever waits for the last result goes on first, as part of the old profile
     const before = connection;
     setActiveDbSlot(slot);
     if (before !== connection) void before?.then(closeQuietly, () => {}); // nobody has it any more
   });
-  lastCall = switched;
+  lastCall = switched.catch(() => {});
   return switched;
 }
 
 /** Opens the active profile's database anew, with its key as it is stored now. */
 export function restartDb(): void {
+  allowNewDbKeys();
   forgetDbKey(getActiveDbSlot());
   reopen();
 }

@@ -53,9 +53,8 @@ function reader<Failed extends string | null>(failed: Failed) {
   async function read(stored: string): Promise<string | Failed>;
   async function read(stored: string | null): Promise<string | null>;
   async function read(stored: string | null): Promise<string | null> {
-    if (!stored?.startsWith(PREFIX)) return stored;
     try {
-      return await open(stored);
+      return stored?.startsWith(PREFIX) ? await open(stored) : stored;
     } catch {
       return failed;
     }

@@ -7,11 +7,22 @@ const KEY_BYTES = 32;
 
 const cache = new Map<string, Uint8Array>();
 const loads = new Map<string, Promise<Uint8Array>>();
+let mayMakeKeys = true;
+
+/** For a wipe: a database whose key is gone can't be opened, and none comes back. */
+export function refuseNewDbKeys(): void {
+  mayMakeKeys = false;
+}
+
+export function allowNewDbKeys(): void {
+  mayMakeKeys = true;
+}
 
 async function loadOrCreate(slot: string): Promise<Uint8Array> {
   const item = dbEncKeySlot(slot);
   let stored = await ss.get(item);
   if (!stored) {
+    if (!mayMakeKeys) throw new Error("the profiles are being deleted");
     stored = toB64(nacl.randomBytes(KEY_BYTES));
     await ss.set(item, stored);
   }

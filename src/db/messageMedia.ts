@@ -40,9 +40,12 @@ export async function deleteMessageRows(
   condition: string,
   values: readonly (string | number)[],
 ): Promise<string[]> {
-  const references = await mediaOfMessages(db, condition, values);
-  await db.run(`DELETE FROM messages WHERE ${condition}`, values);
-  return references;
+  return mediaUrisOfRows(
+    await db.all<MediaColumns>(
+      `DELETE FROM messages WHERE ${condition} RETURNING media_uri, attachments`,
+      values,
+    ),
+  );
 }
 
 /** The part of `deleteExpiredMessages` that runs on an open connection. */

@@ -1,13 +1,21 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
 import type { Message, MessagePreview } from "@/types/message";
+import { PREVIEW_COLUMNS } from "./chatPreviews";
 import { withDb } from "./core";
 import {
+  AFTER_NEWEST,
+  IS_NEWER,
+  IS_OLDER,
+  type MessageKey,
   type MessageRow,
+  NEWEST_FIRST,
   openMessageBody,
   readMessageRows,
   toMessage,
   toMessages,
 } from "./messageRows";
+
+export type { MessageKey } from "./messageRows";
 
 /**
  * What a chat list and an open chat read, whatever the number of stored messages. Messages whose
@@ -17,9 +25,6 @@ import {
 export const MESSAGE_PAGE_SIZE = 50;
 const NOT_EXPIRED = "(expires_at IS NULL OR expires_at > ?)";
 
-/** The place of a message in its chat. Every `Message` is one. */
-export type MessageKey = Pick<Message, "createdAt" | "id">;
-
 const readOlder = (
   db: SqliteConnection,
   chatId: string,
@@ -28,8 +33,7 @@ const readOlder = (
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `chat_id = ? AND (created_at, id) < (?, ?) AND ${NOT_EXPIRED}
-     ORDER BY created_at DESC, id DESC LIMIT ?`,
+    `chat_id = ? AND ${IS_OLDER} AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
     [chatId, createdAt, id, Date.now(), limit],
   );
 
@@ -42,14 +46,11 @@ const readNewer = async (
 ): Promise<MessageRow[]> => {
   const rows = await readMessageRows(
     db,
-    `chat_id = ? AND (created_at, id) > (?, ?) AND ${NOT_EXPIRED}
-     ORDER BY created_at, id LIMIT ?`,
+    `chat_id = ? AND ${IS_NEWER} AND ${NOT_EXPIRED} ORDER BY created_at, rowid LIMIT ?`,
     [chatId, createdAt, id, Date.now(), limit],
   );
   return rows.reverse();
 };
-
-const NEWEST: MessageKey = { createdAt: Number.MAX_SAFE_INTEGER, id: "" };
 
 /**
  * One page, newest first: the newest one, the one next to `before` (older) or the one next to
@@ -67,7 +68,7 @@ export const loadMessagePage = (
     toMessages(
       after
         ? await readNewer(db, chatId, after, limit)
-        : await readOlder(db, chatId, before ?? NEWEST, limit),
+        : await readOlder(db, chatId, before ?? AFTER_NEWEST, limit),
     ),
   );
 
@@ -95,8 +96,6 @@ type PreviewRow = Pick<
   "id" | "chat_id" | "direction" | "body" | "created_at" | "type" | "deleted" | "expires_at"
 >;
 
-const PREVIEW_COLUMNS = "id, chat_id, direction, body, created_at, type, deleted, expires_at";
-
 async function toPreview(row: PreviewRow): Promise<MessagePreview> {
   return {
     id: row.id,
@@ -110,34 +109,30 @@ async function toPreview(row: PreviewRow): Promise<MessagePreview> {
   };
 }
 
+const readNewest = (db: SqliteConnection, chatId: string): Promise<PreviewRow | null> =>
+  db.first<PreviewRow>(
+    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${NOT_EXPIRED}
+     ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+    [chatId, Date.now()],
+  );
+
 export const lastMessageByChat = (chatId: string): Promise<MessagePreview | null> =>
   withDb(async (db) => {
-    const row = await db.first<PreviewRow>(
-      `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${NOT_EXPIRED}
-       ORDER BY created_at DESC, id DESC LIMIT 1`,
-      [chatId, Date.now()],
-    );
+    const row = await readNewest(db, chatId);
     return row && toPreview(row);
   });
 
-/** The newest message of every chat, by chat id. Jumps from chat to chat along the index. */
+/** The newest message of every chat, by chat id. */
 export const loadChatPreviews = (): Promise<Record<string, MessagePreview>> =>
   withDb(async (db) => {
-    const rows = await db.all<PreviewRow>(
-      `WITH RECURSIVE chats(chat) AS (
-         SELECT min(chat_id) FROM messages
-         UNION ALL
-         SELECT (SELECT min(chat_id) FROM messages WHERE chat_id > chat) FROM chats
-         WHERE chat IS NOT NULL
-       )
-       SELECT ${PREVIEW_COLUMNS} FROM chats JOIN messages ON messages.rowid = (
-         SELECT rowid FROM messages WHERE chat_id = chat AND ${NOT_EXPIRED}
-         ORDER BY created_at DESC, id DESC LIMIT 1
-       )`,
-      [Date.now()],
-    );
-    const previews = await Promise.all(rows.map(toPreview));
-    return Object.fromEntries(previews.map((preview) => [preview.chatId, preview]));
+    const now = Date.now();
+    const previews: Record<string, MessagePreview> = {};
+    for (const newest of await db.all<PreviewRow>(`SELECT ${PREVIEW_COLUMNS} FROM chat_previews`)) {
+      const hasExpired = newest.expires_at !== null && newest.expires_at <= now;
+      const row = hasExpired ? await readNewest(db, newest.chat_id) : newest;
+      if (row) previews[row.chat_id] = await toPreview(row);
+    }
+    return previews;
   });
 
 /** The newest pinned message of a chat. */
@@ -145,7 +140,7 @@ export const getPinnedMessage = (chatId: string): Promise<Message | null> =>
   withDb(async (db) => {
     const [row] = await readMessageRows(
       db,
-      `pinned = 1 AND chat_id = ? AND ${NOT_EXPIRED} ORDER BY created_at DESC, id DESC LIMIT 1`,
+      `pinned = 1 AND chat_id = ? AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
       [chatId, Date.now()],
     );
     return row ? toMessage(row) : null;
@@ -156,7 +151,7 @@ export const loadPinnedMessages = (): Promise<Record<string, Message>> =>
   withDb(async (db) => {
     const rows = await readMessageRows(
       db,
-      `pinned = 1 AND ${NOT_EXPIRED} ORDER BY chat_id, created_at, id`,
+      `pinned = 1 AND ${NOT_EXPIRED} ORDER BY chat_id, created_at, rowid`,
       [Date.now()],
     );
     const newest = new Map(rows.map((row) => [row.chat_id, row]));

@@ -27,6 +27,20 @@ export type MessageRow = {
   sender_id: string | null;
 };
 
+/** The place of a message among the others. Every `Message` is one. */
+export type MessageKey = Pick<Message, "createdAt" | "id">;
+
+export const AFTER_NEWEST: MessageKey = { createdAt: Number.MAX_SAFE_INTEGER, id: "" };
+
+/** Of messages with the same time the one that was stored later is the newer one. */
+export const NEWEST_FIRST = "created_at DESC, rowid DESC";
+
+const PLACE = "(created_at, rowid)";
+const PLACE_OF_KEY = "(?, (SELECT rowid FROM messages WHERE id = ?))";
+/** With the values of a `MessageKey`. */
+export const IS_OLDER = `${PLACE} < ${PLACE_OF_KEY}`;
+export const IS_NEWER = `${PLACE} > ${PLACE_OF_KEY}`;
+
 export const readMessageRows = (
   db: SqliteConnection,
   rest: string,

@@ -1,10 +1,23 @@
+import type { SqliteConnection } from "@/platform/sqlite.types";
 import type { Message } from "@/types/message";
-import { withDb } from "./core";
-import { openMessageBody, readMessageRows, toMessage } from "./messageRows";
+import { pause } from "@/utils/pause";
+import { guardProfile, withDb } from "./core";
+import {
+  AFTER_NEWEST,
+  IS_OLDER,
+  type MessageKey,
+  type MessageRow,
+  NEWEST_FIRST,
+  openMessageBody,
+  readMessageRows,
+  toMessage,
+} from "./messageRows";
 
 export const SEARCH_RESULT_LIMIT = 200;
 /** Bodies are sealed, so every row that is searched has to be opened. */
 export const SEARCH_SCAN_LIMIT = 5000;
+/** Rows that are read and opened at once. */
+const STEP = 250;
 
 const FILE_MARKER = "[file:";
 const MARKER_WITHOUT_TEXT =
@@ -17,7 +30,21 @@ export function searchableText(body: string): string | null {
   return text?.trim() || null;
 }
 
-/** Newest first. */
+const readSearchedRows = (
+  db: SqliteConnection,
+  before: MessageKey,
+  now: number,
+  limit: number,
+): Promise<MessageRow[]> =>
+  readMessageRows(
+    db,
+    `${IS_OLDER} AND deleted = 0 AND (expires_at IS NULL OR expires_at > ?)
+     AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
+     ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    [before.createdAt, before.id, now, limit],
+  );
+
+/** Newest first. Goes through the messages in steps, and leaves the thread to others in between. */
 export async function searchMessages(
   query: string,
   {
@@ -28,20 +55,21 @@ export async function searchMessages(
 ): Promise<Message[]> {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
-  return withDb(async (db) => {
-    const rows = await readMessageRows(
-      db,
-      `deleted = 0 AND (expires_at IS NULL OR expires_at > ?)
-       AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
-       ORDER BY created_at DESC LIMIT ?`,
-      [now, scan],
-    );
-    const found: Message[] = [];
+  const checkProfile = guardProfile();
+  const found: Message[] = [];
+  let before = AFTER_NEWEST;
+  for (let left = scan; left > 0 && found.length < limit; left -= STEP) {
+    const step = Math.min(left, STEP);
+    const rows = await withDb((db) => readSearchedRows(db, before, now, step));
     for (const row of rows) {
-      if (found.length >= limit) break;
       const text = searchableText(await openMessageBody(row.body));
       if (text?.toLowerCase().includes(wanted)) found.push(await toMessage(row));
     }
-    return found;
-  });
+    const last = rows.at(-1);
+    if (!last || rows.length < step) break;
+    before = { createdAt: last.created_at, id: last.id };
+    await pause();
+    checkProfile();
+  }
+  return found.slice(0, limit);
 }

@@ -187,6 +187,17 @@ describe("pages", () => {
     expect(idsOf(await loadMessagesAround("chat", id, 5)).join(" ")).toBe(ids);
   });
 
+  test("messages of the same moment stay in the order in which they came", async () => {
+    for (const id of ["c", "a", "d", "b"]) await saveMessage(message(id, { chatId: "burst" }));
+    await saveMessage(message("c", { chatId: "burst", starred: true }));
+    expect(idsOf(await loadMessagesByChat("burst"))).toEqual(["c", "a", "d", "b"]);
+    const newest = await loadMessagePage("burst", { limit: 2 });
+    const older = await loadMessagePage("burst", { before: newest.at(-1) });
+    expect(idsOf([...newest, ...older])).toEqual(["b", "d", "a", "c"]);
+    expect(await loadMessagePage("burst", { after: older[0] })).toEqual(newest);
+    expect((await loadChatPreviews()).burst?.id).toBe("b");
+  });
+
   test("previews and pins of all chats leave expired messages out", async () => {
     await saveMessage(message("pin 1", { createdAt: -1, pinned: true }));
     await saveMessage(message("pin 2", { createdAt: 0, pinned: true }));
@@ -226,6 +237,18 @@ describe("search", () => {
     expect(idsOf(await searchMessages("report", { scan: 1 }))).toEqual(["file"]);
     expect(await searchMessages("blob:")).toEqual([]);
     expect(await searchMessages("  ")).toEqual([]);
+  });
+
+  test("goes through many messages in steps, without missing or repeating one", async () => {
+    await withDb((db) =>
+      db.execute(`WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 599)
+        INSERT INTO messages (id, chat_id, direction, body, created_at)
+          SELECT 'm' || i, 'chat', 'in', 'needle', i / 100 FROM n`),
+    );
+    const found = idsOf(await searchMessages("needle", { limit: 1000 }));
+    expect(new Set(found).size).toBe(600);
+    expect(found).toHaveLength(600);
+    expect(await searchMessages("needle", { limit: 1000, scan: 270 })).toHaveLength(270);
   });
 });
 

@@ -21,7 +21,7 @@ export const getMessage = (id: string): Promise<Message | null> =>
 /** Every message of the chat, oldest first: for short chats only, see `loadMessagePage`. */
 export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
   withDb(async (db) =>
-    toMessages(await readMessageRows(db, "chat_id = ? ORDER BY created_at, id", [chatId])),
+    toMessages(await readMessageRows(db, "chat_id = ? ORDER BY created_at, rowid", [chatId])),
   );
 
 /** Outgoing messages that still wait, older than `before`, with no job left that would send them. */

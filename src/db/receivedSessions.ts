@@ -124,26 +124,28 @@ async function saveRead(
   await forgetOldest(db, peerId);
 }
 
+/** Part of a transaction. */
+export async function writeReceipt(
+  db: SqliteConnection,
+  { senderId, envelopeId, session, usedOpening }: Receipt,
+): Promise<void> {
+  if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
+  if (usedOpening) {
+    await db.run(
+      "INSERT INTO used_openings (orvel_id, opening) VALUES (?, ?) ON CONFLICT DO NOTHING",
+      [senderId, usedOpening.key],
+    );
+    await db.run("DELETE FROM prekey_secrets WHERE slot = ? AND kind = 'opk' AND key_id = ?", [
+      getActiveDbSlot(),
+      usedOpening.opkId,
+    ]);
+  }
+  await noteHandledEnvelope(db, senderId, envelopeId);
+}
+
 /** All of it or nothing. After this the envelope is known, and may be acknowledged. */
 export const saveReceipt = (receipt: Receipt): Promise<void> =>
-  withDb(async (db) => {
-    const { senderId, envelopeId, session, usedOpening } = receipt;
-    const sealed = session && (await encryptBody(session.text));
-    await inTransaction(db, async () => {
-      if (session && sealed) await saveRead(db, senderId, session, sealed);
-      if (usedOpening) {
-        await db.run(
-          "INSERT INTO used_openings (orvel_id, opening) VALUES (?, ?) ON CONFLICT DO NOTHING",
-          [senderId, usedOpening.key],
-        );
-        await db.run("DELETE FROM prekey_secrets WHERE slot = ? AND kind = 'opk' AND key_id = ?", [
-          getActiveDbSlot(),
-          usedOpening.opkId,
-        ]);
-      }
-      await noteHandledEnvelope(db, senderId, envelopeId);
-    });
-  });
+  withDb((db) => inTransaction(db, () => writeReceipt(db, receipt)));
 
 /** For a session that no longer works: what the peer wrote in it before can still be read. */
 export const setSessionAside = (peerId: string): Promise<void> =>

@@ -45,8 +45,16 @@ const ROWS = `
   INSERT INTO outbox (job_id, msg_id, recipient_orvel_id, recipient_pubkey_b64, payload, kind, created_at)
     VALUES ('j', 'm', 'peer', '', '', 'direct', 1);
   INSERT INTO messages (id, chat_id, direction, body, created_at) VALUES
-    ('sound', 'c', 'in', 'text', 1), ('bytes', 'c', 'sideways', x'00ff', 2),
-    ('', '', '', '', 'no time'), ('half an envelope', 'c', 'in', 'encv1:{"ct":', -1), (NULL, 'c', 'in', '', 3);`;
+    ('sound', 'c', 'in', 'text', 1), ('bytes', 'c', 'sideways', x'74657874', 2), ('', '', '', '', 'no time'),
+    ('half an envelope', 'c', 'in', 'encv1:{"ct":', -1), (NULL, 'c', 'in', 'no id', 3.5);`;
+
+const MENDED = [
+  { id: "sound", body: "text", created_at: 1 },
+  { id: "bytes", body: "text", created_at: 2 },
+  { id: "", body: "", created_at: 0 },
+  { id: "half an envelope", body: 'encv1:{"ct":', created_at: -1 },
+  { id: "row-5", body: "no id", created_at: 3 },
+];
 
 const columns = async (db: SqliteConnection, table: string) =>
   (await db.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", [table])).map(
@@ -75,7 +83,7 @@ test("a new database is at the present version, and a second set-up changes noth
 });
 
 test.each(Array.from({ length: 14 }, (_, version) => version))(
-  "version %i comes up to date with every row, malformed ones too",
+  "version %i comes up to date with every row, and malformed ones can be read",
   async (version) => {
     const db = await openDatabase(`v${version}.db`);
     await db.execute(FIRST_VERSION);
@@ -83,10 +91,11 @@ test.each(Array.from({ length: 14 }, (_, version) => version))(
       if (since <= version) await db.execute(`ALTER TABLE ${table} ADD COLUMN ${column}`);
     }
     await db.execute(`${ROWS} PRAGMA user_version = ${version}`);
-    const before = await db.all("SELECT rowid, id, body, created_at FROM messages");
     await initSchema(db);
     await expectPresent(db);
-    expect(await db.all("SELECT rowid, id, body, created_at FROM messages")).toEqual(before);
+    expect(await db.all("SELECT id, body, created_at FROM messages ORDER BY rowid")).toEqual(
+      MENDED,
+    );
     expect(await db.first("SELECT next_attempt_at, bubble_id FROM outbox")).toEqual({
       next_attempt_at: 0,
       bubble_id: null,

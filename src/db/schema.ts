@@ -1,5 +1,7 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
+import { CHAT_PREVIEWS, followNewestMessages } from "./chatPreviews";
 import { messageOf } from "./errors";
+import { mendMalformedRows } from "./malformedRows";
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS identity (
@@ -83,6 +85,7 @@ CREATE TABLE IF NOT EXISTS chat_state (
   draft TEXT,
   unread_count INTEGER NOT NULL DEFAULT 0
 );
+${CHAT_PREVIEWS}
 CREATE TABLE IF NOT EXISTS call_history (
   id TEXT PRIMARY KEY,
   contact_id TEXT NOT NULL,
@@ -143,21 +146,19 @@ CREATE INDEX IF NOT EXISTS idx_scheduled_send_at ON scheduled_messages (send_at,
 CREATE INDEX IF NOT EXISTS idx_outbox_created ON outbox (created_at);
 `;
 
-export const EMPTY_ALL_TABLES = Array.from(
+const TABLE_NAMES = Array.from(
   TABLES.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g),
-  ([, table]) => `DELETE FROM ${table};`,
-).join("\n");
+  ([, table = ""]) => table,
+);
 
 /** On columns that a database of an older version gets only now. */
 const LATER_INDEXES = `
 CREATE INDEX IF NOT EXISTS idx_outbox_due ON outbox (next_attempt_at);
 CREATE INDEX IF NOT EXISTS idx_outbox_bubble ON outbox (bubble_id);
--- a page of a chat by (time, id), and the newest message of every chat
-CREATE INDEX IF NOT EXISTS idx_messages_page ON messages (chat_id, created_at, id);
 -- the deletion of expired messages, every second
 CREATE INDEX IF NOT EXISTS idx_messages_expiry ON messages (expires_at) WHERE expires_at IS NOT NULL;
 -- the pinned message of every chat
-CREATE INDEX IF NOT EXISTS idx_messages_pinned ON messages (chat_id, created_at, id) WHERE pinned = 1;
+CREATE INDEX IF NOT EXISTS idx_messages_pinned ON messages (chat_id, created_at) WHERE pinned = 1;
 -- outgoing messages that no outbox job serves any more
 CREATE INDEX IF NOT EXISTS idx_messages_pending ON messages (created_at)
   WHERE delivery_status = 'pending' AND direction = 'out';
@@ -271,11 +272,12 @@ const UNVERSIONED: readonly Columns[] = [
   },
 ];
 
-async function addColumns(db: SqliteConnection, { table, columns }: Columns): Promise<void> {
+/** Answers how many were missing. */
+async function addColumns(db: SqliteConnection, { table, columns }: Columns): Promise<number> {
   const rows = await db.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", [table]);
   const present = new Set(rows.map(({ name }) => name));
-  for (const column of columns) {
-    if (present.has(column.split(" ")[0] ?? "")) continue;
+  const missing = columns.filter((column) => !present.has(column.split(" ")[0] ?? ""));
+  for (const column of missing) {
     try {
       await db.execute(`ALTER TABLE ${table} ADD COLUMN ${column}`);
     } catch (error) {
@@ -283,6 +285,7 @@ async function addColumns(db: SqliteConnection, { table, columns }: Columns): Pr
       if (!messageOf(error).includes("duplicate column name")) throw error;
     }
   }
+  return missing.length;
 }
 
 async function bringUpToDate(db: SqliteConnection): Promise<void> {
@@ -295,8 +298,11 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
     if (step.add) await addColumns(db, step.add);
     await db.execute(`PRAGMA user_version = ${step.version}`);
   }
-  for (const columns of UNVERSIONED) await addColumns(db, columns);
+  let added = 0;
+  for (const columns of UNVERSIONED) added += await addColumns(db, columns);
+  if (added > 0) await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
   await db.execute(LATER_INDEXES);
+  await followNewestMessages(db);
 }
 
 /** Brings an open database to the present schema. Changes nothing where it is present already. */

@@ -1,12 +1,15 @@
 import { deleteAllSenderKeysForChannel } from "@/crypto/channelKeyStore";
 import { deleteAllChannels } from "@/crypto/publicChannelStore";
 import { files } from "@/platform/files";
+import { hook } from "@/runtime/hook";
 import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
 import { usePreferences } from "@/store/preferences";
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+import { inTurn } from "@/utils/inTurn";
+import { interruptAll } from "@/utils/interruption";
 import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
-import { emptyOpenDatabase, finishInterruptedWipeFirst } from "./core";
+import { closeActiveDatabase, finishInterruptedWipeFirst, shutDb } from "./core";
 import { databaseFolder } from "./databaseFile";
 import { resetDecoyCache } from "./decoyData";
 import { addProfileIds, readProfileIds } from "./profileIds";
@@ -121,7 +124,7 @@ async function wipe(known: WipeIds, isRunning: boolean): Promise<unknown[]> {
   await steps.run(() => writeWipeMark(ids));
 
   await Promise.all(slots.map((slot) => deleteSlotKeys(steps, slot)));
-  if (isRunning) await steps.run(emptyOpenDatabase);
+  if (isRunning) await steps.run(closeActiveDatabase);
   await steps.all(disableUnifiedPush, clearNotifyShare);
   await Promise.all(slots.map((slot) => deleteSlot(steps, slot)));
   const owned = Object.entries(ids.ownIds).flatMap(([slot, id]) => identityItems(slot, id));
@@ -135,18 +138,25 @@ async function wipe(known: WipeIds, isRunning: boolean): Promise<unknown[]> {
 
 let interrupted: Promise<void> | null = null;
 
+/** Leaves the active profile: its connections end, and nothing begins new work for it. */
+export const leaveProfile = hook<() => void>(() => {});
+
 /**
- * Deletes everything that the profiles of this phone have. Every step runs whatever fails before
- * it; failures are reported at the end, and the next start tries again. Callers go on to reset the
- * identity store in any case.
+ * Deletes everything that the profiles of this phone have. Work that was begun for them ends first,
+ * so that nothing comes back. Then every step runs whatever fails before it; failures are reported
+ * at the end, and the next start tries again. Callers go on to reset the identity store in any case.
  */
-export async function wipeDatabase(): Promise<void> {
-  interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
-  const failures = await wipe(NO_IDS, true);
-  if (failures.length > 0) {
-    throw new AggregateError(failures, `the wipe left something behind (${failures.length})`);
-  }
-}
+export const wipeDatabase = (): Promise<void> =>
+  inTurn("wipe", async () => {
+    interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
+    leaveProfile();
+    shutDb();
+    await interruptAll();
+    const failures = await wipe(NO_IDS, true);
+    if (failures.length > 0) {
+      throw new AggregateError(failures, `the wipe left something behind (${failures.length})`);
+    }
+  });
 
 /** At start, before anything else is read: completes a wipe that was cut off. */
 export function finishInterruptedWipe(): Promise<void> {

@@ -1,5 +1,6 @@
 import { POW_DIFFICULTY_MAX, powSha256 } from "@/crypto/primitives";
 import { utf8 } from "@/utils/encoding";
+import { interruptible } from "@/utils/interruption";
 import { isRecord } from "@/utils/json";
 import { relayFetch } from "./relayFetch";
 
@@ -35,7 +36,7 @@ export async function solvePoW(challenge: string, difficulty: number): Promise<s
   if (!Number.isInteger(difficulty) || difficulty < 0 || difficulty > POW_DIFFICULTY_MAX) {
     throw new Error("PoW: invalid difficulty");
   }
-  return powSha256(utf8(challenge), difficulty);
+  return interruptible(() => powSha256(utf8(challenge), difficulty));
 }
 
 /** Whether the first bits of a digest, from the top of its first byte on, are zero. */

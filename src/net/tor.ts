@@ -1,5 +1,7 @@
+import { files } from "@/platform/files";
 import { tor } from "@/platform/tor";
 import type { OrvelTorModule, TorStatus } from "@/platform/tor.types";
+import { interruptible } from "@/utils/interruption";
 import { noteError, noteTor } from "./diagnostics";
 
 export type { TorStatus } from "@/platform/tor.types";
@@ -65,7 +67,9 @@ export async function startTor(): Promise<TorStatus> {
   if (!module) throw new Error("[tor] native module unavailable in this build");
   try {
     await prepareStart();
-    const status = await within(START_LIMIT_MS, "[tor] bootstrap timed out", module.start());
+    const status = await interruptible(() =>
+      within(START_LIMIT_MS, "[tor] bootstrap timed out", module.start()),
+    );
     noteTor(status.state === "on" ? "ready" : "starting");
     return status;
   } catch (error) {
@@ -151,16 +155,23 @@ export async function torHttpRequest(
   );
 }
 
-/** The status, once the body stands in the file; null when no answer came. */
+/**
+ * The status, once the body stands in the file; null when no answer came. One that comes when nobody
+ * waits for it any more leaves no file.
+ */
 export async function torHttpDownload(
   url: string,
   toFile: string,
   headers: Record<string, string> = {},
   limitMs = DOWNLOAD_LIMIT_MS,
 ): Promise<number | null> {
-  const answer = await answerOf(limitMs, (module) =>
-    module.httpDownload(url, toFile, JSON.stringify(headers)),
-  );
+  let isWanted = true;
+  const answer = await answerOf(limitMs, async (module) => {
+    const done = await module.httpDownload(url, toFile, JSON.stringify(headers));
+    if (!isWanted) await files.remove(toFile);
+    return done;
+  });
+  isWanted = false;
   return answer?.status ?? null;
 }
 
@@ -180,7 +191,8 @@ async function answerOf(
   const module = tor.module();
   if (!module) return null;
   try {
-    const { status, body } = JSON.parse(await within(limitMs, "[tor] no answer", call(module)));
+    const answer = await interruptible(() => within(limitMs, "[tor] no answer", call(module)));
+    const { status, body } = JSON.parse(answer);
     if (typeof status !== "number") return null;
     return { status, body: typeof body === "string" ? body : "" };
   } catch {

@@ -183,10 +183,12 @@ export class TorSioSocket {
       onAnswer?.(...args);
       return;
     }
-    if (event === "connect_error" && this.connected) return this.lose(["transport close"]);
-    if (event === "disconnect") return this.lose(args);
+    const isLost = event === "disconnect" || (event === "connect_error" && this.connected);
+    if (isLost) {
+      this.lose(event === "disconnect" ? args : ["transport close"]);
+      return;
+    }
     if (event === "connect") this.connected = true;
-    if (event === "connect_error") this.connected = false;
     this.call(event, args);
   }
 

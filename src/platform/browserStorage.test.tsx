@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { bootPlatform } from "./boot";
 import { files } from "./files";
 import { secureStore } from "./secureStore";
@@ -12,6 +12,7 @@ const text = (bytes: Uint8Array) => new TextDecoder("latin1").decode(bytes);
 const bytes = (...values: number[]) => new Uint8Array(values);
 
 afterEach(async () => {
+  vi.restoreAllMocks();
   await files.remove(files.documentDirectory);
   await files.remove(files.cacheDirectory);
 });
@@ -52,6 +53,24 @@ test("the browser's storage has every committed row, sealed, and no half transac
   await db.execute("ROLLBACK");
   expect(await db.first("SELECT count(*) AS n FROM t")).toEqual({ n: 20 });
   await db.close();
+});
+
+test("without room a write fails and changes nothing, and what is there can be read", async () => {
+  const db = await openKeyed("full.db");
+  await db.execute("CREATE TABLE t (a TEXT)");
+  await db.run("INSERT INTO t VALUES ('first')");
+  vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("the disk is full", "QuotaExceededError");
+  });
+  for (const work of ["DELETE FROM t", "BEGIN; DELETE FROM t; DROP TABLE t; COMMIT"]) {
+    await expect(db.execute(work)).rejects.toThrow("the disk is full");
+    expect(await db.all("SELECT a FROM t")).toEqual([{ a: "first" }]);
+  }
+  vi.restoreAllMocks();
+  await db.run("INSERT INTO t VALUES ('second')");
+  const stored = await reopenFromStorage("full.db");
+  expect(await stored.all("SELECT a FROM t")).toEqual([{ a: "first" }, { a: "second" }]);
+  await Promise.all([stored.close(), db.close()]);
 });
 
 test("files of the engine and of the app are the same", async () => {

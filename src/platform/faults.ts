@@ -1,3 +1,5 @@
+import { storageCall } from "@/utils/interruption";
+
 /** Lets tests make a service of the platform fail, hang or be missing. Nothing else sets faults. */
 export type Fault = "fail" | "hang" | "absent";
 
@@ -11,14 +13,21 @@ export function setFault(name: string, fault: Fault | null): void {
 
 export const isAbsent = (service: string): boolean => faults.get(service) === "absent";
 
+const IS_STORAGE = /^(secureStore|files|sqlite)\.|^sodium\.vault/;
+const GIVES_BACK = /\.(deleteItem|remove|close|vaultDestroyProfile)$/;
+
 /** Runs one asynchronous operation of a service, unless a test has spoilt it. */
 export async function guarded<T>(
   service: string,
   operation: string,
   work: () => T | Promise<T>,
 ): Promise<T> {
-  const fault = faults.get(`${service}.${operation}`) ?? faults.get(service);
-  if (fault === "hang") return new Promise<T>(() => {});
-  if (fault) throw new Error(`${service}.${operation}: ${fault}`);
-  return work();
+  const name = `${service}.${operation}`;
+  const run = () => {
+    const fault = faults.get(name) ?? faults.get(service);
+    if (fault === "hang") return new Promise<T>(() => {});
+    if (fault) throw new Error(`${name}: ${fault}`);
+    return work();
+  };
+  return IS_STORAGE.test(name) ? storageCall(run, GIVES_BACK.test(name)) : run();
 }

@@ -10,6 +10,7 @@ import {
   readDirectoryAsync,
 } from "expo-file-system/legacy";
 import { guarded } from "./faults";
+import { watched } from "./fileChanges";
 import type { FileInfo, Files } from "./files.types";
 
 /** Of the package's `File`, whose types here are those of its empty web version. */
@@ -38,6 +39,16 @@ async function placeFor(uri: string): Promise<string> {
   return uri;
 }
 
+/** Asks for a folder's information only when it must: that adds up all that is in it. */
+async function list(uri: string): Promise<string[]> {
+  try {
+    return await readDirectoryAsync(uri);
+  } catch (error) {
+    if ((await getInfoAsync(uri)).exists) throw error;
+    return [];
+  }
+}
+
 function readPart(uri: string, offset: number, length?: number): Uint8Array {
   const file = fileAt(uri);
   const handle = file.open(FileMode.ReadOnly);
@@ -50,7 +61,14 @@ function readPart(uri: string, offset: number, length?: number): Uint8Array {
   }
 }
 
-export const files: Files = {
+/** Android keeps pictures by their address, so each content of a file needs one of its own. */
+async function viewUri(uri: string): Promise<string> {
+  if (!uri.startsWith("file://")) return uri;
+  const found = await getInfoAsync(uri);
+  return found.exists ? `${uri}?${found.modificationTime}` : uri;
+}
+
+export const files: Files = watched({
   documentDirectory: documentDirectory ?? "",
   cacheDirectory: cacheDirectory ?? "",
   info: (uri) => guarded("files", "info", () => info(uri)),
@@ -69,11 +87,8 @@ export const files: Files = {
   copy: (from, to) =>
     guarded("files", "copy", async () => copyAsync({ from, to: await placeFor(to) })),
   remove: (uri) => guarded("files", "remove", () => deleteAsync(uri, { idempotent: true })),
-  list: (uri) =>
-    guarded("files", "list", async () =>
-      (await info(uri)).isDirectory ? readDirectoryAsync(uri) : [],
-    ),
+  list: (uri) => guarded("files", "list", () => list(uri)),
   makeDirectory: (uri) =>
     guarded("files", "makeDirectory", () => makeDirectoryAsync(uri, { intermediates: true })),
-  viewUri: (uri) => guarded("files", "viewUri", () => uri),
-};
+  viewUri: (uri) => guarded("files", "viewUri", () => viewUri(uri)),
+});

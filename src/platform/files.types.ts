@@ -23,6 +23,9 @@ export interface Files {
   /** Names of the entries; none for a folder that is missing. */
   list(folderUri: string): Promise<string[]>;
   makeDirectory(uri: string): Promise<void>;
-  /** An address that pictures, players and downloads of this platform can load. */
+  /**
+   * An address that pictures, players and downloads of this platform can load. A file that has
+   * been written anew has another one.
+   */
   viewUri(uri: string): Promise<string>;
 }

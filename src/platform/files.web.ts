@@ -1,4 +1,5 @@
 import { guarded } from "./faults";
+import { watched } from "./fileChanges";
 import type { FileInfo, Files } from "./files.types";
 import { pagedFiles } from "./sqlite/pagedFiles";
 import { everythingBelow, read, resultOf, write } from "./storage/browserStore";
@@ -42,9 +43,9 @@ async function readBytes(path: string, offset: number, length?: number): Promise
 }
 
 async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
-  forgetViews(path);
   if (!isDatabase(path)) {
-    return write(["files"], (store) => void store("files").put(blobOf(bytes), path));
+    await write(["files"], (store) => void store("files").put(blobOf(bytes), path));
+    return forgetViews(path); // not before: a view of the old content may be made meanwhile
   }
   await pagedFiles.ready();
   pagedFiles.remove(path);
@@ -53,17 +54,15 @@ async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
 }
 
 async function appendBytes(path: string, bytes: Uint8Array): Promise<void> {
-  forgetViews(path);
   await write(["files"], async (store) => {
     const before: unknown = await resultOf(store("files").get(path));
     const parts = before instanceof Blob ? [before, blobOf(bytes)] : [blobOf(bytes)];
     store("files").put(new Blob(parts), path);
   });
+  forgetViews(path);
 }
 
 async function move(from: string, to: string): Promise<void> {
-  forgetViews(from);
-  forgetViews(to);
   if (isDatabase(from) && isDatabase(to)) {
     await pagedFiles.ready();
     pagedFiles.rename(from, to);
@@ -85,7 +84,6 @@ async function copy(from: string, to: string): Promise<void> {
 }
 
 async function remove(path: string): Promise<void> {
-  forgetViews(path);
   await pagedFiles.ready();
   for (const database of pagedFiles.paths()) {
     if (database === path || database.startsWith(`${path}/`)) pagedFiles.remove(database);
@@ -95,6 +93,7 @@ async function remove(path: string): Promise<void> {
     store("files").delete(path);
     store("files").delete(everythingBelow(`${path}/`));
   });
+  forgetViews(path);
 }
 
 async function list(folder: string): Promise<string[]> {
@@ -126,7 +125,7 @@ async function viewUri(uri: string): Promise<string> {
   return address;
 }
 
-export const files: Files = {
+export const files: Files = watched({
   documentDirectory: "file:///documents/",
   cacheDirectory: "file:///cache/",
   info: (uri) => guarded("files", "info", () => info(pathOf(uri))),
@@ -141,4 +140,4 @@ export const files: Files = {
   list: (uri) => guarded("files", "list", () => list(pathOf(uri))),
   makeDirectory: (uri) => guarded("files", "makeDirectory", () => makeDirectory(pathOf(uri))),
   viewUri: (uri) => guarded("files", "viewUri", () => viewUri(uri)),
-};
+});

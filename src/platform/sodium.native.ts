@@ -1,4 +1,7 @@
-import { requireNativeModule } from "expo";
-import type { OrvelSodiumModule } from "./sodium.types";
+import { requireOptionalNativeModule } from "expo";
+import { ORVEL_EFAIL, type OrvelSodiumModule } from "./sodium.types";
 
-export const OrvelSodium = requireNativeModule<OrvelSodiumModule>("OrvelSodium");
+/** Without the module nothing starts, and the app says so. */
+const missing = { init: () => ORVEL_EFAIL } as OrvelSodiumModule;
+
+export const OrvelSodium = requireOptionalNativeModule<OrvelSodiumModule>("OrvelSodium") ?? missing;

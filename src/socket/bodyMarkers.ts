@@ -1,3 +1,4 @@
+import { parseBlobUri } from "@/crypto/media/blobUri";
 import type { Message, MessageAttachment } from "@/types/message";
 
 /**
@@ -22,7 +23,7 @@ export const markerCaption = (caption: string): string =>
  * never a file of this phone or an address to fetch.
  */
 export const isPeerMediaRef = (ref: string): boolean =>
-  ref.startsWith("data:") || /^blob:[\w-]{1,64}(:[^:]+){2,4}$/.test(ref);
+  ref.startsWith("data:") || parseBlobUri(ref) !== null;
 
 function attachmentMarker({ type, uri, duration, fileName }: MessageAttachment): string {
   switch (type) {

@@ -20,7 +20,7 @@ import { drainMailboxNow, handleIncomingV2 } from "./intake";
 import { followLogin, forgetLogin } from "./login";
 import { connectMailboxSocket, disconnectMailboxSocket, isMailboxAuthed } from "./mailboxSocket";
 import { openRelaySocket } from "./openRelaySocket";
-import { flushOutbox } from "./outbox";
+import { cancelOutboxScheduler, flushOutbox } from "./outbox";
 import {
   expectLogin,
   reconnectLater,
@@ -142,6 +142,7 @@ export function disconnect(): void {
   stopMailboxPushSubscription();
   stopCallWakeService();
   forgetLogin();
+  cancelOutboxScheduler();
   avatarSentTo.clear();
   stopRecovery();
 }

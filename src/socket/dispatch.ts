@@ -1,10 +1,11 @@
 import type { InnerMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
-import { guardProfile, saveReceipt } from "@/db/local";
+import { saveReceipt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
+import { keepIntroduction } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
 import { forgetMirroredOpk } from "./openingKeys";
 import { applyPayload } from "./receivedEffects";
@@ -60,7 +61,11 @@ export async function decryptAndAppendLocked(
       return true;
     case "read":
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
-      return take(reading, received, context);
+      return take(
+        reading,
+        { ...received, contact: await keepIntroduction(inner, contact) },
+        context,
+      );
     case "too_far_ahead":
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
@@ -88,12 +93,10 @@ async function take(
   context: LockContext,
 ): Promise<boolean> {
   const { contact, identity } = received;
-  const checkProfile = guardProfile();
   const payload = parseReceivedPayload(text);
   const isReset = asksUsToReset(payload, received);
-  if (!isReset && !(await applyPayload(payload, received))) return false;
-  checkProfile();
-  await saveReceipt(receipt);
+  if (isReset) await saveReceipt(receipt);
+  else if (!(await applyPayload(payload, received, receipt))) return false;
   noteMissing(contact.orvelId, missing);
   const opkId = receipt.usedOpening?.opkId ?? null;
   if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);

@@ -1,3 +1,5 @@
+import { guardProfile } from "@/db/local";
+
 /**
  * Messages that came long before others of the same sender, for example from today's mailbox before
  * yesterday's. To read one at once would lose those in between, so it waits for them: it stays at
@@ -30,7 +32,12 @@ export function waitForEarlier(
   const queue = queues.get(senderId) ?? { messages: new Map(), isRunning: false };
   queues.set(senderId, queue);
   if (queue.messages.has(envelopeId)) return;
-  queue.messages.set(envelopeId, message);
+  const checkProfile = guardProfile();
+  const read = async (acceptLoss: boolean) => {
+    checkProfile();
+    return message.read(acceptLoss);
+  };
+  queue.messages.set(envelopeId, { ...message, read });
   waitForSilence(senderId, queue);
 }
 

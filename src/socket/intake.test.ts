@@ -36,7 +36,10 @@ beforeEach(async () => {
 describe("a sealed envelope of someone unknown", () => {
   const ROOT = toB64(new Uint8Array(32).fill(7));
 
-  async function seal(changes: Partial<FirstContactBlock> | null): Promise<WireEnvelope> {
+  async function seal(
+    changes: Partial<FirstContactBlock> | null,
+    name = peer.identity.orvelId,
+  ): Promise<WireEnvelope> {
     await use(peer);
     const { orvelId, publicKey, publicKeyB64 } = own.identity;
     const { identity } = peer;
@@ -44,7 +47,7 @@ describe("a sealed envelope of someone unknown", () => {
     const block = { ik: identity.publicKeyB64, relay: null, root: ROOT, ...changes };
     const { wire } = encryptMessageV2(
       JSON.stringify({ type: "direct_msg", text: "hello" }),
-      identity.orvelId,
+      name,
       publicKey,
       identity.signingSecretKey,
       session,
@@ -62,6 +65,20 @@ describe("a sealed envelope of someone unknown", () => {
     expect(contact?.signingPublicKeyB64).toBe(peer.identity.signingPublicKeyB64);
     expect(toB64((await getContactMailboxRoot(peer.identity.orvelId)) as Uint8Array)).toBe(ROOT);
     expect(await texts(own, peer)).toEqual(["hello"]);
+  });
+
+  it("can't take another's name", async () => {
+    const victim = peer;
+    peer = await newPerson();
+    await introduce(peer, own);
+    const { orvelId, publicKeyB64 } = victim.identity;
+    const forged = await seal({ ik: publicKeyB64 }, orvelId);
+    expect(await receive(own, [forged])).toEqual(["retry"]);
+    expect(await db.getContact(orvelId)).toBeNull();
+    expect(await getContactMailboxRoot(orvelId)).toBeNull();
+
+    peer = victim;
+    expect(await receive(own, [await seal({})])).toEqual(["persisted"]);
   });
 
   it.each<[string, () => Partial<FirstContactBlock> | null, ReceiveOutcome]>([

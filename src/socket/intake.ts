@@ -7,10 +7,8 @@ import {
 } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
-import { deriveOrvelId, keyMatchesOrvelId } from "@/crypto/orvelId";
+import { deriveOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
-import { setContactMailboxRoot } from "@/net/mailboxId";
-import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
@@ -18,6 +16,7 @@ import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { fromB64 } from "@/utils/encoding";
 import { decryptAndAppend } from "./dispatch";
+import { introducedContact } from "./introduction";
 import { fetchMailboxOverTor } from "./mailboxSocket";
 import { introduceOurselves } from "./recovery";
 import { handleSelfCopy } from "./selfCopies";
@@ -108,37 +107,16 @@ async function openSealed(
   return stored ? open() : opened;
 }
 
-/** The contact that the sender is, if need be a new one; or what becomes of the envelope. */
+/** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
-  const { from, fc, tofuSigningKeyB64 } = opened;
-  const contact = await findContact(from);
+  const contact = await findContact(opened.from);
   if (contact?.blocked) return "dropped";
   if (contact?.signingPublicKeyB64) return contact;
-  if (!fc || !tofuSigningKeyB64) return contact ?? "retry";
-
-  // A first contact vouches for its signing key with its identity key, and that one with its name.
-  const relay = relayRefFromOnion(fc.relay);
-  if (!keyMatchesOrvelId(fc.ik, from) || (fc.relay !== null && !relay)) return "dropped";
-  if (contact && contact.publicKeyB64 !== fc.ik) return "dropped";
-  await setContactMailboxRoot(from, fc.root);
-  const { addContact, changeContact } = useContacts.getState();
-  if (!contact) {
-    await addContact({
-      orvelId: from,
-      publicKeyB64: fc.ik,
-      signingPublicKeyB64: tofuSigningKeyB64,
-      name: from,
-      verified: false,
-      addedAt: Date.now(),
-      profile: "personal",
-      pending: true,
-      relayOnion: canonicalRelay(relay)?.onion ?? null,
-    });
-  }
-  const known = await changeContact(from, ({ signingPublicKeyB64 }) =>
-    signingPublicKeyB64 ? {} : { signingPublicKeyB64: tofuSigningKeyB64 },
-  );
-  return known ?? "retry";
+  if (!opened.fc || !opened.tofuSigningKeyB64) return contact ?? "retry";
+  const introduced = introducedContact(opened);
+  if (!introduced) return "dropped";
+  if (!contact) return introduced;
+  return contact.publicKeyB64 === introduced.publicKeyB64 ? contact : "dropped";
 }
 
 /** For boxes, the user's own copies from other devices included. */

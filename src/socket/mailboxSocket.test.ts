@@ -94,6 +94,15 @@ it("binds the same days again until a login has brought all mail", async () => {
   expect(await getLastMailboxConnectEpoch()).toBe(TODAY);
 });
 
+it("forgets no day, though no login has lasted yet", async () => {
+  await connectMailboxSocket(persist);
+  disconnectMailboxSocket();
+  await vi.advanceTimersByTimeAsync(5 * MAILBOX_EPOCH_MS);
+  await connectMailboxSocket(persist);
+  const binds = FakeSocket.newest.auth.binds as { mailboxId: string }[];
+  expect(binds.map(({ mailboxId }) => mailboxId)).toContain(await mailboxIdOf(TODAY));
+});
+
 it("logs in as the next day's mailbox when the day changes", async () => {
   await connectMailboxSocket(persist);
   FakeSocket.newest.come("auth:ok");

@@ -3,6 +3,7 @@ import { isForeign, resolveRelay } from "@/net/homeRelay";
 import type { Contact } from "@/types/contact";
 import type { RelayRef } from "@/types/wire";
 import { isRecord, isText, parseJson } from "@/utils/json";
+import { pause } from "@/utils/pause";
 import { foreignRelayHttp } from "./foreignRelays";
 import { requestRelay } from "./relaySocket";
 
@@ -73,7 +74,7 @@ export async function fetchBundle(
     } catch (error) {
       const mayCome = error instanceof Error && error.message === NOT_AVAILABLE;
       if (!mayCome || attempt === PREKEY_FETCH_ATTEMPTS) throw error;
-      await new Promise((resolve) => setTimeout(resolve, PREKEY_FETCH_RETRY_MS));
+      await pause(PREKEY_FETCH_RETRY_MS);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
-import { getMessage, saveReceipt } from "@/db/local";
+import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
@@ -28,18 +28,35 @@ export const handleGroupMessage = hook<
 
 const TYPING_MS = 5000;
 
-/** False when it can't be handled now. Whatever fails here makes the envelope come again. */
+/**
+ * The receipt is saved with the effect, or after it. False when it can't be handled now: whatever
+ * fails here makes the envelope come again.
+ */
 export async function applyPayload(
   payload: ReceivedPayload,
+  received: ReceivedEnvelope,
+  receipt: Receipt,
+): Promise<boolean> {
+  if (payload.type === "message") {
+    const { profile } = payload;
+    if (profile) void showProfile(received.contact.orvelId, profile).catch(() => {});
+    await storeReceivedMessage(payload, received, receipt);
+    return true;
+  }
+  const checkProfile = guardProfile();
+  if (!(await takeEffect(payload, received))) return false;
+  checkProfile();
+  await saveReceipt(receipt);
+  return true;
+}
+
+async function takeEffect(
+  payload: Exclude<ReceivedPayload, { type: "message" }>,
   received: ReceivedEnvelope,
 ): Promise<boolean> {
   const { contact, identity } = received;
   const senderId = contact.orvelId;
   switch (payload.type) {
-    case "message":
-      if (payload.profile) void showProfile(senderId, payload.profile).catch(() => {});
-      await storeReceivedMessage(payload, received);
-      return true;
     case "group_msg":
       return handleGroupMessage(received, payload.fields);
     case "profile_update":

@@ -1,6 +1,6 @@
 import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
-import { getMessage, guardProfile } from "@/db/local";
+import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
 import { showIncomingNotification } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
@@ -20,28 +20,34 @@ const localIdOf = (senderId: string, envelopeId: string): string =>
   toB64Url(sha256(utf8(`${senderId}\n${envelopeId}`)));
 
 /**
- * Stores it under the id that its sender chose, unless that names a message of someone else. False
- * when it is there already.
+ * Stores it under the id that its sender chose, unless that names a message of someone else, and the
+ * receipt with it. False, and no change, when the message is there already.
  */
-export async function appendUnderOwnId(message: Message, envelopeId: string): Promise<boolean> {
+export async function appendUnderOwnId(
+  message: Message,
+  envelopeId: string,
+  receipt?: Receipt,
+): Promise<boolean> {
   const { appendReceived } = useMessages.getState();
   const { chatId, senderId } = message;
   const localId = localIdOf(senderId ?? chatId, envelopeId);
   if (ENVELOPE_ID.test(envelopeId)) {
-    if ((await appendReceived({ ...message, id: envelopeId })) === "stored") return true;
+    if ((await appendReceived({ ...message, id: envelopeId }, receipt)) === "stored") return true;
     const known = await getMessage(envelopeId);
     const isRepeat =
       known?.chatId === chatId && known.senderId === senderId && known.direction === "in";
     if (isRepeat) return false;
   }
-  return (await appendReceived({ ...message, id: localId })) === "stored";
+  return (await appendReceived({ ...message, id: localId }, receipt)) === "stored";
 }
 
+/** The message and the receipt are stored in one step. */
 export async function storeReceivedMessage(
   { text, messageType, replyToId, expiresAt }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
+  receipt: Receipt,
 ): Promise<void> {
-  if (expiresAt !== null && expiresAt <= Date.now()) return;
+  if (expiresAt !== null && expiresAt <= Date.now()) return saveReceipt(receipt);
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
   const resolved = await resolveReceivedText(text, localIdOf(senderId, envelope.id));
@@ -57,7 +63,7 @@ export async function storeReceivedMessage(
     ...resolved,
     type: resolved.type ?? messageType,
   };
-  if (!(await appendUnderOwnId(message, envelope.id))) return;
+  if (!(await appendUnderOwnId(message, envelope.id, receipt))) return saveReceipt(receipt);
   void showIncomingNotification(senderId, contact.name, text, false);
   fetchInBackground(senderId, blobsOf(resolved));
 }

@@ -3,7 +3,6 @@ import type { Identity } from "@/crypto/identity";
 import {
   cloneState,
   isTooFarAhead,
-  passedOver,
   type RatchetSession,
   ratchetDecrypt,
   reviveRatchetState,
@@ -74,22 +73,19 @@ class Trial {
   private readonly nonce: Uint8Array;
   private readonly room: number;
 
-  constructor(
-    { ratchet, from }: InnerMessage,
-    private readonly options: ReadOptions,
-  ) {
+  constructor({ ratchet, from }: InnerMessage, { acceptLoss }: ReadOptions) {
     this.header = parseRatchetHeader(ratchet);
     this.ciphertext = fromB64(ratchet.ciphertextB64);
     this.nonce = fromB64(ratchet.nonceB64);
-    this.room = options.acceptLoss ? Number.POSITIVE_INFINITY : roomForMissing(from);
+    this.room = acceptLoss ? Number.POSITIVE_INFINITY : roomForMissing(from);
   }
 
   /** Null when the message can't be read in the session, which stays as it is. */
   in(stored: RatchetSession): OpenedText | null {
     const session = cloneState(stored);
-    const { header, ciphertext, nonce, options } = this;
+    const { header, ciphertext, nonce } = this;
     try {
-      const plaintext = ratchetDecrypt(session, header, ciphertext, nonce, options);
+      const plaintext = ratchetDecrypt(session, header, ciphertext, nonce);
       if (!plaintext) {
         const { dhr, Nr } = stored.info;
         this.isSpent ||= dhr !== undefined && equalBytes(dhr, header.ratchetKey) && header.n < Nr;
@@ -115,10 +111,12 @@ class Trial {
 function changeOfMissing(
   { info: before }: RatchetSession,
   { info: after }: RatchetSession,
-  header: RatchetHeader,
+  { pn }: RatchetHeader,
 ): number {
   const isSameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
-  return isSameChain && before.Nr === after.Nr ? -1 : passedOver(before, after, header);
+  if (isSameChain) return after.Nr - before.Nr - 1;
+  const leftInFormerChain = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;
+  return leftInFormerChain + after.Nr - 1;
 }
 
 /** Null for a message whose parts aren't what they have to be. */

@@ -27,6 +27,11 @@ test.each([
   expect(blobsOf(found)).toEqual(text.includes("BLOB") ? [BLOB] : []);
 });
 
+test("a text made to be searched for ages holds nobody up", async () => {
+  const text = `[audio:${"s:".repeat(1_000_000)}`;
+  expect(await resolveReceivedText(text, "name")).toEqual({ body: text });
+});
+
 test("inline media become files", async () => {
   const picture = await resolveReceivedText(`[image:${DATA}]hi`, "one");
   expect(picture).toEqual({

@@ -36,6 +36,7 @@ function splitReference(text: string, tag: string): { ref: string; caption: stri
 }
 
 function parseAudio(text: string): Marked | null {
+  if (!text.endsWith("]")) return null; // or a long text would be searched from every "s:" in it
   const [, seconds, ref] = /^\[audio:(.+?)s:(.*)\]$/s.exec(text) ?? [];
   if (seconds === undefined || ref === undefined) return null;
   const resolved = { body: `[audio:${seconds}s]`, type: "audio" };

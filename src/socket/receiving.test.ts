@@ -165,7 +165,7 @@ describe("an envelope that comes again", () => {
     await talk();
   });
 
-  it("is read again when the phone was killed before it was noted", async () => {
+  it("leaves nothing behind when the phone is killed before it is noted", async () => {
     await send(a, b, "killed");
     await use(b);
     await db.withDb((connection) =>
@@ -176,7 +176,7 @@ describe("an envelope that comes again", () => {
     );
     await expect(take(b, b.waiting[0] as WireEnvelope)).rejects.toThrow("killed");
     await db.withDb((connection) => connection.execute("DROP TRIGGER killed"));
-    expect(await texts(b, a)).toEqual(["killed"]);
+    expect(await texts(b, a)).toEqual([]);
     expect(await receive(b)).toEqual(["persisted"]);
     expect(await texts(b, a)).toEqual(["killed"]);
     await talk();

@@ -8,6 +8,7 @@ import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";
+import { later } from "@/utils/pause";
 import {
   amInitiatorFor,
   countNudge,
@@ -153,9 +154,9 @@ export function noteOpeningRead(contact: Contact, identity: Identity, isAdopted:
     const wasInRecovery = isInRecovery(peerId);
     leaveRecovery(peerId);
     forgetNudges(peerId);
-    if (wasInRecovery) setTimeout(() => inBackground(identity, () => flushOutboxHook(identity)));
+    if (wasInRecovery) later(0, () => inBackground(identity, () => flushOutboxHook(identity)));
   }
-  setTimeout(() => introduceOurselves(contact, identity), PROFILE_DELAY_MS);
+  later(PROFILE_DELAY_MS, () => introduceOurselves(contact, identity));
 }
 
 /** For a connection that ends. */

@@ -190,7 +190,6 @@ function decrypt(session: RatchetSession, ratchet: RatchetMessage): string | nul
     parseRatchetHeader(ratchet),
     fromB64(ratchet.ciphertextB64),
     fromB64(ratchet.nonceB64),
-    { acceptLoss: true },
   );
   return plaintext && fromUtf8(plaintext);
 }

@@ -3,6 +3,7 @@ import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import {
   deleteIdentitySlot,
+  leaveProfile,
   primarySlotOf,
   restartDb,
   saveIdentity,
@@ -189,9 +190,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   /** Deletes every profile, whatever fails on the way, and leaves the phone as at its first start. */
   reset: async () => {
-    loads++;
-    quietly(disconnect);
-    await Promise.allSettled([wipeDatabase(), purgeCachedDecryptedMedia(), forgetCooldown()]);
+    await wipeDatabase().catch(() => {});
+    await Promise.allSettled([purgeCachedDecryptedMedia(), forgetCooldown()]);
     setActiveDbSlot("self");
     restartDb();
     resetHomeRelay();
@@ -210,6 +210,12 @@ async function tellContacts(): Promise<void> {
   const { identity } = useIdentity.getState();
   if (identity && !isDuress()) await broadcastProfileUpdate(identity).catch(() => {});
 }
+
+leaveProfile.register(() => {
+  loads++;
+  quietly(disconnect);
+  useIdentity.setState({ identity: null, status: "loading" });
+});
 
 ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
 

@@ -2,7 +2,8 @@ import { act, renderHook } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { usePreferences } from "@/store/preferences";
 import { VAULT_DARK, VAULT_LIGHT } from "./palettes";
-import { ThemeProvider, useTheme } from "./ThemeProvider";
+import { ThemeProvider } from "./ThemeProvider";
+import { useTheme } from "./useTheme";
 
 const system = vi.hoisted(() => ({ scheme: "light" as "light" | "dark" | null }));
 vi.mock("react-native", async (original) => ({

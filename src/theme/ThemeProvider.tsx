@@ -1,26 +1,9 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { useColorScheme } from "react-native";
 import { applyPageTheme } from "@/platform/pageTheme";
 import { usePreferences } from "@/store/preferences";
-import { type ThemePalette, VAULT_DARK, VAULT_LIGHT } from "./palettes";
-
-export interface Theme {
-  t: ThemePalette;
-  dark: boolean;
-  /** The palette follows the phone's appearance. */
-  autoMode: boolean;
-  setDark(dark: boolean): void;
-  setAutoMode(autoMode: boolean): void;
-  toggle(): void;
-}
-
-const ThemeContext = createContext<Theme | null>(null);
-
-export function useTheme(): Theme {
-  const theme = useContext(ThemeContext);
-  if (!theme) throw new Error("useTheme must be used within ThemeProvider");
-  return theme;
-}
+import { VAULT_DARK, VAULT_LIGHT } from "./palettes";
+import { type Theme, ThemeContext } from "./useTheme";
 
 interface Choice {
   /** The palette while the phone's appearance isn't followed. */

@@ -1,4 +1,5 @@
 export { FONTS, fontAssets } from "./fonts";
 export { type ThemePalette, VAULT_DARK, VAULT_LIGHT } from "./palettes";
-export { type Theme, ThemeProvider, useTheme } from "./ThemeProvider";
+export { ThemeProvider } from "./ThemeProvider";
 export { useReduceMotion } from "./useReduceMotion";
+export { type Theme, useTheme } from "./useTheme";

@@ -1,7 +1,8 @@
 /** Undefined for text that is missing or isn't JSON. */
 export function parseJson(text: string | null | undefined): unknown {
+  if (!text) return undefined;
   try {
-    return JSON.parse(text ?? "");
+    return JSON.parse(text);
   } catch {
     return undefined;
   }

@@ -34,8 +34,8 @@ async function openPhone(port: number): Promise<{ page: Page; context: BrowserCo
 }
 
 async function createIdentity(page: Page): Promise<string> {
-  await page.getByRole("button", { name: "Create identity" }).click();
-  await page.getByText("Registered · online").waitFor();
+  await page.getByRole("button", { name: "Generate my identity" }).click();
+  await page.getByText("END-TO-END ENCRYPTED · ZERO METADATA").waitFor();
   return page.getByTestId("own-id").innerText();
 }
 
@@ -53,8 +53,8 @@ const longestTask = (page: Page) =>
   page.evaluate(() => Math.max(0, ...(globalThis as unknown as { blockedMs: number[] }).blockedMs));
 
 async function send(page: Page, text: string): Promise<void> {
-  await page.getByLabel("Message").fill(text);
-  await page.getByRole("button", { name: "Send" }).click();
+  await page.getByPlaceholder("Encrypted message…").fill(text);
+  await page.keyboard.press("Enter");
 }
 
 const message = (page: Page, text: string) => page.getByTestId("message").filter({ hasText: text });
@@ -65,12 +65,12 @@ test("two phones find each other and talk, also after a reload", async () => {
   expect(annaId).toMatch(/^[0-9A-HJKMNP-TV-Z]{3}-[0-9A-HJKMNP-TV-Z]{4}-[0-9A-HJKMNP-TV-Z]{4}$/);
   await Promise.all([watchTasks(anna), watchTasks(ben)]);
 
-  await anna.getByLabel("Orvel ID of your contact").fill(benId);
+  await anna.getByLabel("Contact").fill(benId);
   await send(anna, "Hello Ben");
   await message(ben, "Hello Ben").waitFor();
   await send(ben, "Hello Anna");
   await message(anna, "Hello Anna").waitFor();
-  await message(ben, "Hello Anna").getByText("delivered").waitFor();
+  await message(ben, "Hello Anna").getByLabel("delivered").waitFor();
   expect(Math.max(await longestTask(anna), await longestTask(ben))).toBeLessThan(LONGEST_TASK_MS);
 
   await Promise.all([anna.reload(), ben.reload()]);
@@ -95,7 +95,7 @@ test("a second tab of the same phone is refused, and leaves the first one alone"
 test("on a wide screen the app stands in a column of a phone's width", async () => {
   const { page } = await openPhone(1);
   await page.setViewportSize({ width: 1400, height: 900 });
-  const box = await page.getByRole("button", { name: "Create identity" }).boundingBox();
+  const box = await page.getByRole("button", { name: "Generate my identity" }).boundingBox();
   expect(box?.width).toBeLessThan(480);
   expect(Math.round((box?.x ?? 0) + (box?.width ?? 0) / 2)).toBe(700);
 });

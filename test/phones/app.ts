@@ -1,6 +1,10 @@
+import { encryptAndUploadAll, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import { loadMessagesByChat } from "@/db/local";
-import { retryFailedMessage } from "@/socket/outbox";
+import { files } from "@/platform/files";
+import { buildMultiPayload } from "@/socket/bodyMarkers";
+import { markSendFailedIfNotQueued, retryFailedMessage } from "@/socket/outbox";
+import { sendReadReceipts } from "@/socket/receipts";
 import { sendMessage } from "@/socket/send";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
@@ -24,6 +28,8 @@ export const preferences = live(usePreferences);
 export const profiles = live(useProfiles);
 
 export * as db from "@/db/local";
+export * as homeRelay from "@/net/homeRelay";
+export * as mailbox from "@/net/mailboxId";
 // The phone's own side of the app.
 export { moveApp } from "@/platform/appState.node";
 export { bootPlatform } from "@/platform/boot";
@@ -36,29 +42,82 @@ export * as client from "@/socket/client";
 export * as outbox from "@/socket/outbox";
 export * as receipts from "@/socket/receipts";
 
-/** As the chat screen sends a text. Gives the message's id; fails when the first attempt does. */
-export async function write(orvelId: string, text: string): Promise<string> {
+async function recipient(orvelId: string) {
   const { identity } = useIdentity.getState();
   const contact = await findContact(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
   const recipientPublicKey = fromB64(contact.publicKeyB64);
-  const messageId = randomUuid();
-  await sendMessage({
-    identity,
-    recipientOrvelId: orvelId,
-    recipientPublicKey,
-    plaintext: text,
-    messageId,
-  });
-  return messageId;
+  return { identity, recipientOrvelId: orvelId, recipientPublicKey, messageId: randomUuid() };
 }
 
-/** As the chat screen resends a message that has failed. */
-export async function retry(chatId: string, messageId: string): Promise<boolean> {
+/** As the chat screen sends a text. Gives the message's id; fails when the first attempt does. */
+export async function write(orvelId: string, text: string): Promise<string> {
+  const message = await recipient(orvelId);
+  await sendMessage({ ...message, plaintext: text });
+  return message.messageId;
+}
+
+/** As the chat screen sends pictures, videos, voice notes and files, in one message. */
+export async function sendMedia(orvelId: string, items: readonly PickedItem[]): Promise<void> {
+  const { append, setAttachments } = useMessages.getState();
+  const message = await recipient(orvelId);
+  const bubble = { id: message.messageId, chatId: orvelId, body: "", createdAt: Date.now() };
+  await append({ ...bubble, direction: "out", deliveryStatus: "pending" });
+  try {
+    const attachments = await encryptAndUploadAll(items);
+    await setAttachments(orvelId, bubble.id, attachments);
+    const plaintext = buildMultiPayload(attachments, "");
+    await sendMessage({ ...message, plaintext, skipLocalAppend: true });
+  } catch (error) {
+    await markSendFailedIfNotQueued(orvelId, bubble.id);
+    throw error;
+  }
+}
+
+/** The content of every attachment in a chat, oldest first; null for what doesn't open. */
+export async function openMedia(chatId: string): Promise<(Uint8Array | null)[]> {
+  const attachments = (await loadMessagesByChat(chatId)).flatMap((one) => one.attachments ?? []);
+  return Promise.all(
+    attachments.map(async ({ uri }) => {
+      const path = await resolveMedia(uri);
+      return path === null ? null : files.readBytes(path);
+    }),
+  );
+}
+
+/** As the chat screen does when it is opened. */
+export async function openChat(chatId: string): Promise<void> {
+  const { loadChat, markRead } = useMessages.getState();
+  const received = (await loadChat(chatId)).filter(({ direction }) => direction === "in");
+  await markRead(chatId);
+  if (!usePreferences.getState().readReceipts) return;
+  sendReadReceipts(
+    chatId,
+    received.map(({ id }) => id),
+  );
+}
+
+/** As someone does who scrolls through a chat and taps on every message that has failed. */
+export async function retryFailed(chatId: string): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) throw new Error("no identity");
-  return retryFailedMessage(identity, chatId, messageId);
+  const { loadChat, loadOlder } = useMessages.getState();
+  await loadChat(chatId);
+  while (useMessages.getState().hasOlder[chatId]) await loadOlder(chatId);
+  for (const { id, deliveryStatus } of useMessages.getState().byChat[chatId] ?? []) {
+    if (deliveryStatus === "failed") await retryFailedMessage(identity, chatId, id);
+  }
 }
+
+/** Ends when a chat's newest message is this one. */
+export const isNewest = (chatId: string, text: string): Promise<void> =>
+  new Promise((resolve) => {
+    const stop = useMessages.subscribe(({ previews }) => {
+      if (previews[chatId]?.body !== text) return;
+      stop();
+      resolve();
+    });
+  });
 
 /** What stands in a chat, oldest first. */
 export const texts = async (chatId: string): Promise<string[]> =>

@@ -17,7 +17,10 @@ const WORK_BITS = 4;
 const PINGS = { pingIntervalMs: 100, pingTimeoutMs: 60_000 };
 
 export async function startRelays(options: NetworkOptions["relay"] = {}): Promise<Relays> {
-  const network = await startNetwork({ ports: [], relay: { workBits: WORK_BITS, ...PINGS, ...options } });
+  const network = await startNetwork({
+    ports: [],
+    relay: { workBits: WORK_BITS, ...PINGS, ...options },
+  });
   endLater(network.stop);
   const { official, selfHosted, findRelay } = network;
   const phones = new Set<Phone>();

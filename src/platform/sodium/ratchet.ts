@@ -15,7 +15,7 @@ import {
 } from "@/platform/sodium.types";
 import { fromUtf8 } from "@/utils/encoding";
 import { secretOf } from "./keyMemory";
-import { dhPairOf, pqPairOf } from "./ratchetKeys";
+import { dhPairOf, moveSecret, pqPairOf } from "./ratchetKeys";
 import { RatchetRefusal } from "./ratchetRefusal";
 import { trimSkipped, writeInfo } from "./ratchetState";
 import { decrypt, encrypt, startAlice, startBob } from "./ratchetSteps";
@@ -29,82 +29,83 @@ const BOX_OVERHEAD = 24 + 16;
 
 export const ratchetOperations: SodiumRatchet = {
   ratchetInitAlice: (sealedOut, infoOut, slot, rootKey, theirKey, theirPqKey) =>
-    answer(sealedOut, infoOut, slot, () => {
+    step(sealedOut, infoOut, slot, (state) => {
       requireLength(rootKey, KEY_LEN);
       requireLength(theirKey, KEY_LEN);
       if (theirPqKey.length > 0) requireLength(theirPqKey, MLKEM_PUB);
-      return startAlice(rootKey, theirKey, theirPqKey.length > 0 ? theirPqKey : null);
+      startAlice(state, rootKey, theirKey, theirPqKey.length > 0 ? theirPqKey : null);
     }),
 
   ratchetInitBob: (sealedOut, infoOut, slot, rootKey, spkHandle, pqSpkHandle) =>
-    answer(sealedOut, infoOut, slot, (name) => {
+    step(sealedOut, infoOut, slot, (state, name) => {
       requireLength(rootKey, KEY_LEN);
       const spk = dhPairOf(heldIn(name, spkHandle, KEY_LEN));
       const pqSpk = pqSpkHandle.length > 0 ? pqPairOf(heldIn(name, pqSpkHandle, MLKEM_SEC)) : null;
-      return startBob(rootKey, spk, pqSpk);
+      startBob(state, rootKey, spk, pqSpk);
     }),
 
   ratchetEncrypt: (sealedOut, infoOut, headerOut, boxOut, slot, sealed, message) =>
-    answer(sealedOut, infoOut, slot, (name) => {
+    step(sealedOut, infoOut, slot, (state, name) => {
       requireLength(headerOut, RATCHET_HEADER_LEN);
       requireLength(boxOut, message.length + BOX_OVERHEAD);
-      return advance(name, sealed, (state) => boxOut.set(encrypt(state, headerOut, message)));
+      openState(state, name, sealed);
+      boxOut.set(encrypt(state, headerOut, message));
     }),
 
   ratchetDecrypt: (sealedOut, infoOut, messageOut, slot, sealed, header, box) =>
-    answer(sealedOut, infoOut, slot, (name) => {
+    step(sealedOut, infoOut, slot, (state, name) => {
       requireLength(header, RATCHET_HEADER_LEN);
       requireLength(box, messageOut.length + BOX_OVERHEAD);
-      return advance(name, sealed, (state) => messageOut.set(decrypt(state, header, box)));
+      openState(state, name, sealed);
+      moveSecret(messageOut, decrypt(state, header, box));
     }),
 
   ratchetTrim: (sealedOut, infoOut, slot, sealed, maxSkipped) =>
-    answer(sealedOut, infoOut, slot, (name) =>
-      advance(name, sealed, (state) => trimSkipped(state, Math.max(0, maxSkipped))),
-    ),
+    step(sealedOut, infoOut, slot, (state, name) => {
+      openState(state, name, sealed);
+      trimSkipped(state, Math.max(0, maxSkipped));
+    }),
 
   ratchetImport: (sealedOut, infoOut, slot, plainState) =>
-    answer(sealedOut, infoOut, slot, () => {
+    step(sealedOut, infoOut, slot, (state) => {
       requireLength(plainState, RATCHET_STATE_LEN);
       if (!isRatchetState(plainState)) throw new RatchetRefusal(ORVEL_ERATCHET_STATE);
-      return plainState.slice();
+      state.set(plainState);
     }),
 };
 
-/** Seals and sums up the state that `make` gives, and wipes it. */
-function answer(
+/**
+ * Seals and sums up the state that `work` leaves. It works on a plain copy, which is wiped whatever
+ * happens: a refused step changes nothing.
+ */
+function step(
   sealedOut: Uint8Array,
   infoOut: Uint8Array,
   slot: Uint8Array,
-  make: (slot: string) => Uint8Array,
+  work: (state: Uint8Array, slot: string) => void,
 ): number {
   const name = fromUtf8(slot);
+  const state = new Uint8Array(RATCHET_STATE_LEN);
   try {
     if (!isUnlocked(name)) return ORVEL_ENOKEY;
     requireLength(sealedOut, SEAL_OVERHEAD + slot.length + RATCHET_STATE_LEN);
     requireLength(infoOut, RATCHET_INFO_LEN);
-    const state = make(name);
+    work(state, name);
     sealedOut.set(sealForSlot(name, RATCHET_STATE_TYPE, state));
     writeInfo(infoOut, state);
-    state.fill(0);
     return ORVEL_OK;
   } catch (error) {
     if (error instanceof RatchetRefusal) return error.code;
     throw error;
+  } finally {
+    state.fill(0);
   }
 }
 
-/** Opens a state and takes it one step on. The sealed one stays as it is, whatever happens. */
-function advance(slot: string, sealed: Uint8Array, step: (state: Uint8Array) => void): Uint8Array {
-  const state = openForSlot(slot, RATCHET_STATE_TYPE, sealed);
-  if (!state || !isRatchetState(state)) throw new RatchetRefusal(ORVEL_ERATCHET_STATE);
-  try {
-    step(state);
-    return state;
-  } catch (error) {
-    state.fill(0);
-    throw error;
-  }
+function openState(state: Uint8Array, slot: string, sealed: Uint8Array): void {
+  const opened = openForSlot(slot, RATCHET_STATE_TYPE, sealed);
+  if (!opened || !isRatchetState(opened)) throw new RatchetRefusal(ORVEL_ERATCHET_STATE);
+  moveSecret(state, opened);
 }
 
 function heldIn(slot: string, handle: Uint8Array, length: number): Uint8Array {

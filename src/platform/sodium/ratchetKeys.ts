@@ -16,6 +16,12 @@ const KEY_LEN = 32;
 const MLKEM_SEED_LEN = 64;
 const MLKEM_PUB_IN_SEC = 1152;
 
+/** Leaves no copy behind. */
+export function moveSecret(target: Uint8Array, secret: Uint8Array): void {
+  target.set(secret);
+  secret.fill(0);
+}
+
 export const messageKeyOf = (chainKey: Uint8Array): Uint8Array =>
   sodium.crypto_auth_hmacsha256(MESSAGE_KEY_INPUT, chainKey);
 

@@ -1,6 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { afterEach, expect, it, vi } from "vitest";
-import { RATCHET_HEADER_LEN } from "@/crypto/ratchetCodec";
+import { RATCHET_HEADER_LEN, RATCHET_STATE_LEN } from "@/crypto/ratchetCodec";
 import { fromUtf8, toHex, utf8 } from "@/utils/encoding";
 import { newDhPair, newPqPair } from "./ratchetKeys";
 import { decrypt, encrypt, startAlice, startBob } from "./ratchetSteps";
@@ -47,8 +47,9 @@ it.each([
   const rootKey = new Uint8Array(32).fill(9);
   const spk = newDhPair();
   const pqSpk = hybrid ? newPqPair() : null;
-  const alice = startAlice(rootKey, spk.publicKey, pqSpk?.publicKey ?? null);
-  const bob = startBob(rootKey, spk, pqSpk);
+  const [alice, bob] = [new Uint8Array(RATCHET_STATE_LEN), new Uint8Array(RATCHET_STATE_LEN)];
+  startAlice(alice, rootKey, spk.publicKey, pqSpk?.publicKey ?? null);
+  startBob(bob, rootKey, spk, pqSpk);
 
   const say = (from: Uint8Array, text: string) => {
     const header = new Uint8Array(RATCHET_HEADER_LEN);

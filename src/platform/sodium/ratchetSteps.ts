@@ -11,7 +11,6 @@ import {
   MAX_SKIPPED,
   MLKEM_CT,
   MLKEM_PUB,
-  RATCHET_STATE_LEN,
   RATCHET_STATE_VERSION,
   type RatchetKeyPair,
   readU32,
@@ -33,6 +32,7 @@ import {
   diffieHellman,
   encapsulate,
   messageKeyOf,
+  moveSecret,
   newDhPair,
   newPqPair,
   nextChainKey,
@@ -53,7 +53,8 @@ import {
 
 /**
  * The Double Ratchet, with an ML-KEM secret beside each Diffie-Hellman one, on the plain state.
- * Steps change the state in place; after a refusal it is half changed and must be thrown away.
+ * Steps change the state in place, a new one being all zero; after a refusal it is half changed and
+ * must be thrown away.
  */
 
 const KEY_LEN = 32;
@@ -62,19 +63,18 @@ const COUNTER_MAX = 0xffffffff;
 /** Bounds the work that one header can ask for; callers wait for the missing messages long before. */
 const MAX_PASSED_OVER = 10_000;
 
-function newState(rootKey: Uint8Array): Uint8Array {
-  const state = new Uint8Array(RATCHET_STATE_LEN);
+function start(state: Uint8Array, rootKey: Uint8Array): void {
   state[STATE_AT.version] = RATCHET_STATE_VERSION;
   field(state, "RK").set(rootKey);
-  return state;
 }
 
 export function startAlice(
+  state: Uint8Array,
   rootKey: Uint8Array,
   peerKey: Uint8Array,
   peerPqKey: Uint8Array | null,
-): Uint8Array {
-  const state = newState(rootKey);
+): void {
+  start(state, rootKey);
   field(state, "DHr").set(peerKey);
   mark(state, F_DHR);
   if (peerPqKey) {
@@ -82,15 +82,15 @@ export function startAlice(
     mark(state, F_PQS | F_PQR);
   }
   startSendingChain(state);
-  return state;
 }
 
 export function startBob(
+  state: Uint8Array,
   rootKey: Uint8Array,
   spk: RatchetKeyPair,
   pqSpk: RatchetKeyPair | null,
-): Uint8Array {
-  const state = newState(rootKey);
+): void {
+  start(state, rootKey);
   field(state, "DHsPublic").set(spk.publicKey);
   field(state, "DHsSecret").set(spk.secretKey);
   if (pqSpk) {
@@ -98,7 +98,6 @@ export function startBob(
     field(state, "PQsSecret").set(pqSpk.secretKey);
     mark(state, F_PQS);
   }
-  return state;
 }
 
 /** New own keys, answered against the peer's current ones. */
@@ -122,8 +121,8 @@ function startSendingChain(state: Uint8Array): void {
 
   const dhSecret = diffieHellman(field(state, "DHsSecret"), field(state, "DHr"));
   const { rootKey, chainKey } = nextRootKey(field(state, "RK"), dhSecret, pqSecret);
-  replace(field(state, "RK"), rootKey);
-  replace(field(state, "CKs"), chainKey);
+  moveSecret(field(state, "RK"), rootKey);
+  moveSecret(field(state, "CKs"), chainKey);
   mark(state, F_CKS);
   setCounter(state, "Ns", 0);
 }
@@ -156,7 +155,7 @@ export function encrypt(state: Uint8Array, header: Uint8Array, plaintext: Uint8A
     messageKey,
   );
   messageKey.fill(0);
-  replace(chainKey, nextChainKey(chainKey));
+  moveSecret(chainKey, nextChainKey(chainKey));
   setCounter(state, "Ns", n + 1);
   return concatBytes(nonce, ciphertext);
 }
@@ -181,8 +180,7 @@ export function decrypt(state: Uint8Array, header: Uint8Array, box: Uint8Array):
   const chainKey = field(state, "CKr");
   const messageKey = messageKeyOf(chainKey);
   const plaintext = open(messageKey, header, box);
-  messageKey.fill(0);
-  replace(chainKey, nextChainKey(chainKey));
+  moveSecret(chainKey, nextChainKey(chainKey));
   setCounter(state, "Nr", n + 1);
   if (!known) startSendingChain(state);
   return plaintext;
@@ -191,13 +189,13 @@ export function decrypt(state: Uint8Array, header: Uint8Array, box: Uint8Array):
 /** Finishes the peer's previous chain and takes up the one that the header opens. */
 function startReceivingChain(state: Uint8Array, header: Uint8Array, ratchetKey: Uint8Array): void {
   const pq = has(state, F_PQS) ? pqMaterialOf(header) : null;
+  if (has(state, F_CKR)) passOver(state, readU32(header, HEADER_AT.pn));
   const dhSecret = diffieHellman(field(state, "DHsSecret"), ratchetKey);
   const pqSecret = pq ? decapsulate(pq.ciphertext, field(state, "PQsSecret")) : undefined;
-  if (has(state, F_CKR)) passOver(state, readU32(header, HEADER_AT.pn));
 
   const { rootKey, chainKey } = nextRootKey(field(state, "RK"), dhSecret, pqSecret);
-  replace(field(state, "RK"), rootKey);
-  replace(field(state, "CKr"), chainKey);
+  moveSecret(field(state, "RK"), rootKey);
+  moveSecret(field(state, "CKr"), chainKey);
   field(state, "DHr").set(ratchetKey);
   mark(state, F_DHR | F_CKR);
   if (pq) {
@@ -234,11 +232,12 @@ function passOver(state: Uint8Array, until: number): void {
       addSkipped(state, field(state, "DHr"), n, messageKey);
       messageKey.fill(0);
     }
-    replace(chainKey, nextChainKey(chainKey));
+    moveSecret(chainKey, nextChainKey(chainKey));
   }
   setCounter(state, "Nr", until);
 }
 
+/** Wipes the key, also after a forgery: the real message may be on its way. */
 function open(messageKey: Uint8Array, header: Uint8Array, box: Uint8Array): Uint8Array {
   try {
     return sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(
@@ -250,10 +249,7 @@ function open(messageKey: Uint8Array, header: Uint8Array, box: Uint8Array): Uint
     );
   } catch {
     throw new RatchetRefusal(ORVEL_EVERIFY);
+  } finally {
+    messageKey.fill(0);
   }
-}
-
-function replace(target: Uint8Array, secret: Uint8Array): void {
-  target.set(secret);
-  secret.fill(0);
 }

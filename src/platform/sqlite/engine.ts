@@ -62,7 +62,11 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
     const database = await inTurn("sqlite.open", () =>
       api.open_v2(fileName, undefined, `multipleciphers-${fileSystem.name}`),
     );
-    await api.exec(database, "PRAGMA cipher='sqlcipher'; PRAGMA legacy=4;"); // holds for ATTACH too
+    // The cipher holds for ATTACH too. It leaves temporary files as they are: none may reach a disk.
+    await api.exec(
+      database,
+      "PRAGMA cipher='sqlcipher'; PRAGMA legacy=4; PRAGMA temp_store=MEMORY;",
+    );
     addExportFunction(api, module, database);
     return database;
   }

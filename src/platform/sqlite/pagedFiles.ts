@@ -12,15 +12,34 @@ export interface PagedFile {
   data: Uint8Array | null;
   loading?: Promise<void>;
   locks: FileLocks;
-  /** Pieces that the browser's storage doesn't have yet. */
+  /** Pieces that the browser's storage doesn't have as they are. */
   changed: Set<number>;
-  /** The same for its name or size. */
-  renamed: boolean;
-  shortened: boolean;
+  /** What the browser's storage calls it; null before it is first stored. */
+  stored: { path: string; size: number } | null;
+}
+
+interface Change {
+  path: string;
+  file: PagedFile;
+  size: number;
+  pieces: (readonly [index: number, bytes: Uint8Array])[];
 }
 
 const isJournal = (path: string) => path.endsWith("-journal");
 const allPiecesOf = (id: number, from = 0) => IDBKeyRange.bound([id, from], [id, Infinity]);
+
+async function readPieces(id: number, size: number): Promise<Uint8Array> {
+  const [keys, pieces] = await Promise.all([
+    read("pages", (store) => store.getAllKeys(allPiecesOf(id))),
+    read<Uint8Array[]>("pages", (store) => store.getAll(allPiecesOf(id))),
+  ]);
+  const data = new Uint8Array(Math.max(size, PIECE_BYTES));
+  pieces.forEach((piece, i) => {
+    const at = (keys[i] as [number, number])[1] * PIECE_BYTES;
+    data.set(piece.subarray(0, Math.max(0, data.length - at)), at);
+  });
+  return data;
+}
 
 /**
  * The files of the documents' "SQLite/" folder in the browser. They sit in memory; `flush` stores
@@ -49,15 +68,15 @@ class PagedFiles {
       read<{ id: number; size: number }[]>("pagedFiles", (store) => store.getAll()),
     ]);
     stored.forEach(({ id, size }, i) => {
-      this.#files.set(String(paths[i]), { ...this.#newFile(id), size, data: null });
+      const path = String(paths[i]);
+      this.#files.set(path, { ...this.#newFile(id), size, data: null, stored: { path, size } });
       this.#nextId = Math.max(this.#nextId, id + 1);
     });
   }
 
   #newFile(id: number): PagedFile {
     const data = new Uint8Array(PIECE_BYTES);
-    const locks = new FileLocks();
-    return { id, size: 0, data, locks, changed: new Set(), renamed: false, shortened: false };
+    return { id, size: 0, data, locks: new FileLocks(), changed: new Set(), stored: null };
   }
 
   paths(): string[] {
@@ -69,7 +88,7 @@ class PagedFiles {
   }
 
   create(path: string): PagedFile {
-    const file = { ...this.#newFile(this.#nextId++), renamed: true };
+    const file = this.#newFile(this.#nextId++);
     this.#files.set(path, file);
     return file;
   }
@@ -79,23 +98,14 @@ class PagedFiles {
     await this.ready();
     const file = this.#files.get(path);
     if (!file || file.data) return;
-    file.loading ??= this.#readPieces(file).finally(() => {
-      file.loading = undefined;
-    });
+    file.loading ??= (async () => {
+      try {
+        file.data = await readPieces(file.id, file.size);
+      } finally {
+        file.loading = undefined;
+      }
+    })();
     await file.loading;
-  }
-
-  async #readPieces(file: PagedFile): Promise<void> {
-    const [keys, pieces] = await Promise.all([
-      read("pages", (store) => store.getAllKeys(allPiecesOf(file.id))),
-      read<Uint8Array[]>("pages", (store) => store.getAll(allPiecesOf(file.id))),
-    ]);
-    const data = new Uint8Array(Math.max(file.size, PIECE_BYTES));
-    pieces.forEach((piece, i) => {
-      const at = (keys[i] as [number, number])[1] * PIECE_BYTES;
-      data.set(piece.subarray(0, Math.max(0, data.length - at)), at);
-    });
-    file.data = data;
   }
 
   async read(path: string, offset: number, length?: number): Promise<Uint8Array> {
@@ -116,15 +126,18 @@ class PagedFiles {
     }
     file.data.set(bytes, offset);
     file.size = Math.max(file.size, end);
-    for (let i = Math.floor(offset / PIECE_BYTES); i * PIECE_BYTES < end; i++) file.changed.add(i);
+    this.#noteChange(file, offset, end);
   }
 
   shorten(file: PagedFile, size: number): void {
     if (!file.data || size >= file.size) return;
     file.data.fill(0, size, file.size);
+    this.#noteChange(file, size, file.size);
     file.size = size;
-    file.shortened = true;
-    file.changed.add(Math.floor(size / PIECE_BYTES));
+  }
+
+  #noteChange(file: PagedFile, from: number, to: number): void {
+    for (let i = Math.floor(from / PIECE_BYTES); i * PIECE_BYTES < to; i++) file.changed.add(i);
   }
 
   /** Connections that have the file open keep it. */
@@ -140,15 +153,17 @@ class PagedFiles {
     if (!file) throw new Error(`no such file: ${from}`);
     this.remove(to);
     this.#files.delete(from);
-    this.#removed.push({ path: from, id: -1 }); // its pieces live on under the new name
     this.#files.set(to, file);
-    file.renamed = true;
   }
 
-  /** Settles when everything that changed before the call is stored. */
+  /**
+   * Settles when everything that changed before the call is stored. When the browser stores none of
+   * it, as on a full disk, the files in memory are again as they were stored last.
+   */
   flush(): Promise<void> {
     if (!this.#storing && !this.#hasChanges()) return Promise.resolve();
-    const run = (this.#storing ?? Promise.resolve()).catch(() => {}).then(() => this.#store());
+    // What waits for a failing one is undone with it, and fails too.
+    const run = (this.#storing ?? Promise.resolve()).then(() => this.#store());
     this.#storing = run;
     const settled = () => {
       if (this.#storing === run) this.#storing = undefined;
@@ -159,55 +174,71 @@ class PagedFiles {
 
   #changedFiles(): [string, PagedFile][] {
     return [...this.#files].filter(
-      ([path, file]) =>
-        (file.changed.size > 0 || file.renamed || file.shortened) &&
+      ([path, { changed, stored, size, locks }]) =>
+        (changed.size > 0 || stored?.path !== path || stored.size !== size) &&
         !isJournal(path) &&
-        !file.locks.writing,
+        !locks.writing,
     );
   }
 
   #hasChanges = (): boolean => this.#removed.length > 0 || this.#changedFiles().length > 0;
 
+  #takeChanges(): Change[] {
+    return this.#changedFiles().map(([path, file]) => {
+      const pieces = [...file.changed].flatMap((i) => {
+        const start = i * PIECE_BYTES;
+        const bytes = file.data?.slice(start, Math.min(start + PIECE_BYTES, file.size));
+        return bytes?.length ? [[i, bytes] as const] : [];
+      });
+      return { path, file, size: file.size, pieces };
+    });
+  }
+
   async #store(): Promise<void> {
     if (!this.#hasChanges()) return;
-    let undo = () => {};
+    const changes = this.#takeChanges();
+    const removed = this.#removed;
+    this.#removed = [];
+    for (const { file } of changes) file.changed = new Set();
     try {
       await write(STORES, (store) => {
-        undo = this.#putChanges(store("pagedFiles"), store("pages"));
+        this.#put(store("pagedFiles"), store("pages"), changes, removed);
       });
     } catch (error) {
-      undo(); // nothing was stored, as on a full disk: all of it still counts as changed
+      this.#removed.unshift(...removed);
+      await Promise.all(changes.map((change) => this.#undo(change)));
       throw error;
+    }
+    for (const { file, path, size } of changes) file.stored = { path, size };
+  }
+
+  #put(
+    names: IDBObjectStore,
+    pages: IDBObjectStore,
+    changes: readonly Change[],
+    removed: readonly { path: string; id: number }[],
+  ): void {
+    for (const { path, id } of removed) {
+      names.delete(path);
+      pages.delete(allPiecesOf(id));
+    }
+    for (const { file } of changes) if (file.stored) names.delete(file.stored.path);
+    for (const { file, path, size, pieces } of changes) {
+      names.put({ id: file.id, size }, path);
+      for (const [i, bytes] of pieces) pages.put(bytes, [file.id, i]);
+      pages.delete(allPiecesOf(file.id, Math.ceil(size / PIECE_BYTES)));
     }
   }
 
-  #putChanges(names: IDBObjectStore, pages: IDBObjectStore): () => void {
-    const removed = this.#removed;
-    this.#removed = [];
-    for (const { path, id } of removed) {
-      if (!this.#files.has(path)) names.delete(path);
-      pages.delete(allPiecesOf(id));
+  /** A file that can't go back keeps its changes, and the next call tries again. */
+  async #undo({ file, pieces }: Change): Promise<void> {
+    const before = file.stored;
+    const data = before && (await readPieces(file.id, before.size).catch(() => null));
+    if (data && !file.locks.writing) {
+      Object.assign(file, { data, size: before.size, changed: new Set<number>() });
+    } else {
+      for (const [i] of pieces) file.changed.add(i);
     }
-    const stored = this.#changedFiles().map(([path, file]) => {
-      const { changed, shortened, size, data } = file;
-      names.put({ id: file.id, size }, path);
-      for (const i of changed) {
-        const start = i * PIECE_BYTES;
-        const piece = data?.slice(start, Math.min(start + PIECE_BYTES, size));
-        if (piece?.length) pages.put(piece, [file.id, i]);
-      }
-      if (shortened) pages.delete(allPiecesOf(file.id, Math.ceil(size / PIECE_BYTES)));
-      Object.assign(file, { changed: new Set<number>(), renamed: false, shortened: false });
-      return { file, changed, shortened };
-    });
-    return () => {
-      this.#removed.unshift(...removed);
-      for (const { file, changed, shortened } of stored) {
-        for (const i of changed) file.changed.add(i);
-        file.shortened ||= shortened;
-        file.renamed = true;
-      }
-    };
   }
 }
 

@@ -19,13 +19,23 @@ const finished = (transaction: IDBTransaction): Promise<void> =>
     transaction.onabort = () => reject(transaction.error);
   });
 
+function abort(transaction: IDBTransaction): void {
+  try {
+    transaction.abort();
+  } catch {} // it has ended already
+}
+
 function database(): Promise<IDBDatabase> {
   opened ??= (async () => {
     const request = indexedDB.open(DATABASE, 1);
     request.onupgradeneeded = () => {
       for (const store of STORES) request.result.createObjectStore(store);
     };
-    return resultOf(request);
+    const database = await resultOf(request);
+    // The browser has taken the storage away; what the page still has in memory belongs to nothing.
+    database.onclose = () => location.reload();
+    void navigator.storage?.persist?.(); // or it may do so whenever it wants the space
+    return database;
   })();
   opened.catch(() => {
     opened = undefined;
@@ -50,7 +60,12 @@ export async function write(
   });
   const end = finished(transaction);
   end.catch(() => {}); // `work` may fail first
-  await work((name) => transaction.objectStore(name));
+  try {
+    await work((name) => transaction.objectStore(name));
+  } catch (error) {
+    abort(transaction);
+    throw error;
+  }
   await end;
 }
 

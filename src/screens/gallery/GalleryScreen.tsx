@@ -1,9 +1,10 @@
-import { type ComponentType, useState } from "react";
+import { type ComponentType, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { IconButton } from "@/components/IconButton";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
+import { useMessages } from "@/store/messages";
 import { FONTS, type ThemePalette, useTheme } from "@/theme";
 import { BasicsPage } from "./pages/BasicsPage";
 import { IconsPage } from "./pages/IconsPage";
@@ -20,6 +21,9 @@ const PAGES: Record<string, ComponentType<{ t: ThemePalette }>> = {
 };
 const LANGUAGES = ["en", "it", "es"];
 
+/** For the badges of the tab bar. */
+const UNREAD = { alice: 3, group_1: 120 };
+
 /** Every part of the kit, to be looked at in both palettes and all languages. */
 export function GalleryScreen() {
   const { t, dark, toggle } = useTheme();
@@ -27,6 +31,7 @@ export function GalleryScreen() {
   const [page, setPage] = useState("Basics");
   const [tab, setTab] = useState<TabId>("home");
   const Page = PAGES[page] ?? BasicsPage;
+  useEffect(() => useMessages.setState({ unreadCounts: UNREAD }), []);
   return (
     <View style={[styles.screen, { backgroundColor: t.bg }]}>
       <TopBar
@@ -85,7 +90,14 @@ function Chip({ t, label, chosen, onPress }: ChipProps) {
 const styles = StyleSheet.create({
   screen: { flex: 1 },
   chips: { flexGrow: 0, flexShrink: 0, paddingHorizontal: 8 },
-  chip: { minWidth: 44, height: 44, paddingHorizontal: 8, justifyContent: "center" },
+  chip: {
+    minWidth: 44,
+    height: 44,
+    paddingHorizontal: 8,
+    borderRadius: 8,
+    alignItems: "center",
+    justifyContent: "center",
+  },
   chipLabel: { fontFamily: FONTS.medium, fontSize: 15 },
   page: { flex: 1 },
   content: { paddingBottom: 24 },

@@ -47,14 +47,14 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
 
     confirmKeyChange: async (orvelId, publicKeyB64) => {
       if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
-      const contact = await get().changeContact(orvelId, () => ({
-        publicKeyB64,
-        signingPublicKeyB64: undefined,
-        verified: true,
-        addedAt: Date.now(),
-      }));
+      let isNewKey = false;
+      const contact = await get().changeContact(orvelId, (old) => {
+        isNewKey = old.publicKeyB64 !== publicKeyB64;
+        const signingPublicKeyB64 = isNewKey ? undefined : old.signingPublicKeyB64;
+        return { publicKeyB64, signingPublicKeyB64, verified: true, addedAt: Date.now() };
+      });
       if (!contact) return null;
-      if (!isDuress()) await dropSession(orvelId);
+      if (isNewKey && !isDuress()) await dropSession(orvelId);
       get().moveToFront(contact);
       keepChangedKey(orvelId, null);
       return contact;

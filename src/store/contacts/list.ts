@@ -17,7 +17,10 @@ export interface ListActions {
   hydrate(): Promise<void>;
   /** From memory. `findContact` also asks the database. */
   get(orvelId: string): Contact | undefined;
-  /** Stores a new contact and puts it in front. False, and no change, when there is one. */
+  /**
+   * Stores a new contact and puts it in front. False, and no change, when there is one. Fails in
+   * duress mode.
+   */
   addContact(contact: Contact): Promise<boolean>;
   /** Changes made at the same moment follow one another. Null when there is no such contact. */
   changeContact(
@@ -69,6 +72,7 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
 
   addContact: (contact) =>
     inContactsTurn(contact.orvelId, async () => {
+      if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       if (await getContact(contact.orvelId)) return false;
       refuseAfterSwitch(isStillShown);

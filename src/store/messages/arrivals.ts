@@ -3,6 +3,8 @@ import {
   getAllUnreadCounts,
   incrementUnread,
   insertReceivedMessage,
+  MESSAGE_PAGE_SIZE,
+  type Receipt,
   resetUnread,
   saveMessage,
 } from "@/db/local";
@@ -20,10 +22,11 @@ export interface ArrivalActions {
   /** Replaces a stored message of the same id: for messages made on this phone. */
   append(message: Message): Promise<void>;
   /**
-   * For messages of peers, whose ids are theirs to choose. "known": there is a message of that id,
-   * and nothing has changed. Fails in duress mode, so that the envelope comes again.
+   * For messages of peers, whose ids are theirs to choose. What is to be noted of its envelope is
+   * stored with it. "known": there is a message of that id, and nothing has changed. Fails in duress
+   * mode, so that the envelope comes again.
    */
-  appendReceived(message: Message): Promise<"stored" | "known">;
+  appendReceived(message: Message, receipt?: Receipt): Promise<"stored" | "known">;
   markRead(chatId: string): Promise<void>;
   loadAllUnreads(): Promise<void>;
 }
@@ -31,14 +34,23 @@ export interface ArrivalActions {
 /** Brings a hidden contact's chat back to the chat list. */
 export const showHiddenChat = hook<(chatId: string) => Promise<void>>(async () => {});
 
-/** A chat that shows an older stretch gets the message when it comes to its newest page. */
+/** In its old place when it is there already. */
+const addToList = (list: readonly Message[], message: Message): Message[] =>
+  list.some(({ id }) => id === message.id)
+    ? list.map((other) => (other.id === message.id ? message : other))
+    : [...list, message];
+
+/**
+ * A chat that shows an older stretch gets the message when it comes to its newest page. One that
+ * was never opened keeps no more than a page in memory.
+ */
 const addToChat = (state: MessagesData, message: Message): Partial<MessagesData> => {
-  const { chatId, id } = message;
-  const list = state.byChat[chatId];
+  const { chatId } = message;
   const previews = { ...state.previews, [chatId]: message };
-  if (list && state.hasNewer[chatId]) return { previews };
-  const others = list?.filter((other) => other.id !== id) ?? [];
-  return { previews, byChat: { ...state.byChat, [chatId]: [...others, message] } };
+  if (state.hasNewer[chatId]) return { previews };
+  const list = addToList(state.byChat[chatId] ?? [], message);
+  const kept = state.loadedChats[chatId] ? list : list.slice(-MESSAGE_PAGE_SIZE);
+  return { previews, byChat: { ...state.byChat, [chatId]: kept } };
 };
 
 const setUnread = (
@@ -89,11 +101,11 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       else showOutgoing(message);
     },
 
-    appendReceived: async (message) => {
+    appendReceived: async (message, receipt) => {
       if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       const isSeen = isOnScreen(message.chatId);
-      if (!(await insertReceivedMessage(message, !isSeen))) return "known";
+      if (!(await insertReceivedMessage(message, !isSeen, receipt))) return "known";
       if (isStillShown()) showIncoming(message, isSeen);
       return "stored";
     },

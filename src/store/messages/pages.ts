@@ -36,6 +36,30 @@ export interface PageActions {
 }
 
 const MAX_FIRST_PAGE = 1000;
+const MAX_LOADED_CHATS = 10;
+
+/** The latest first. Their messages stay in memory. */
+let lastOpened: readonly string[] = [];
+
+function noteOpened(chatId: string): void {
+  const others = lastOpened.filter((id) => id !== chatId);
+  lastOpened = [chatId, ...others].slice(0, MAX_LOADED_CHATS);
+}
+
+function withoutOtherChats(state: MessagesData): MessagesData {
+  const keep = <T>(byChat: Record<string, T>): Record<string, T> =>
+    Object.fromEntries(
+      Object.entries(byChat).filter(([id]) => lastOpened.includes(id) || !state.loadedChats[id]),
+    );
+  const { byChat, loadedChats, hasOlder, hasNewer } = state;
+  return {
+    ...state,
+    byChat: keep(byChat),
+    loadedChats: keep(loadedChats),
+    hasOlder: keep(hasOlder),
+    hasNewer: keep(hasNewer),
+  };
+}
 
 const inChatsTurn = <T>(chatId: string, work: () => Promise<T>): Promise<T> =>
   inTurn(`messages of ${chatId}`, work);
@@ -109,7 +133,10 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
     if (!isStillShown()) return [];
     const list = page.reverse();
     set((state) => ({
-      ...showList(state, chatId, list, { hasOlder: list.length === limit, hasNewer: false }),
+      ...showList(withoutOtherChats(state), chatId, list, {
+        hasOlder: list.length === limit,
+        hasNewer: false,
+      }),
       ...withPreview(state, chatId, list.at(-1)),
       pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
       drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
@@ -158,15 +185,21 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       set((state) => ({ previews: keepSame(state.previews, previews), pinnedMsg, drafts }));
     },
 
-    loadChat: async (chatId) =>
-      loadedList(get(), chatId) ??
-      inChatsTurn(chatId, async () => loadedList(get(), chatId) ?? readNewest(chatId)),
+    loadChat: async (chatId) => {
+      noteOpened(chatId);
+      return (
+        loadedList(get(), chatId) ??
+        inChatsTurn(chatId, async () => loadedList(get(), chatId) ?? readNewest(chatId))
+      );
+    },
 
-    loadNewest: (chatId) =>
-      inChatsTurn(chatId, async () => {
+    loadNewest: (chatId) => {
+      noteOpened(chatId);
+      return inChatsTurn(chatId, async () => {
         const list = loadedList(get(), chatId);
         return list && !get().hasNewer[chatId] ? list : readNewest(chatId);
-      }),
+      });
+    },
 
     loadOlder: (chatId) => extend(chatId, "older"),
     loadNewer: (chatId) => extend(chatId, "newer"),

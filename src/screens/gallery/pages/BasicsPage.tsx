@@ -25,6 +25,13 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
         left={<IconButton t={t} icon="ArrowLeft" label={text("common.back")} onPress={nothing} />}
         right={<IconButton t={t} icon="Search" label={text("common.search")} onPress={nothing} />}
       />
+      <TopBar
+        t={t}
+        big
+        title={text("scheduled.listTitle")}
+        left={<IconButton t={t} icon="ChevronLeft" label={text("common.back")} onPress={nothing} />}
+        right={<IconButton t={t} icon="Plus" label={text("common.add")} onPress={nothing} />}
+      />
       <View style={styles.body}>
         <View style={styles.line}>
           <OrvelMark t={t} size={44} />
@@ -45,7 +52,9 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
         <Text style={{ color: t.text, fontFamily: t.font, fontSize: 17 }}>{LETTERS}</Text>
         <Text style={{ color: t.textDim, fontFamily: FONTS.bold, fontSize: 17 }}>{LETTERS}</Text>
         <Text style={{ color: t.text, fontFamily: t.fontMono, fontSize: 14 }}>{LETTERS}</Text>
-        <ConstellationVisual t={t} />
+        <View style={styles.centred}>
+          <ConstellationVisual t={t} />
+        </View>
       </View>
     </View>
   );
@@ -53,5 +62,6 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
 
 const styles = StyleSheet.create({
   body: { padding: 16, gap: 14 },
+  centred: { alignItems: "center" },
   line: { flexDirection: "row", alignItems: "center", gap: 12 },
 });

@@ -1,0 +1,107 @@
+import { useEffect, useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { FlatList, StyleSheet, Text, View } from "react-native";
+import { Icon } from "@/components/Icon";
+import { useConnection } from "@/store/connection";
+import { useContacts } from "@/store/contacts";
+import { messagesOf, useMessages } from "@/store/messages";
+import { useTheme } from "@/theme";
+import type { DeliveryStatus, Message } from "@/types/message";
+
+export function Messages({ chatId }: { chatId: string }) {
+  const isContact = useContacts((s) => s.contacts.some(({ orvelId }) => orvelId === chatId));
+  const messages = useMessages(messagesOf(chatId));
+  const newestFirst = useMemo(() => [...messages].reverse(), [messages]);
+  useEffect(() => {
+    if (isContact) void useMessages.getState().loadChat(chatId);
+  }, [chatId, isContact]);
+
+  if (messages.length === 0) return <NoMessages isContact={isContact} />;
+  return (
+    <FlatList
+      inverted
+      data={newestFirst}
+      keyExtractor={(message) => message.id}
+      renderItem={({ item }) => <Line message={item} />}
+      keyboardShouldPersistTaps="handled"
+      style={styles.messages}
+    />
+  );
+}
+
+function NoMessages({ isContact }: { isContact: boolean }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const key = isContact ? "chat.emptyState" : "home.emptyPersonalDesc";
+  return (
+    <View style={styles.empty}>
+      <Text style={[styles.hint, { color: t.textDim, fontFamily: t.font }]}>{translate(key)}</Text>
+    </View>
+  );
+}
+
+function Line({ message }: { message: Message }) {
+  const { t } = useTheme();
+  const { body, direction, deliveryStatus = "sent" } = message;
+  const own = direction === "out";
+  const ink = own ? t.bubbleOutText : t.bubbleInText;
+  return (
+    <View
+      testID="message"
+      style={[
+        styles.line,
+        { borderRadius: t.radius, backgroundColor: own ? t.bubbleOut : t.bubbleIn },
+        own ? styles.own : styles.other,
+      ]}
+    >
+      <Text selectable style={[styles.body, { color: ink, fontFamily: t.font }]}>
+        {body}
+      </Text>
+      {own ? <Delivery status={deliveryStatus} ink={ink} /> : null}
+    </View>
+  );
+}
+
+function Delivery({ status, ink }: { status: DeliveryStatus; ink: string }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const online = useConnection((s) => s.online);
+  if (status === "pending" || status === "failed") {
+    const pending = online ? "chat.sendingNow" : "chat.queued";
+    return (
+      <Text style={[styles.status, { color: ink, fontFamily: t.fontMono }]}>
+        {translate(status === "failed" ? "chat.sendError" : pending)}
+      </Text>
+    );
+  }
+  return (
+    <View
+      role="img"
+      aria-label={status}
+      style={[styles.status, status !== "read" && styles.unread]}
+    >
+      <Icon name={status === "sent" ? "Check" : "CheckCheck"} size={16} color={ink} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  messages: { flex: 1 },
+  empty: { flex: 1, justifyContent: "center", padding: 24 },
+  hint: { fontSize: 15, lineHeight: 22, textAlign: "center" },
+  line: {
+    maxWidth: "82%",
+    flexDirection: "row",
+    flexWrap: "wrap",
+    justifyContent: "flex-end",
+    columnGap: 8,
+    marginVertical: 3,
+    paddingHorizontal: 14,
+    paddingVertical: 9,
+  },
+  own: { alignSelf: "flex-end", borderBottomRightRadius: 4 },
+  other: { alignSelf: "flex-start", borderBottomLeftRadius: 4 },
+  body: { maxWidth: "100%", fontSize: 16, lineHeight: 22 },
+  unread: { opacity: 0.6 },
+  status: { alignSelf: "flex-end", fontSize: 10, lineHeight: 16 },
+});

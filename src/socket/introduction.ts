@@ -1,0 +1,43 @@
+import type { OpenedMessage } from "@/crypto/envelope";
+import { keyMatchesOrvelId } from "@/crypto/orvelId";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { useContacts } from "@/store/contacts";
+import type { Contact } from "@/types/contact";
+
+/**
+ * What a stranger says of itself in a sealed envelope. Anyone can name another's identity key and
+ * sign with a key of its own, so nothing is stored before a message of it could be read: that
+ * takes the secret of the identity key.
+ */
+
+/** The contact that the sender says it is; null when that doesn't fit together. */
+export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
+  const relay = relayRefFromOnion(fc?.relay);
+  if (!fc || !keyMatchesOrvelId(fc.ik, from) || (fc.relay !== null && !relay)) return null;
+  return {
+    orvelId: from,
+    publicKeyB64: fc.ik,
+    name: from,
+    verified: false,
+    addedAt: Date.now(),
+    profile: "personal",
+    pending: true,
+    relayOnion: canonicalRelay(relay)?.onion ?? null,
+  };
+}
+
+/** To be called once the message could be read. Gives the contact as it is stored then. */
+export async function keepIntroduction(
+  { from, fc, tofuSigningKeyB64 }: OpenedMessage,
+  contact: Contact,
+): Promise<Contact> {
+  if (!fc || !tofuSigningKeyB64) return contact;
+  await setContactMailboxRoot(from, fc.root);
+  const { addContact, changeContact } = useContacts.getState();
+  await addContact(contact); // changes nothing when there is one
+  const known = await changeContact(from, ({ signingPublicKeyB64 }) =>
+    signingPublicKeyB64 ? {} : { signingPublicKeyB64: tofuSigningKeyB64 },
+  );
+  return known ?? contact;
+}
