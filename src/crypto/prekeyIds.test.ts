@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
-import { firstOpkId, isOpkOfSet, mayPublish, nextSetId, oldestKeptSet } from "./prekeyIds";
+import { firstOpkId, mayPublish, nextSetId, oldestKeptSet, setOfOpk } from "./prekeyIds";
 
 it("never gives an id to a second key", () => {
   expect(nextSetId()).toBe(1);
   expect(nextSetId(3, null, 7, undefined)).toBe(8);
   expect([1, 2, 8].map(firstOpkId)).toEqual([1, 101, 701]);
-  expect([100, 101, 200, 201].map((id) => isOpkOfSet(id, 2))).toEqual([false, true, true, false]);
+  expect([1, 100, 101, 200, 201].map(setOfOpk)).toEqual([1, 1, 2, 2, 3]);
 });
 
 it("publishes a set once", () => {

@@ -13,8 +13,7 @@ export const nextSetId = (...usedIds: (number | null | undefined)[]): number =>
 
 export const firstOpkId = (setId: number): number => OPK_COUNT * (setId - 1) + 1;
 
-export const isOpkOfSet = (opkId: number, setId: number): boolean =>
-  opkId >= firstOpkId(setId) && opkId < firstOpkId(setId + 1);
+export const setOfOpk = (opkId: number): number => Math.ceil(opkId / OPK_COUNT);
 
 /** A relay hands out the one-time prekeys of a set that it accepted: they can't be offered anew. */
 export const mayPublish = (setId: number, acceptedSetId: number | null): boolean =>

@@ -1,13 +1,17 @@
 import { secureStore } from "@/platform/secureStore";
+import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { parseList } from "@/utils/json";
-import { firstOpkId } from "./prekeyIds";
+import { firstOpkId, setOfOpk } from "./prekeyIds";
 import type { StoredSecret } from "./vault";
 
 /**
  * A second copy of the prekey secrets in the secure store, for when the database can't give one.
  * Nothing depends on it, and so nothing fails with it.
  */
+
+/** Items written at once: more than that can be too much for a phone's key store. */
+const LANES = 10;
 
 const itemsOf = (slot: string) => {
   const prefix = slot === "self" ? "orvel." : `orvel.${slot}.`;
@@ -20,12 +24,23 @@ const itemsOf = (slot: string) => {
   };
 };
 
-const isNumber = (value: unknown): value is number => typeof value === "number";
+const isId = (value: unknown): value is number => Number.isSafeInteger(value);
+
+/** The ids of one-time prekeys that have had an item. At least one stands for each set. */
+const mirroredOpkIds = async (slot: string): Promise<number[]> =>
+  parseList(await secureStore.getItem(itemsOf(slot).opkIds), isId) ?? [];
 
 export async function mirroredSpkId(slot: string): Promise<number | null> {
   const text = await secureStore.getItem(itemsOf(slot).newestSpkId).catch(() => null);
   return text && /^[1-9]\d*$/.test(text) ? Number(text) : null;
 }
+
+const deleteItems = async (names: readonly string[]): Promise<void> => {
+  await Promise.all(names.map(secureStore.deleteItem));
+};
+
+const inMirrorTurn = <T>(slot: string, work: () => Promise<T>): Promise<T> =>
+  inTurn(`prekeyMirror.${slot}`, work);
 
 export interface MirroredSecrets {
   signedPreKey: { keyId: number; secretStored: StoredSecret };
@@ -33,19 +48,23 @@ export interface MirroredSecrets {
 }
 
 export const mirrorPreKeys = (slot: string, secrets: MirroredSecrets): Promise<void> =>
-  bestEffort(slot, async () => {
+  inMirrorTurn(slot, async () => {
     const items = itemsOf(slot);
     const { keyId, secretStored } = secrets.signedPreKey;
-    await secureStore.setItem(items.spk(keyId), secretStored);
-    await secureStore.setItem(items.newestSpk, secretStored);
-    await secureStore.setItem(items.newestSpkId, String(keyId));
     // The list comes first, for an item that it doesn't name would never be deleted. It names every
     // set, also one without one-time prekeys: from these ids follow those of the signed prekeys.
-    const mirrored = parseList(await secureStore.getItem(items.opkIds), isNumber) ?? [];
+    const mirrored = await mirroredOpkIds(slot);
     const ids = new Set([...mirrored, firstOpkId(keyId), ...secrets.opkSecrets.keys()]);
     await secureStore.setItem(items.opkIds, JSON.stringify([...ids]));
-    for (const [id, secret] of secrets.opkSecrets) await secureStore.setItem(items.opk(id), secret);
-  });
+    await Promise.all([
+      secureStore.setItem(items.spk(keyId), secretStored),
+      secureStore.setItem(items.newestSpk, secretStored),
+      secureStore.setItem(items.newestSpkId, String(keyId)),
+    ]);
+    await inLanes([...secrets.opkSecrets], LANES, ([id, secret]) =>
+      secureStore.setItem(items.opk(id), secret),
+    );
+  }).catch(() => {});
 
 /** Drops the copies of the sets before `oldestSet`; `spkIds` are those of their signed prekeys. */
 export const dropMirroredBefore = (
@@ -53,14 +72,23 @@ export const dropMirroredBefore = (
   oldestSet: number,
   spkIds: readonly number[],
 ): Promise<void> =>
-  bestEffort(slot, async () => {
+  inMirrorTurn(slot, async () => {
     const items = itemsOf(slot);
-    for (const id of spkIds) await secureStore.deleteItem(items.spk(id));
-    const mirrored = parseList(await secureStore.getItem(items.opkIds), isNumber) ?? [];
-    const kept = mirrored.filter((id) => id >= firstOpkId(oldestSet));
-    for (const id of mirrored) if (!kept.includes(id)) await secureStore.deleteItem(items.opk(id));
-    await secureStore.setItem(items.opkIds, JSON.stringify(kept));
-  });
+    const mirrored = await mirroredOpkIds(slot);
+    const isKept = (id: number) => id >= firstOpkId(oldestSet);
+    const expired = mirrored.filter((id) => !isKept(id));
+    await deleteItems([...spkIds.map(items.spk), ...expired.map(items.opk)]);
+    await secureStore.setItem(items.opkIds, JSON.stringify(mirrored.filter(isKept)));
+  }).catch(() => {});
 
-const bestEffort = (slot: string, work: () => Promise<void>): Promise<void> =>
-  inTurn(`prekeyMirror.${slot}`, work).catch(() => {});
+/** For a slot that is deleted. After a failure it can be called again: the list goes last. */
+export const deleteMirror = (slot: string): Promise<void> =>
+  inMirrorTurn(slot, async () => {
+    const items = itemsOf(slot);
+    const opkIds = await mirroredOpkIds(slot);
+    const newestSpkId = await mirroredSpkId(slot);
+    // In earlier versions the two kinds of ids had nothing to do with each other.
+    const spkIds = new Set([...opkIds, ...opkIds.map(setOfOpk), newestSpkId ?? 1]);
+    await deleteItems([...opkIds.map(items.opk), ...[...spkIds].map(items.spk)]);
+    await deleteItems([items.opkIds, items.newestSpk, items.newestSpkId]);
+  });

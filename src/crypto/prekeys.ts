@@ -3,14 +3,7 @@ import { hook } from "@/runtime/hook";
 import { inTurn } from "@/utils/inTurn";
 import { boxInner } from "./envelope";
 import type { Identity } from "./identity";
-import {
-  firstOpkId,
-  isOpkOfSet,
-  mayPublish,
-  nextSetId,
-  OPK_COUNT,
-  oldestKeptSet,
-} from "./prekeyIds";
+import { firstOpkId, mayPublish, nextSetId, OPK_COUNT, oldestKeptSet, setOfOpk } from "./prekeyIds";
 import { dropMirroredBefore, mirroredSpkId, mirrorPreKeys } from "./prekeyMirror";
 import { persistPqSpkWithReadback, persistSpkWithReadback, withSavedOpks } from "./prekeySecrets";
 import {
@@ -93,7 +86,7 @@ async function loadUnpublishedSet(identity: Identity): Promise<PreKeySet | null>
   if (spkId === null || !mayPublish(spkId, await db.getAcceptedSpkKeyId())) return null;
   const spk = await db.loadSpkSecret(spkId);
   if (!spk) return null;
-  const opks = [...(await db.loadAllOpkSecrets())].filter(([keyId]) => isOpkOfSet(keyId, spkId));
+  const opks = [...(await db.loadAllOpkSecrets())].filter(([keyId]) => setOfOpk(keyId) === spkId);
 
   let pqSpkId = await db.getPqSpkKeyId();
   let pqSpk = pqSpkId === null ? null : await db.loadPqSpkSecret(pqSpkId);
@@ -206,8 +199,8 @@ async function createSetForUpload(
     pqSignedPreKey.secretStored,
   ).catch(() => false);
   const saved = await withSavedOpks(set);
-  await mirrorPreKeys(identity.secretKey.slot, saved);
   needActive(identity);
+  void mirrorPreKeys(identity.secretKey.slot, saved); // a second copy is nothing to wait for
   return { set: saved, hasPqSpk };
 }
 

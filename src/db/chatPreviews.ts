@@ -39,10 +39,7 @@ const TRIGGERS = [
 /** Also fills the table of a database that didn't have it. */
 export async function followNewestMessages(db: SqliteConnection): Promise<void> {
   await db.execute(TRIGGERS);
-  const isNew = await db.first(
-    "SELECT 1 FROM messages WHERE NOT EXISTS (SELECT 1 FROM chat_previews) LIMIT 1",
-  );
-  if (!isNew) return;
+  if (await db.first("SELECT 1 FROM chat_previews LIMIT 1")) return;
   await db.execute(
     `UPDATE messages SET chat_id = chat_id
      WHERE rowid IN (SELECT max(rowid) FROM messages GROUP BY chat_id)`,

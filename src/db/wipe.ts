@@ -71,6 +71,10 @@ async function deleteCache(): Promise<void> {
   await Promise.all(names.map((name) => files.remove(files.cacheDirectory + name)));
 }
 
+/** A download that ends now can get in the way once. */
+const removeFolder = (uri: string): Promise<void> =>
+  files.remove(uri).catch(() => files.remove(uri));
+
 interface GlobalIds {
   peerIds?: readonly string[];
   groupIds?: readonly string[];
@@ -88,7 +92,7 @@ async function deleteGlobalState(steps: Steps, ids: GlobalIds): Promise<void> {
   await steps.all(
     ...groupIds.map((id) => () => deleteAllSenderKeysForChannel(id)),
     deleteAllChannels,
-    ...FOLDERS.map((name) => () => files.remove(`${files.documentDirectory}${name}/`)),
+    ...FOLDERS.map((name) => () => removeFolder(`${files.documentDirectory}${name}/`)),
     deleteCache,
   );
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { guarded } from "./faults";
 import type { SecureStore } from "./secureStore.types";
 import { phoneFolder } from "./storage/phoneFolder.node";
+import { together } from "./storage/together";
 
 let items: Map<string, string> | undefined;
 
@@ -24,13 +25,20 @@ function save(changed: Map<string, string>): void {
   items = changed;
 }
 
+const changes = together<(items: Map<string, string>) => void>((all) => {
+  const changed = new Map(load());
+  for (const change of all) change(changed);
+  save(changed);
+});
+
 export const secureStore: SecureStore = {
-  getItem: (name) => guarded("secureStore", "getItem", () => load().get(name) ?? null),
-  setItem: (name, value) =>
-    guarded("secureStore", "setItem", () => save(new Map(load()).set(name, value))),
-  deleteItem: (name) =>
-    guarded("secureStore", "deleteItem", () => {
-      const changed = new Map(load());
-      if (changed.delete(name)) save(changed);
+  getItem: (name) =>
+    guarded("secureStore", "getItem", async () => {
+      await changes.made();
+      return load().get(name) ?? null;
     }),
+  setItem: (name, value) =>
+    guarded("secureStore", "setItem", () => changes.add((items) => void items.set(name, value))),
+  deleteItem: (name) =>
+    guarded("secureStore", "deleteItem", () => changes.add((items) => void items.delete(name))),
 };

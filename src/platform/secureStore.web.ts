@@ -1,20 +1,26 @@
 import { guarded } from "./faults";
 import type { SecureStore } from "./secureStore.types";
 import { read, write } from "./storage/browserStore";
+import { together } from "./storage/together";
+
+const changes = together<(secrets: IDBObjectStore) => void>((all) =>
+  write(["secrets"], (store) => {
+    for (const change of all) change(store("secrets"));
+  }),
+);
 
 /** Beside the database files, so that neither can be stored without the other. */
 export const secureStore: SecureStore = {
   getItem: (name) =>
     guarded("secureStore", "getItem", async () => {
+      await changes.made();
       const value: unknown = await read("secrets", (store) => store.get(name));
       return typeof value === "string" ? value : null;
     }),
   setItem: (name, value) =>
     guarded("secureStore", "setItem", () =>
-      write(["secrets"], (store) => void store("secrets").put(value, name)),
+      changes.add((secrets) => void secrets.put(value, name)),
     ),
   deleteItem: (name) =>
-    guarded("secureStore", "deleteItem", () =>
-      write(["secrets"], (store) => void store("secrets").delete(name)),
-    ),
+    guarded("secureStore", "deleteItem", () => changes.add((secrets) => void secrets.delete(name))),
 };

@@ -40,6 +40,12 @@ const SHARED = {
   fontDisplay: FONTS.semiBold,
 } as const;
 
+/*
+ * Text reaches a contrast of 4.5:1, except: `textFaint` (2:1 to 2.7:1, only for what may be missed);
+ * white on `danger` in the dark (2.8:1); and in the light `accentInk` on `accent` (4.1:1), `accent`
+ * and `warn` as text (2.5:1 to 4.1:1) and, barely, `textDim` and `danger` on grey (4:1 to 4.4:1).
+ */
+
 /** Plain colours are "#rrggbb", so that two digits of alpha can be appended to them. */
 export const VAULT_DARK: ThemePalette = Object.freeze({
   ...SHARED,

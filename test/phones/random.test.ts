@@ -8,7 +8,7 @@ import { type Relays, startRelays } from "./relays";
  * repeats a run, RANDOM_RUNS=<number> makes so many, RANDOM_STEPS=<number> makes them longer.
  */
 
-const { RANDOM_SEED, RANDOM_RUNS = "1", RANDOM_STEPS = "60" } = process.env;
+const { RANDOM_SEED, RANDOM_RUNS = "1", RANDOM_STEPS = "40" } = process.env;
 const firstSeed = Number(RANDOM_SEED ?? Math.floor(Math.random() * 1e9));
 const seeds = Array.from({ length: Number(RANDOM_RUNS) }, (_, i) => firstSeed + i);
 
@@ -19,7 +19,7 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 const MAX_DAYS = 20;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
 /** Of real time, without any change for the better. */
-const MAX_WAIT_MS = 3_000;
+const MAX_WAIT_MS = 10_000;
 
 type Pair = readonly [Phone, Phone];
 

@@ -84,6 +84,7 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
         t={t}
         visible={open === "crop"}
         {...PICTURE}
+        title={text("profile.adjustPhoto")}
         confirmLabel={text("common.confirm")}
         cancelLabel={text("common.cancel")}
         onConfirm={(uri) => {
