@@ -93,13 +93,14 @@ export async function persistPrekeySecretsDurably(
   secrets: PrekeySecrets,
 ): Promise<{ ok: boolean }> {
   const { signedPreKey, opkSecrets } = secrets;
+  const slot = getActiveDbSlot();
   if (!(await isSpkKept(signedPreKey))) return { ok: false };
   await Promise.allSettled([
     setSpkKeyId(signedPreKey.keyId),
     setSpkCreatedAt(Date.now()),
     saveOpkSecrets(opkSecrets),
   ]);
-  void mirrorPreKeys(getActiveDbSlot(), secrets); // a second copy is nothing to wait for
+  void mirrorPreKeys(slot, secrets); // a second copy is nothing to wait for
   return { ok: true };
 }
 

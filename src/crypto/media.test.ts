@@ -1,9 +1,9 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { hydrateHomeRelay, setHomeRelay } from "@/net/homeRelay";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { fromB64, utf8 } from "@/utils/encoding";
-import { mediaDirectory } from "@/utils/mediaPaths";
+import { deleteMediaFilesFor, mediaDirectory } from "@/utils/mediaPaths";
 import { type Network, startNetwork } from "../../relay/network";
 import {
   deletePersistedMedia,
@@ -18,7 +18,12 @@ import {
 } from "./media";
 import { nacl } from "./primitives";
 
-const transfers = vi.hoisted(() => ({ waits: [] as number[], cutDownloads: 0 }));
+const transfers = vi.hoisted(() => ({
+  waits: [] as number[],
+  cutDownloads: 0,
+  /** What a host that a peer has named sends. */
+  foreign: null as Uint8Array | null,
+}));
 vi.mock("@/utils/pause", () => ({
   pause: async (ms = 0) => {
     if (ms > 0) transfers.waits.push(ms);
@@ -30,6 +35,10 @@ vi.mock("@/net/torImages", async (original) => {
   return {
     ...others,
     torDownloadTo: async (url: string, file: string) => {
+      if (transfers.foreign && url.includes("//aaaa")) {
+        await files.writeBytes(file, transfers.foreign);
+        return 200;
+      }
       if (transfers.cutDownloads === 0) return torDownloadTo(url, file);
       transfers.cutDownloads--;
       await files.writeBytes(file, new Uint8Array(9)); // the beginning
@@ -51,6 +60,7 @@ beforeAll(async () => {
 afterEach(async () => {
   transfers.waits.length = 0;
   transfers.cutDownloads = 0;
+  transfers.foreign = null;
   setFault("tor", null);
   await setHomeRelay({ relay: null, since: 0, previous: null });
 });
@@ -113,11 +123,12 @@ test("a large file goes in steps that leave room for the interface", async () =>
   expect(await named(files.cacheDirectory, "dec_")).toEqual([]);
 });
 
-test("50 MiB and one byte are too large, and types that nobody can open are refused", async () => {
+test("50 MiB and one byte are too large, nothing is no file, and types that nobody can open are refused", async () => {
   const tooLarge = `${files.cacheDirectory}too-large`;
   await files.writeBytes(tooLarge, new Uint8Array(50 * MIB + 1));
   await expect(encryptAndUploadMedia(tooLarge, "video/mp4")).rejects.toThrow("file_too_large");
   await files.remove(tooLarge);
+  await expect(encryptAndUploadMedia(tooLarge, "video/mp4")).rejects.toThrow("file_not_found");
   await expect(encryptAndUploadMedia(picture, "text/html")).rejects.toThrow(
     "file_type_not_allowed",
   );
@@ -174,6 +185,30 @@ test("a download that breaks off leaves nothing, and is tried again", async () =
   expect(await named(mediaDirectory(), idOf(uri))).toEqual([`${idOf(uri)}.enc`]);
 });
 
+describe("a peer who names a host of its own", () => {
+  const host = `${"a".repeat(56)}.onion`;
+
+  test("can't put another picture in the place of one that it knows", async () => {
+    const uri = await upload();
+    const { id, keyB64, nonceB64 } = parseBlobUri(uri) ?? expect.fail();
+    transfers.foreign = nacl.secretbox(utf8("forged"), fromB64(nonceB64), fromB64(keyB64));
+    const forged = await downloadAndDecryptMedia(formatBlobUri(id, keyB64, nonceB64, "t", host));
+    expect(await files.readBytes(forged)).toEqual(utf8("forged"));
+    expect(await files.readBytes(await downloadAndDecryptMedia(uri))).toEqual(PICTURE);
+    await deleteMediaFilesFor([formatBlobUri(id, keyB64, nonceB64, "t", host)]);
+    expect((await files.info(forged)).exists).toBe(false);
+    expect(await named(mediaDirectory(), id)).toEqual([`${id}.enc`]);
+  });
+
+  test("can't fill the phone with more than a file may have", async () => {
+    transfers.foreign = new Uint8Array(50 * MIB + 17);
+    const uri = formatBlobUri("endless", "a", "a", "t", host);
+    expect(await persistEncryptedBlob(uri)).toBe("unavailable");
+    expect(transfers.waits).toEqual([]); // not once more
+    expect(await named(mediaDirectory(), "endless")).toEqual([]);
+  });
+});
+
 test("what the relay has no longer is expired at once", async () => {
   const uri = await upload();
   network.official.spoil("GET /blob/download/:id", { status: 410 });
@@ -193,7 +228,7 @@ test("each reads what the other one's relay has", async () => {
   expect(parseBlobUri(own)?.host).toBe(selfHosted.onion);
   const withoutHost = own.replace(`:${selfHosted.onion}`, "");
   expect(await persistEncryptedBlob(withoutHost)).toBe("ok");
-  await deletePersistedMedia(own);
+  await deletePersistedMedia(withoutHost);
   // Not gone as long as one of the two might still have it.
   official.spoil("GET /blob/download/:id", { status: 500, times: 3 });
   selfHosted.spoil("GET /blob/download/:id", { status: 404 });

@@ -52,13 +52,13 @@ CREATE TABLE IF NOT EXISTS used_openings (
   orvel_id TEXT NOT NULL,
   opening TEXT NOT NULL,
   PRIMARY KEY (orvel_id, opening)
-);
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS handled_envelopes (
   sender_id TEXT NOT NULL,
   envelope_id TEXT NOT NULL,
   handled_at INTEGER NOT NULL,
   PRIMARY KEY (sender_id, envelope_id)
-);
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS groups (
   id TEXT PRIMARY KEY,
   name TEXT NOT NULL,

@@ -91,6 +91,7 @@ async function fillPhone(app: App): Promise<void> {
     ...["activeSlotId", "panic.v1", "pin.hash", "pin.salt.v2", "pin.len.v1", "lock.attempts.v1"],
     ...["preferences.v1", "secdiag.v1", "duress.decoy.v1", "mailboxRoot.self"],
     ...["mailboxRoot.lastEpoch", "deliveryToken.self", "linked_devices.json", "backup.lastAt"],
+    "reg.cooldown.v1",
   ]) {
     await ss.set(`orvel.${name}`, "x");
   }
@@ -105,15 +106,16 @@ async function fillPhone(app: App): Promise<void> {
   await db.withDb(() => {});
 }
 
-test("a wipe, as its callers run it, leaves nothing of any profile", async () => {
+test("a wipe leaves nothing of any profile, and no database comes back before a restart", async () => {
   const app = await startApp();
   await fillPhone(app);
   expect(storedFiles()).toContain("corvane_slot_2.db");
   await app.db.wipeDatabase();
-  expect(await app.db.loadContacts()).toEqual([]); // what still runs finds nothing
-  await app.db.deleteIdentitySlot("self");
+  await expect(app.db.loadContacts()).rejects.toThrow("are being deleted");
   expect(storedFiles()).toEqual([]);
   expect(storedItems()).toEqual(DEVICE_SETTINGS);
+  app.db.restartDb();
+  expect(await app.db.loadContacts()).toEqual([]);
 });
 
 test.each(["files.list", "files.remove", "sqlite"])(

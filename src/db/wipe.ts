@@ -44,6 +44,7 @@ const DEVICE_ITEMS = [
   "orvel.backup.lastAt",
   "orvel.secdiag.v1",
   "orvel.profiles.v1",
+  "orvel.reg.cooldown.v1",
   "lastDailySummary",
   "orvel.mailboxRoot.self",
   "orvel.mailboxRoot.lastEpoch",

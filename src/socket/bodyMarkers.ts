@@ -25,7 +25,7 @@ export const markerCaption = (caption: string): string =>
 export const isPeerMediaRef = (ref: string): boolean =>
   ref.startsWith("data:") || parseBlobUri(ref) !== null;
 
-function attachmentMarker({ type, uri, duration, fileName }: MessageAttachment): string {
+export function attachmentMarker({ type, uri, duration, fileName }: MessageAttachment): string {
   switch (type) {
     case "image":
       return `[image:${uri}]`;

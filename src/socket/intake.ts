@@ -58,22 +58,33 @@ async function receive(
   return isDuress() ? "retry" : runForProfile(secretKey.slot, work);
 }
 
+/** Sealed envelopes in hand: at a start the same mail comes on two ways at once. */
+const inHand = new Map<string, Promise<ReceiveOutcome>>();
+
 /** For sealed envelopes, whichever way they came. */
-export const handleIncomingV2 = (
+export function handleIncomingV2(
   envelope: WireEnvelope,
   identity: Identity,
-): Promise<ReceiveOutcome> =>
-  receive(identity, async () => {
-    const { id, nonce } = envelope;
-    if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
-    const opened = await openSealed(envelope, identity);
-    if (!opened) return "retry";
-    const sender = await admit(opened);
-    if (typeof sender === "string") return sender;
-    if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
-    markEnvelopePersisted(id, nonce);
-    return "persisted";
-  });
+): Promise<ReceiveOutcome> {
+  const key = [identity.orvelId, envelope.id, envelope.nonce].join(" ");
+  const outcome =
+    inHand.get(key) ??
+    receive(identity, () => takeSealed(envelope, identity)).finally(() => inHand.delete(key));
+  inHand.set(key, outcome);
+  return outcome;
+}
+
+async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<ReceiveOutcome> {
+  const { id, nonce } = envelope;
+  if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
+  const opened = await openSealed(envelope, identity);
+  if (!opened) return "retry";
+  const sender = await admit(opened);
+  if (typeof sender === "string") return sender;
+  if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
+  markEnvelopePersisted(id, nonce);
+  return "persisted";
+}
 
 function signingKeyOf(contact: Contact | null | undefined): Uint8Array | null {
   try {

@@ -1,7 +1,15 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { enqueueOutboxJob, getMessage, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
+import {
+  enqueueOutboxJob,
+  getMessage,
+  loadOutboxJobs,
+  saveMessage,
+  setActiveDbSlot,
+  withDb,
+} from "@/db/local";
+import { moveToProfile } from "@/runtime/profileWork";
 import { useContacts } from "@/store/contacts";
 import { resetMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -145,12 +153,36 @@ describe("a flush", () => {
   });
 
   test("asks once for the prekeys of someone who has none, not once a message", async () => {
-    const nobody = { ...ana, orvelId: "AAA-AAAA-AAAA" };
+    const nobody = await addPeer({ orvelId: "AAA-AAAA-AAAA" });
     for (const id of ["one", "two", "three"]) await waiting(id, nobody);
     const { socket } = logInToFakeRelay();
     await flushOutbox(me);
     expect(socket.sent).toHaveLength(1);
     expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([1, 1, 1]);
+  });
+
+  test("drops what was written to a contact that has been removed since", async () => {
+    await waiting("unwanted");
+    await useContacts.getState().removeContact(ana.orvelId);
+    const { socket } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(socket.sent).toEqual([]); // nor does it use up the peer's prekeys
+    expect(await loadOutboxJobs()).toEqual([]);
+  });
+
+  test("ends when another profile takes over in the middle of it", async () => {
+    const ben = await addPeer();
+    for (const id of ["one", "two"]) await waiting(id);
+    await waiting("three", ben);
+    const { socket } = logInToFakeRelay(() => {
+      setActiveDbSlot("other");
+      socket.sent.length = 0; // what follows goes over the other profile's connection
+      return { ok: true };
+    });
+    await flushOutbox(me);
+    expect(socket.sent).toEqual([]);
+    await moveToProfile("self");
+    expect((await loadOutboxJobs()).map(({ msgId }) => msgId)).toContain("two");
   });
 
   test("lets new messages to a peer go after the old ones", async () => {

@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { enqueueOutboxJob, getActiveDbSlot, loadDueOutboxJobs, nextOutboxDueAt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
-import { useContacts } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
@@ -19,6 +19,7 @@ import {
   type NewJob,
   postpone,
 } from "./outboxJobs";
+import { withCurrentProfile } from "./ownProfile";
 import { silentWakeHintFor } from "./payload";
 import { flushOutboxHook } from "./recovery";
 import type { RelayHints } from "./routes";
@@ -108,7 +109,7 @@ async function sendDueJobs(identity: Identity): Promise<void> {
   let hasWaiting = false;
   for (const job of due) {
     const { recipientOrvelId: peerId, createdAt } = job;
-    if (isOutboxJobExpired(createdAt, now)) await endJob(job, "failed");
+    if (isOutboxJobExpired(createdAt, now) || (await isForNobody(job))) await endJob(job, "failed");
     else if (mustWait(identity, peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
@@ -119,6 +120,10 @@ async function sendDueJobs(identity: Identity): Promise<void> {
   });
   await armTimer(identity, hasWaiting ? now : undefined);
 }
+
+/** The user has removed the contact, and the chat with it. Members of a group need not be contacts. */
+const isForNobody = async ({ kind, recipientOrvelId }: OutboxJob): Promise<boolean> =>
+  kind === "direct" && (await findContact(recipientOrvelId)) === null;
 
 /** Peers are judged by what is stored of them. */
 async function loadContactsFirst(): Promise<void> {
@@ -134,8 +139,9 @@ async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promi
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
     try {
-      const hints = { wakeHint: silentWakeHintFor(job.payload) };
-      await attempt(job, identity, { hints, marksOpening: true });
+      const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
+      const hints = { wakeHint: silentWakeHintFor(payload) };
+      await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
     } catch (error) {
       const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
       return postpone(holdsOthers ? jobs.slice(at) : [job]);

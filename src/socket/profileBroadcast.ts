@@ -1,17 +1,12 @@
-import { SEALED_TRANSPORT_VERSION } from "@/config";
-import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
 import { encryptMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import type { RatchetSession } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
 import { loadContacts, loadRatchetSession } from "@/db/local";
-import { getHomeRelay, isForeign } from "@/net/homeRelay";
-import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { isForeign } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
-import { useIdentity } from "@/store/identity";
 import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engineHooks";
-import { type Preferences, usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
@@ -19,45 +14,31 @@ import { fromB64 } from "@/utils/encoding";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { ss } from "@/utils/secureStore";
-import { toDataUri } from "./avatarData";
-import { OWN_CAPS } from "./caps";
 import { enqueueForRetry } from "./outbox";
 import { canReach, canSend } from "./outboxJobs";
+import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
 import type { AvatarFields } from "./payload";
 import { sendProfileToHook } from "./recovery";
 import { requestRelay } from "./relaySocket";
-import { buildOutgoingEnvelope, deliverToForeignRelay, type OutgoingEnvelope } from "./routes";
-import {
-  getOrCreateSession,
-  type LockContext,
-  saveSessionState,
-  withSessionLock,
-} from "./sessions";
+import { buildOutgoingEnvelope, deliverToForeignRelay } from "./routes";
+import type { LockContext } from "./sessions";
+import { encryptInSession } from "./transmit";
+
+export {
+  avatarFieldsFor,
+  mayShareAvatar,
+  ownCapsField,
+  ownDeliveryTokenField,
+  ownMailboxRelayField,
+  ownMailboxRootField,
+} from "./ownProfile";
 
 /** Tells peers who we are, how we look, and how we can be reached. */
-
-type PhotoVisibility = Preferences["photoVis"];
-type MaybeContact = Pick<Contact, "pending" | "blocked"> | null | undefined;
 
 /** Peers at once: each costs a round trip. */
 const LANES = 8;
 const MAX_PRESET_NAME_LENGTH = 32;
 const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/;
-
-export const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
-  photoVis === "all" ||
-  (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
-
-export function avatarFieldsFor(
-  photoVis: PhotoVisibility,
-  contact: MaybeContact,
-  avatar: string | null,
-  isSent = false,
-): AvatarFields {
-  if (isSent) return { senderImage: null };
-  if (avatar && mayShareAvatar(photoVis, contact)) return { senderImage: avatar };
-  return { senderImage: null, senderImageCleared: true };
-}
 
 /** Inline data or the name of a preset; never an address or a file. */
 export const isAcceptableAvatar = (value: unknown): value is string =>
@@ -78,59 +59,10 @@ export function profileFingerprint(text: string): string {
   return (hash >>> 0).toString(16).padStart(8, "0");
 }
 
-/** Nobody is told how to reach us with sealed envelopes while those aren't in use. */
-async function sealedField<Name extends string>(
-  name: Name,
-  read: () => Promise<string>,
-): Promise<Partial<Record<Name, string>>> {
-  if (SEALED_TRANSPORT_VERSION !== "v2") return {};
-  try {
-    return { [name]: await read() } as Record<Name, string>;
-  } catch {
-    return {};
-  }
-}
-
-export const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
-export const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
-export const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
-export const ownCapsField = () => ({ caps: OWN_CAPS });
-
-/** What all peers are told, and the photo, which not all of them get. */
-async function readOwnProfile() {
-  const { displayName, avatarColor, profileStatus, avatarImage } = useIdentity.getState();
-  const { photoVis } = usePreferences.getState();
-  const [avatar, token, root] = await Promise.all([
-    toDataUri(avatarImage),
-    ownDeliveryTokenField(),
-    ownMailboxRootField(),
-  ]);
-  return {
-    look: { senderName: displayName, senderColor: avatarColor },
-    senderStatus: profileStatus,
-    avatar,
-    photoVis,
-    reach: { ...token, ...root, ...ownMailboxRelayField(), ...ownCapsField() },
-  };
-}
-type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
-
 const fingerprintOf = ({ look, senderStatus, avatar, photoVis, reach }: OwnProfile): string =>
   profileFingerprint(
     JSON.stringify({ ...look, senderStatus, senderImage: avatar, photoVis, ...reach }),
   );
-
-const payloadFor = (
-  { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
-  contact: MaybeContact,
-): string =>
-  JSON.stringify({
-    type: "profile_update",
-    ...look,
-    ...avatarFieldsFor(photoVis, contact, avatar),
-    senderStatus,
-    ...reach,
-  });
 
 /**
  * Completes when a relay has accepted it. At the own relay it goes as a box, which needs nothing
@@ -147,24 +79,20 @@ async function deliverProfile(
   const isElsewhere = isForeign(contact);
   const publicKey = fromB64(publicKeyB64);
 
-  const encrypt = async (session: RatchetSession): Promise<OutgoingEnvelope> => {
+  const build = (session: RatchetSession) => {
     if (isElsewhere) {
       return buildOutgoingEnvelope(payload, orvelId, publicKey, identity, session);
     }
     const { secretKey, orvelId: from } = identity;
     const { envelope, newState } = encryptMessage(payload, from, publicKey, secretKey, session);
     const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
-    return { event: "envelope", wire, newState };
+    return { event: "envelope", wire, newState } as const;
   };
-  const { event, wire, isOpening } = await withSessionLock(
+  const { event, wire, isOpening } = await encryptInSession(
     orvelId,
-    async (lock) => {
-      const session = await getOrCreateSession(orvelId, publicKeyB64, identity, lock);
-      const isOpening = session.x3dhInit !== undefined;
-      const envelope = await encrypt(session);
-      await saveSessionState(orvelId, envelope.newState);
-      return { ...envelope, isOpening };
-    },
+    publicKeyB64,
+    identity,
+    build,
     context,
   );
 
@@ -226,11 +154,12 @@ async function broadcast(
       checkProfile();
       if (!(await loadRatchetSession(orvelId))) return;
       if (!canReach(identity, orvelId)) throw new Error("offline");
-      await deliverProfile(contact, identity, payloadFor(profile, contact), "silent");
+      await deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
     } catch {
       missed.push(orvelId);
     }
   });
+  checkProfile(); // it may have been deleted meanwhile
   const record = [fingerprint, ...missed].join(" ");
   await ss.set(profileBroadcastHashKey(identity.orvelId), record).catch(() => {});
 }
@@ -244,7 +173,7 @@ export async function sendProfileTo(
   if (isDuress()) return;
   const send = async (checkProfile: () => void) => {
     const known = await findContact(contact.orvelId);
-    const payload = payloadFor(await readOwnProfile(), known);
+    const payload = profilePayload(await readOwnProfile(), known);
     checkProfile();
     try {
       if (!canReach(identity, contact.orvelId)) throw new Error("offline");

@@ -11,7 +11,11 @@ import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
 import { cancelOutboxScheduler } from "./outbox";
 import { retryFailedMessage } from "./retryMessage";
 
-vi.mock("@/crypto/media", () => ({ encryptAndUploadMedia: vi.fn(), resolveMedia: vi.fn() }));
+vi.mock("@/crypto/media", () => ({
+  encryptAndUploadMedia: vi.fn(),
+  encryptAndUploadAll: async (items: unknown[]) => items.map((_, i) => ({ uri: `blob:${i}:k:n` })),
+  resolveMedia: vi.fn(),
+}));
 
 let me: Identity;
 let ana: Contact;
@@ -65,6 +69,26 @@ test("a voice note is uploaded anew, and its new reference is kept", async () =>
     mediaUri: "blob:new:key:nonce",
     deliveryStatus: "pending",
   });
+});
+
+test("files go out again as files, and several attachments together", async () => {
+  await failed({ type: "file", body: "a.pdf", mediaUri: "file:///a.pdf" });
+  await retry();
+  expect(await queuedText()).toBe("[file:a.pdf:blob:new:key:nonce]");
+
+  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM messages"));
+  resetMessages();
+  const picked = [
+    { type: "file", uri: "file:///b.pdf", fileName: "b.pdf", mimeType: "application/pdf" },
+    { type: "image", uri: "blob:old:key:nonce", fileName: "c.png", mimeType: "image/png" },
+  ] as const;
+  await failed({ type: "file", body: "b.pdf, c.png", attachments: [...picked] });
+  await retry();
+  expect(await queuedText()).toBe("[multi:2][file:b.pdf:blob:0:k:n][image:blob:1:k:n]");
+  expect((await getMessage("bubble"))?.attachments).toMatchObject([
+    { uri: "blob:0:k:n", fileName: "b.pdf" },
+    { uri: "blob:1:k:n", type: "image" },
+  ]);
 });
 
 test("a failed upload leaves the message failed", async () => {

@@ -1,5 +1,10 @@
 import type { Identity } from "@/crypto/identity";
-import { encryptAndUploadMedia, resolveMedia } from "@/crypto/media";
+import {
+  encryptAndUploadAll,
+  encryptAndUploadMedia,
+  type PickedItem,
+  resolveMedia,
+} from "@/crypto/media";
 import { enqueueOutboxJob } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
@@ -8,7 +13,15 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
-import { isMediaMessage, mediaExtFor, mediaMimeFor, mediaWireText } from "./bodyMarkers";
+import { deleteMediaFilesFor } from "@/utils/mediaPaths";
+import {
+  attachmentMarker,
+  buildMultiPayload,
+  isMediaMessage,
+  mediaExtFor,
+  mediaMimeFor,
+  mediaWireText,
+} from "./bodyMarkers";
 import { armOutboxScheduler, flushOutbox } from "./outboxFlush";
 import { directJob } from "./outboxJobs";
 import type { MessagePayload } from "./payload";
@@ -30,12 +43,46 @@ export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(as
 const isViewOnce = ({ type, body }: Message): boolean =>
   type === "view_once" || body.startsWith("[viewonce");
 
-/** Uploads the media again: the relay may have forgotten it. Null when the file can't be had. */
-async function uploadAgain({ type, mediaUri }: Message): Promise<string | null> {
-  const path = mediaUri?.startsWith("blob:")
-    ? await resolveMedia(mediaUri, mediaExtFor(type))
-    : mediaUri;
-  return path ? encryptAndUploadMedia(path, mediaMimeFor(type, path)) : null;
+type Media = Pick<Message, "mediaUri" | "attachments">;
+
+/** A local file with the content; null when it can't be had. */
+const fileOf = (uri: string, type: string | undefined): Promise<string | null> =>
+  resolveMedia(uri, mediaExtFor(type));
+
+/** Uploads the media again: the relay may have forgotten them. Null when they can't be had. */
+async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Media | null> {
+  if (mediaUri) {
+    const path = await fileOf(mediaUri, type);
+    const mimeType = path && isMediaMessage(type) ? mediaMimeFor(type, path) : undefined;
+    return path ? { mediaUri: await encryptAndUploadMedia(path, mimeType) } : null;
+  }
+  if (!attachments?.length) return {};
+  const items: PickedItem[] = [];
+  for (const attachment of attachments) {
+    const uri = await fileOf(attachment.uri, attachment.type);
+    if (!uri) return null;
+    items.push({ ...attachment, uri, type: attachment.mimeType });
+  }
+  const uploaded = await encryptAndUploadAll(items);
+  return { attachments: attachments.map((one, i) => ({ ...one, uri: uploaded[i]?.uri ?? "" })) };
+}
+
+/** The bubble names what is sent now. Nothing needs the files that it named before. */
+async function showUploaded(message: Message, { mediaUri, attachments }: Media): Promise<void> {
+  const { id, chatId } = message;
+  const { setMediaUri, setAttachments } = useMessages.getState();
+  if (mediaUri) await setMediaUri(chatId, id, mediaUri);
+  if (attachments) await setAttachments(chatId, id, attachments);
+  if (mediaUri && message.mediaUri) await deleteMediaFilesFor([message.mediaUri]);
+  if (attachments) await deleteMediaFilesFor((message.attachments ?? []).map(({ uri }) => uri));
+}
+
+/** A bubble with files shows their names as its body. */
+function wireTextOf({ type, body, mediaUri, attachments }: Message): string {
+  const isFile = type === "file";
+  if (attachments?.length) return buildMultiPayload(attachments, isFile ? "" : body);
+  if (isFile && mediaUri) return attachmentMarker({ type, uri: mediaUri, fileName: body });
+  return mediaWireText({ type, body, mediaUri });
 }
 
 const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
@@ -55,18 +102,17 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
 
 /** False when there is nothing to send. */
 async function resend(identity: Identity, message: Message): Promise<boolean> {
-  const { id: bubbleId, chatId } = message;
-  const { setMediaUri, updateDelivery } = useMessages.getState();
-  let { mediaUri = null } = message;
-  if (mediaUri && isMediaMessage(message.type)) {
-    mediaUri = await uploadAgain(message);
-    if (!mediaUri) return false;
-    await setMediaUri(chatId, bubbleId, mediaUri);
-  }
-  const text = mediaWireText({ ...message, mediaUri });
-  // Before the job is there: it may end at once, and a sent message must not wait again.
-  await updateDelivery(chatId, bubbleId, "pending");
-  const group = { identity, groupId: chatId, bubbleId, text, msgType: message.type, mediaUri };
+  const { id: bubbleId, chatId, type } = message;
+  const uploaded = await uploadAgain(message);
+  if (!uploaded) return false;
+  await showUploaded(message, uploaded);
+  const current = { ...message, ...uploaded };
+  const text = wireTextOf(current);
+  // Again, if it was settled as forgotten meanwhile. Before the job is there: that may end at once,
+  // and a sent message must not wait again.
+  await useMessages.getState().updateDelivery(chatId, bubbleId, "pending");
+  const mediaUri = current.mediaUri ?? null;
+  const group = { identity, groupId: chatId, bubbleId, text, msgType: type, mediaUri };
   if (await sendGroupHook(group)) return true;
   const contact = await findContact(chatId);
   if (!contact) return false;
@@ -95,6 +141,7 @@ export async function retryFailedMessage(
   const fail = () => updateDelivery(chatId, bubbleId, "failed").catch(() => {});
   return runForProfile(identity.secretKey.slot, async () => {
     try {
+      await updateDelivery(chatId, bubbleId, "pending"); // at once: an upload takes its time
       const isStarted = await resend(identity, message);
       if (!isStarted) await fail();
       return isStarted;

@@ -3,6 +3,7 @@ import { getContactDeliveryToken } from "@/crypto/deliveryToken";
 import { encryptMessage, encryptMessageV2, type FirstContact } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import type { RatchetSession } from "@/crypto/ratchet";
+import { guardProfile } from "@/db/local";
 import { getHomeRelay, isForeign, resolveRelay } from "@/net/homeRelay";
 import {
   getContactCurrentMailboxId,
@@ -179,6 +180,7 @@ export async function deliverEnvelope(
   id: string,
   hints: RelayHints = {},
 ): Promise<void> {
+  const checkProfile = guardProfile();
   const contact = await findContact(recipientOrvelId);
   const mailboxId =
     canUseMailboxes() && !wire.deliveryToken
@@ -199,5 +201,6 @@ export async function deliverEnvelope(
     if (answer?.ok) return;
     // The relay takes the same envelope for the recipient's name as well.
   }
+  checkProfile();
   return deliverToRelaySocket(recipientOrvelId, event, wire, id, hints);
 }

@@ -131,6 +131,25 @@ test("two devices that begin at the same moment understand each other", async ()
   expect(await textsOn(phone)).toEqual(all);
 });
 
+test("a chat that was deleted stays so, whatever the relay repeats", async () => {
+  await copy(phone, "first");
+  await copy(phone, "second");
+  const fromPhone = takeCopies();
+  await deliver(desktop, fromPhone);
+  await copy(desktop, "answer");
+  const fromDesktop = takeCopies();
+  await deliver(phone, fromDesktop);
+  for (const device of [desktop, phone]) {
+    await use(device);
+    await useMessages.getState().clearChat(CHAT);
+    await deliver(device, [...fromPhone, ...fromDesktop]);
+    expect(await textsOn(device)).toEqual([]);
+  }
+  await copy(phone, "third");
+  await deliver(desktop);
+  expect(await textsOn(desktop)).toEqual(["third"]);
+});
+
 test("what is to vanish at once isn't copied", async () => {
   await copy(phone, "3 seconds", {}, { ephemeralSeconds: 3 });
   await copy(phone, "[viewonce]", {}, { viewOnce: true });

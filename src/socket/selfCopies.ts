@@ -16,11 +16,20 @@ import {
   type RatchetSession,
   ratchetDecrypt,
   reviveRatchetState,
+  type X3dhInit,
 } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { performX3DH } from "@/crypto/x3dh";
-import { deleteOpkSecret, getMessage, guardProfile, saveSpkSecret, slotItem } from "@/db/local";
+import {
+  deleteOpkSecret,
+  getMessage,
+  guardProfile,
+  isOpeningUsed,
+  saveReceipt,
+  saveSpkSecret,
+  slotItem,
+} from "@/db/local";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import { fromB64, fromUtf8 } from "@/utils/encoding";
@@ -162,7 +171,7 @@ export async function sendSelfCopy(
 
 /** Never fails: what can't be read is ignored. */
 export async function handleSelfCopy(
-  { ciphertext, nonce }: WireEnvelope,
+  { id, ciphertext, nonce }: WireEnvelope,
   identity: Identity,
 ): Promise<void> {
   try {
@@ -171,7 +180,7 @@ export async function handleSelfCopy(
     if (inner?.from !== identity.orvelId || !inner.selfCopy) return;
     if (inner.deviceSync) await keepPreKey(inner.deviceSync, identity);
     else if (carriesMessage(inner)) {
-      await withSessionLock(identity.orvelId, () => takeCopy(inner, identity));
+      await withSessionLock(identity.orvelId, () => takeCopy(inner, identity, id));
     }
   } catch {}
 }
@@ -194,7 +203,12 @@ function decrypt(session: RatchetSession, ratchet: RatchetMessage): string | nul
   return plaintext && fromUtf8(plaintext);
 }
 
-async function takeCopy(inner: InnerMessage, identity: Identity): Promise<void> {
+async function takeCopy(
+  inner: InnerMessage,
+  identity: Identity,
+  envelopeId: string,
+): Promise<void> {
+  const spend = (opening: X3dhInit | undefined) => spendOpening(opening, identity, envelopeId);
   const checkProfile = guardProfile();
   const held = await getSelfRatchet(identity);
   checkProfile();
@@ -202,6 +216,7 @@ async function takeCopy(inner: InnerMessage, identity: Identity): Promise<void> 
   if (known) {
     await showCopy(known.text);
     await saveSelfRatchet(identity.orvelId, known.session);
+    await spend(held.x3dhInit);
     return;
   }
   const opened = await readOpening(held, inner, identity);
@@ -209,8 +224,21 @@ async function takeCopy(inner: InnerMessage, identity: Identity): Promise<void> 
   if (!opened || !(await showCopy(opened.text))) return;
   // Two devices that have both opened a session agree on one of them.
   const pending = held?.x3dhInit;
-  const isAdopted = !pending || opened.openingKey < pending.aliceEKB64;
-  if (isAdopted) await saveSelfRatchet(identity.orvelId, opened.session);
+  if (pending && opened.opening.aliceEKB64 > pending.aliceEKB64) return;
+  await saveSelfRatchet(identity.orvelId, opened.session);
+  await spend(opened.opening);
+  await spend(pending);
+}
+
+/** Or a relay could bring back what was deleted, by repeating what began in that session. */
+async function spendOpening(
+  opening: X3dhInit | undefined,
+  { orvelId }: Identity,
+  envelopeId: string,
+): Promise<void> {
+  if (!opening) return;
+  const usedOpening = { key: opening.aliceEKB64, opkId: opening.opkId };
+  await saveReceipt({ senderId: orvelId, envelopeId, usedOpening });
 }
 
 interface Read {
@@ -232,10 +260,11 @@ async function readOpening(
   held: RatchetSession | null,
   { x3dh, ratchet }: InnerMessage,
   identity: Identity,
-): Promise<(Read & { openingKey: string }) | null> {
+): Promise<(Read & { opening: X3dhInit }) | null> {
   // A relay may send our own copy back.
   if (!x3dh || x3dh.aliceEKB64 === held?.x3dhInit?.aliceEKB64) return null;
-  const { publicKeyB64, secretKey } = identity;
+  const { orvelId, publicKeyB64, secretKey } = identity;
+  if (await isOpeningUsed(orvelId, x3dh.aliceEKB64)) return null;
   const read = (session: RatchetSession): Read | null => {
     const text = decrypt(session, ratchet);
     return text === null ? null : { text, session };
@@ -245,7 +274,7 @@ async function readOpening(
     await deleteOpkSecret(x3dh.opkId);
     await forgetMirroredOpk(secretKey.slot, x3dh.opkId);
   }
-  return answer && { ...answer.result, openingKey: x3dh.aliceEKB64 };
+  return answer && { ...answer.result, opening: x3dh };
 }
 
 function parseCopy(text: string): Omit<SelfCopyPayload, "type" | "selfCopy"> | null {

@@ -4,16 +4,14 @@ import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
-import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
-import { toDataUri } from "./avatarData";
 import { directJob, sendNow, sendOrQueue } from "./outbox";
+import { ownAvatarFor } from "./ownProfile";
 import { type AvatarFields, isSilentType, type MessagePayload, type PayloadType } from "./payload";
-import { avatarFieldsFor } from "./profileBroadcast";
 import { getSocket } from "./relaySocket";
 import type { RelayHints } from "./routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./selfCopies";
@@ -73,15 +71,11 @@ function bubbleOf(message: OutgoingMessage): Message {
 }
 
 /** Once for each connection, and not with what may get lost. */
-async function ownAvatarFor(recipientOrvelId: string, isLasting: boolean): Promise<AvatarFields> {
+async function avatarOnce(recipientOrvelId: string, isLasting: boolean): Promise<AvatarFields> {
   const isSent = avatarSentTo.has(recipientOrvelId);
   if (isSent || !isLasting) return { senderImage: null };
   avatarSentTo.add(recipientOrvelId);
-  const [contact, avatar] = await Promise.all([
-    findContact(recipientOrvelId),
-    toDataUri(useIdentity.getState().avatarImage),
-  ]);
-  return avatarFieldsFor(usePreferences.getState().photoVis, contact, avatar);
+  return ownAvatarFor(await findContact(recipientOrvelId));
 }
 
 async function payloadOf(
@@ -96,7 +90,7 @@ async function payloadOf(
     senderName: displayName,
     senderColor: avatarColor,
     senderStatus: profileStatus,
-    ...(await ownAvatarFor(chatId, isLasting)),
+    ...(await avatarOnce(chatId, isLasting)),
     ...(replyToId && { replyToId }),
     expiresAt: expiresAt ?? null,
   };

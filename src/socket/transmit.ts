@@ -1,11 +1,18 @@
 import type { Identity } from "@/crypto/identity";
 import { previewFromPayload, sealNotifyPreview } from "@/crypto/notifyPreview";
+import type { RatchetSession } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
+import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
 import { fromB64 } from "@/utils/encoding";
 import { notifyKeyFromCaps } from "./caps";
-import { buildOutgoingEnvelope, deliverEnvelope, type RelayHints } from "./routes";
+import {
+  buildOutgoingEnvelope,
+  deliverEnvelope,
+  type OutgoingEnvelope,
+  type RelayHints,
+} from "./routes";
 import {
   getOrCreateSession,
   type LockContext,
@@ -28,52 +35,63 @@ export interface Transmission {
 /** The session with the peer couldn't be opened; any other message to it would fail as well. */
 export class NoSessionError extends Error {}
 
-async function sessionWith(
-  { recipientOrvelId, recipientPublicKeyB64 }: Transmission,
-  identity: Identity,
-  lock: LockContext,
-) {
+async function sessionWith(...peer: Parameters<typeof getOrCreateSession>) {
   try {
-    return await getOrCreateSession(recipientOrvelId, recipientPublicKeyB64, identity, lock);
+    return await getOrCreateSession(...peer);
   } catch (error) {
     throw new NoSessionError(error instanceof Error ? error.message : String(error));
   }
 }
 
+/** `build` encrypts. The advanced session is saved before anything leaves. */
+export const encryptInSession = (
+  peerId: string,
+  peerPublicKeyB64: string,
+  identity: Identity,
+  build: (session: RatchetSession) => OutgoingEnvelope | Promise<OutgoingEnvelope>,
+  context?: LockContext,
+): Promise<OutgoingEnvelope & { isOpening: boolean }> =>
+  withSessionLock(
+    peerId,
+    async (lock) => {
+      const session = await sessionWith(peerId, peerPublicKeyB64, identity, lock);
+      const isOpening = session.x3dhInit !== undefined;
+      const envelope = await build(session);
+      await saveSessionState(peerId, envelope.newState);
+      return { ...envelope, isOpening };
+    },
+    context,
+  );
+
 /**
  * Encrypts the payload in the peer's session, saves that, and hands the envelope over. Completes
- * when a relay has accepted it.
+ * when a relay has accepted it. The connection is the active profile's, and carries nothing that
+ * another one has written.
  */
-export async function transmit(
+export const transmit = (
   transmission: Transmission,
   identity: Identity,
   context?: LockContext,
-): Promise<void> {
-  const { id, recipientOrvelId, recipientPublicKeyB64, payload, hints = {} } = transmission;
-  const encrypt = async (lock: LockContext) => {
-    const session = await sessionWith(transmission, identity, lock);
-    const isOpening = session.x3dhInit !== undefined;
-    const envelope = await buildOutgoingEnvelope(
-      payload,
+): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const { id, recipientOrvelId, payload, hints = {}, marksOpening } = transmission;
+    const { recipientPublicKeyB64 } = transmission;
+    const publicKey = fromB64(recipientPublicKeyB64);
+    const { isOpening, ...envelope } = await encryptInSession(
       recipientOrvelId,
-      fromB64(recipientPublicKeyB64),
+      recipientPublicKeyB64,
       identity,
-      session,
+      (session) => buildOutgoingEnvelope(payload, recipientOrvelId, publicKey, identity, session),
+      context,
     );
-    await saveSessionState(recipientOrvelId, envelope.newState);
-    return { ...envelope, isOpening };
-  };
-  const envelope = await withSessionLock(recipientOrvelId, encrypt, context);
-  const { wakeHint } = hints;
-  const preview = await notifyPreviewField(payload, recipientOrvelId, identity, wakeHint);
-  const marksOpening =
-    transmission.marksOpening && envelope.isOpening && envelope.event === "envelope";
-  await deliverEnvelope(recipientOrvelId, envelope, id, {
-    ...hints,
-    ...preview,
-    ...(marksOpening && { init: true }),
+    const preview = await notifyPreviewField(payload, recipientOrvelId, identity, hints.wakeHint);
+    checkProfile();
+    await deliverEnvelope(recipientOrvelId, envelope, id, {
+      ...hints,
+      ...preview,
+      ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
+    });
   });
-}
 
 /** Lets the recipient's phone say who wrote before the app has run. */
 export async function notifyPreviewField(

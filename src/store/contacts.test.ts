@@ -198,6 +198,17 @@ test("a changed key blocks a zero-trust contact until it is confirmed", async ()
   });
 });
 
+test("trust in the key that is stored keeps the session", async () => {
+  const { publicKey, signingPublicKey } = ana.identity();
+  await stored(contactOf(ana, { signingPublicKeyB64: signingPublicKey }));
+  await saveRatchetSession(ana.orvelId, "session");
+  expect(await store().confirmKeyChange(ana.orvelId, publicKey)).toMatchObject({
+    verified: true,
+    signingPublicKeyB64: signingPublicKey,
+  });
+  expect(await loadRatchetSession(ana.orvelId)).toBe("session");
+});
+
 describe("changes", () => {
   test("at the same moment are all kept, and are there after a restart", async () => {
     await stored(contactOf(ana, { profileName: "ana", nickname: "Annie" }));
@@ -272,6 +283,7 @@ test("duress mode shows invented contacts and writes nothing", async () => {
   await expect(store().addByOrvelId(eve.orvelId)).rejects.toThrow(
     "Cannot add contacts in this mode.",
   );
+  await expect(store().addContact(contactOf(eve))).rejects.toThrow("duress_mode");
   setDuress(false);
   expect(await allRows()).toEqual(before);
 });

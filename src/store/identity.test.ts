@@ -164,12 +164,14 @@ test("a reset deletes every profile, and the next identity is found after a rest
   await app.identity().switchSlot(await app.identity().createSlot());
   const lost = [app.identity().identity?.orvelId, "slot_1"];
   app.useIdentity.setState({ slotsList: ["self"], error: "old" }); // as after a failed load
-  await app.identity().reset();
-  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: null });
+  const resetting = app.identity().reset();
+  const generating = app.identity().generate(); // by someone who doesn't wait
+  await resetting;
+  expect(app.identity()).toMatchObject({ identity: null, error: null });
   const left = readdirSync(phoneFolder(), { recursive: true }).join() + secureItems();
   for (const name of lost) expect(left).not.toContain(name);
 
-  const { orvelId } = await app.identity().generate();
+  const { orvelId } = await generating;
   await published(app);
   app = await startApp();
   await app.identity().hydrate();

@@ -31,7 +31,7 @@ import {
   saveStatus,
 } from "./identity/profileItems";
 import { emptyProfileStores, loadProfileStores } from "./identity/profileStores";
-import { createRegistration, forgetCooldown } from "./identity/registration";
+import { createRegistration } from "./identity/registration";
 import { addSlot, dropSlot, freeSlotName, saveActiveSlot } from "./identity/slots";
 import {
   DEFAULT_AVATAR_COLOR,
@@ -51,6 +51,8 @@ const messageOf = (error: unknown): string =>
 export function refuseInDuress(): void {
   if (isDuress()) throw new Error("Cannot change profiles in this mode.");
 }
+
+const RESET = "identity reset";
 
 /** Only the load that began last may show its result. */
 let loads = 0;
@@ -80,6 +82,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   generate: async () => {
     refuseInDuress();
+    await inTurn(RESET, async () => {}); // one that runs would take the new identity with it
     set({ status: "generating", error: null });
     try {
       const slot = get().activeSlotId;
@@ -189,15 +192,16 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   },
 
   /** Deletes every profile, whatever fails on the way, and leaves the phone as at its first start. */
-  reset: async () => {
-    await wipeDatabase().catch(() => {});
-    await Promise.allSettled([purgeCachedDecryptedMedia(), forgetCooldown()]);
-    setActiveDbSlot("self");
-    restartDb();
-    resetHomeRelay();
-    emptyProfileStores();
-    set(NO_IDENTITY);
-  },
+  reset: () =>
+    inTurn(RESET, async () => {
+      await wipeDatabase().catch(() => {});
+      await purgeCachedDecryptedMedia().catch(() => {});
+      setActiveDbSlot("self");
+      restartDb();
+      resetHomeRelay();
+      emptyProfileStores();
+      set(NO_IDENTITY);
+    }),
 }));
 
 function quietly(work: () => unknown): void {

@@ -109,6 +109,28 @@ describe("pages", () => {
     expect(store().unreadCounts.chat).toBe(20);
   });
 
+  test("memory lets go of the chats that weren't opened for longest", async () => {
+    const chats = idsFrom(0, 12);
+    for (const chatId of chats) await saveMessage(message(`in ${chatId}`, { chatId }));
+    for (const chatId of chats) {
+      await store().loadChat("000"); // looked at again and again
+      await store().loadChat(chatId);
+    }
+    expect(Object.keys(store().byChat).sort()).toEqual(["000", ...idsFrom(3, 9)]);
+    expect(shown("000")).toEqual(["in 000"]);
+    expect(store().previews["001"]?.id).toBe("in 001");
+    await store().append(message("later", { chatId: "001" }));
+    await store().loadChat("001");
+    expect(shown("001")).toEqual(["in 001", "later"]);
+  });
+
+  test("of a chat that was never opened no more than a page is in memory", async () => {
+    for (const id of idsFrom(0, 60)) await store().append(message(id));
+    expect(shown()).toEqual(idsFrom(10, 50));
+    await store().append(message("030", { body: "edited" }));
+    expect(shown()).toEqual(idsFrom(10, 50));
+  });
+
   test("the chat list gets previews, pins and drafts of chats that were never opened", async () => {
     await saveMessage(message("old", { pinned: true }));
     await saveMessage(message("last", { createdAt: 2000 }));
@@ -126,6 +148,17 @@ describe("pages", () => {
     await store().loadChatList();
     expect(store().previews.chat).toBe(chat);
   });
+});
+
+test("a search in a chat finds what isn't loaded", async () => {
+  await fill(300);
+  await saveMessage(message("first", { createdAt: -1, body: "A needle" }));
+  await saveMessage(message("gone", { createdAt: -1, body: "needle", deleted: true }));
+  await saveMessage(message("elsewhere", { chatId: "b", body: "needle" }));
+  await store().append(message("last", { createdAt: 1e6, body: "needles" }));
+  const found = await store().searchChat("chat", "Needle");
+  expect(found.map(({ id }) => id)).toEqual(["first", "last"]);
+  expect(await store().searchChat("chat", "needle", AbortSignal.abort())).toEqual([]);
 });
 
 describe("arrivals", () => {
@@ -313,6 +346,9 @@ describe("duress mode", () => {
     await store().saveDraft(chatId, "draft");
     await store().markRead(chatId);
     await store().loadAround(chatId, "real");
+    expect(await store().search("text of")).toMatchObject([{ id: "typed" }]);
+    expect(await store().searchChat(chatId, "text of")).toMatchObject([{ id: "typed" }]);
+    expect(await store().searchChat("chat", "text of")).toEqual([]);
     expect(shown(chatId)).toEqual(["decoy-0-0", "decoy-0-1", "decoy-0-2", "typed"]);
     expect(store().byChat[chatId]?.map((m) => Boolean(m.deleted))).toEqual([
       true,

@@ -5,6 +5,7 @@ import { changeActions } from "./messages/changes";
 import { chatActions } from "./messages/chats";
 import { expiryActions } from "./messages/expiry";
 import { pageActions } from "./messages/pages";
+import { searchActions } from "./messages/search";
 import { INITIAL_DATA, type MessagesData, type MessagesState } from "./messages/state";
 
 export { showHiddenChat } from "./messages/arrivals";
@@ -21,6 +22,7 @@ export const useMessages = create<MessagesState>()((...store) => ({
   ...changeActions(...store),
   ...expiryActions(...store),
   ...chatActions(...store),
+  ...searchActions(...store),
 }));
 
 /** For another profile, or none. */

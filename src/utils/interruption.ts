@@ -55,9 +55,11 @@ export async function interruptAll(): Promise<void> {
     for (const wait of [...waits]) if (wait.isOfStorage === isOfStorage) wait.interrupt();
   };
   const storageCalls = () => [...waits].filter((wait) => wait.isOfStorage).map(({ call }) => call);
+  let isLate = false;
   let limit: ReturnType<typeof setTimeout> | undefined;
-  const isLate = new Promise<void>((resolve) => {
+  const limitReached = new Promise<void>((resolve) => {
     limit = setTimeout(() => {
+      isLate = true;
       interrupt(true);
       resolve();
     }, STORAGE_LIMIT_MS);
@@ -66,9 +68,9 @@ export async function interruptAll(): Promise<void> {
   isInterrupting = true;
   interrupt(false);
   do {
-    await Promise.race([Promise.allSettled(storageCalls()), isLate]);
+    await Promise.race([Promise.allSettled(storageCalls()), limitReached]);
     await new Promise((resolve) => setTimeout(resolve)); // whoever waited for them goes on first
-  } while (storageCalls().length > 0);
+  } while (storageCalls().length > 0 && !isLate);
   isInterrupting = false;
   clearTimeout(limit);
 }

@@ -1,3 +1,4 @@
+import { blobFileName, parseBlobUri } from "@/crypto/media/blobUri";
 import { files } from "@/platform/files";
 
 /**
@@ -45,9 +46,10 @@ export const blobIdOf = (reference: string): string | null =>
 function filesBehind(reference: string, cachedNames: readonly string[]): string[] {
   const blobId = blobIdOf(reference);
   if (blobId) {
-    const opened = cachedNames.filter((name) => name.startsWith(`dec_${blobId}.`));
+    const blobName = blobFileName(parseBlobUri(reference) ?? { id: blobId, host: null });
+    const opened = cachedNames.filter((name) => name.startsWith(`dec_${blobName}.`));
     return [
-      `${mediaDirectory()}${blobId}.enc`,
+      `${mediaDirectory()}${blobName}.enc`,
       ...opened.map((name) => files.cacheDirectory + name),
     ];
   }

@@ -45,6 +45,7 @@ function createStorm(
   story: string[],
 ) {
   let texts = 0;
+  let names = 0;
   let days = 0;
 
   /** As on a screen, where the next text may be written while the last one is on its way. */
@@ -52,6 +53,10 @@ function createStorm(
     const peer = phone === anna ? ben : anna;
     const sending = phone.app.write(peer.orvelId, `text ${++texts}`).catch(() => {});
     if (random() < 0.5) await Promise.race([sending, pause(200)]);
+  }
+
+  async function rename({ app }: Phone): Promise<void> {
+    await app.identity.updateProfile(`Name ${++names}`, await app.identity.avatarColor());
   }
 
   async function letDayPass(): Promise<void> {
@@ -64,6 +69,8 @@ function createStorm(
     const event = SEND_EVENTS[Math.floor(random() * SEND_EVENTS.length)] ?? "envelope";
     const happenings: [weight: number, name: string, run: () => unknown][] = [
       [30, "write", () => write(phone)],
+      [4, "open the chat", () => phone.app.openChat(phone === anna ? ben.orvelId : anna.orvelId)],
+      [2, "rename", () => rename(phone)],
       [4, `refuse ${event}`, () => relay.spoil(event, { answer: { ok: false, error: "busy" } })],
       [4, `drop ${event}`, () => relay.spoil(event, { dropped: true })],
       [4, `lose the answer to ${event}`, () => relay.spoil(event, { lost: true })],
@@ -94,13 +101,17 @@ async function historyOf(phone: Phone, peer: Phone) {
   return {
     texts: Object.fromEntries(messages.map(({ id, body }) => [id, body])),
     unsent: messages.filter((one) => isUnsent(one.deliveryStatus)).map(({ body }) => body),
+    name: await phone.app.identity.displayName(),
+    peerName: (await phone.app.contacts.get(peer.orvelId))?.profileName,
   };
 }
 
+/** And that each knows the other's present name. */
 async function expectSameHistory([anna, ben]: Pair): Promise<void> {
   const [annas, bens] = await Promise.all([historyOf(anna, ben), historyOf(ben, anna)]);
   expect({ annas: annas.unsent, bens: bens.unsent }).toEqual({ annas: [], bens: [] });
   expect(annas.texts).toEqual(bens.texts);
+  expect([annas.peerName, bens.peerName]).toEqual([bens.name, annas.name]);
 }
 
 /** The network works again, time passes, and both users send again what has failed. */
@@ -140,6 +151,7 @@ test.each(seeds)(
     const [anna, ben] = phones;
     await anna.scan(ben);
     if (seed % 2) await ben.scan(anna);
+    for (const { app } of phones) await app.preferences.set("readReceipts", true);
     const story: string[] = [];
     const next = createStorm(relays, home, phones, randomFrom(seed), story);
     try {

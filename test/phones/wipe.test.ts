@@ -38,7 +38,7 @@ test("nothing comes back after a wipe, whatever was under way", async () => {
   const bensPhoto = `${await ben.app.files.documentDirectory()}photo.jpg`;
   await ben.app.files.writeBytes(bensPhoto, new Uint8Array(100_000));
   process.env.PHONE_FOLDER = anna.folder;
-  for (const moment of [10, 40, 90, 150, 250, 400, 600, 900, 1_300]) {
+  for (const moment of [10, 60, 150, 300, 600, 1_000, 2_000]) {
     let isWiped = false;
     const over = (step: () => Promise<unknown>) => async () => {
       while (!isWiped) await Promise.all([step().catch(() => {}), pause(5)]);
@@ -54,6 +54,7 @@ test("nothing comes back after a wipe, whatever was under way", async () => {
       over(() => anna.app.write(ben.orvelId, "text")),
       over(() => anna.app.sendMedia(ben.orvelId, [{ uri: photo, type: "image/jpeg" }])),
       over(() => anna.app.identity.updateProfile("Anna", "#3b82f6", photo)),
+      over(() => anna.app.openMedia(ben.orvelId)),
       over(() => ben.app.contacts.addByOrvelId(orvelId)),
       over(() => ben.app.sendMedia(orvelId, [{ uri: bensPhoto, type: "image/jpeg" }])),
     ];

@@ -28,6 +28,10 @@ export function parseBlobUri(text: string): BlobRef | null {
   return { id, keyB64, nonceB64, token, host };
 }
 
+/** What its files are called on this phone. Every relay gives ids of its own, and may give any. */
+export const blobFileName = ({ id, host }: Pick<BlobRef, "id" | "host">): string =>
+  host ? `${id}@${host}` : id;
+
 /** A host says nothing without a token. */
 export const formatBlobUri = (
   id: string,

@@ -5,8 +5,9 @@ import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import { mediaDirectory } from "@/utils/mediaPaths";
 import { pause } from "@/utils/pause";
-import { type BlobRef, parseBlobUri } from "./blobUri";
+import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
 import { withScratchFile } from "./scratchFiles";
+import { MAX_SEALED_BYTES } from "./sealedFiles";
 
 /** Encrypted files as the relay has them, kept until their message is deleted. */
 
@@ -17,9 +18,10 @@ export type BlobState = "ok" | "expired" | "unavailable";
 export const ATTEMPT_DELAYS_MS = [0, 500, 1500] as const;
 
 const GONE = [404, 410];
+const TOO_LARGE = 413;
 const PART = ".part";
 
-export const keptFileOf = (id: string): string => `${mediaDirectory()}${id}.enc`;
+export const keptFileOf = (blob: BlobRef): string => `${mediaDirectory()}${blobFileName(blob)}.enc`;
 
 export const isPartOfDownload = (name: string): boolean => name.endsWith(PART);
 
@@ -37,25 +39,30 @@ function downloadUrl(relay: string, { id, token }: BlobRef): string {
   return `${withoutTrailingSlash(relay)}/blob/download/${id}${query}`;
 }
 
-/** The file is whole or absent: it gets its name when all of it is there. */
-const download = (url: string, id: string): Promise<number | null> =>
+/**
+ * The HTTP status. The file is whole or absent: it gets its name when all of it is there. Its size is
+ * up to a host that a peer may have chosen, and counts also when the download hasn't come to an end.
+ */
+const download = (url: string, blob: BlobRef): Promise<number | null> =>
   withScratchFile(
-    (unique) => `${keptFileOf(id)}.${unique}${PART}`,
+    (unique) => `${keptFileOf(blob)}.${unique}${PART}`,
     async (part) => {
       const status = await torDownloadTo(url, part);
-      if (status === 200) await files.move(part, keptFileOf(id));
+      if ((await files.info(part)).size > MAX_SEALED_BYTES) return TOO_LARGE;
+      if (status === 200) await files.move(part, keptFileOf(blob));
       return status;
     },
   );
 
 async function keep(blob: BlobRef): Promise<BlobState> {
-  if ((await files.info(keptFileOf(blob.id))).exists) return "ok";
+  if ((await files.info(keptFileOf(blob))).exists) return "ok";
   const urls = new Set(relaysOf(blob).map((relay) => downloadUrl(relay, blob)));
   for (const delayMs of ATTEMPT_DELAYS_MS) {
     if (delayMs > 0) await pause(delayMs);
     for (const url of [...urls]) {
-      const status = await download(url, blob.id).catch(() => null);
+      const status = await download(url, blob).catch(() => null);
       if (status === 200) return "ok";
+      if (status === TOO_LARGE) return "unavailable";
       if (status !== null && GONE.includes(status)) urls.delete(url);
     }
     if (urls.size === 0) return "expired";
@@ -80,5 +87,5 @@ export async function persistEncryptedBlob(uri: string): Promise<BlobState> {
 
 export async function deletePersistedMedia(uri: string): Promise<void> {
   const blob = parseBlobUri(uri);
-  if (blob) await files.remove(keptFileOf(blob.id)).catch(() => {});
+  if (blob) await files.remove(keptFileOf(blob)).catch(() => {});
 }

@@ -1,7 +1,7 @@
 import { files } from "@/platform/files";
 import { fromB64 } from "@/utils/encoding";
 import { mediaDirectory } from "@/utils/mediaPaths";
-import { type BlobRef, parseBlobUri } from "./blobUri";
+import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
 import { isPartOfDownload, keptFileOf, persistEncryptedBlob } from "./keptBlobs";
 import { isInUse, withScratchFile } from "./scratchFiles";
 import { openFile } from "./sealedFiles";
@@ -40,7 +40,7 @@ export async function resolveMediaDetailed(
 async function resolveBlob(uri: string, extension: string): Promise<MediaResolution> {
   const blob = parseBlobUri(uri);
   if (!blob || !EXTENSION.test(extension)) return UNAVAILABLE;
-  const path = `${files.cacheDirectory}${OPENED_PREFIX}${blob.id}.${extension}`;
+  const path = `${files.cacheDirectory}${OPENED_PREFIX}${blobFileName(blob)}.${extension}`;
   if ((await files.info(path)).exists) return { path, state: "ok" };
   const state = await persistEncryptedBlob(uri);
   if (state !== "ok") return { path: null, state };
@@ -57,13 +57,13 @@ function openOnce(blob: BlobRef, path: string): Promise<boolean> {
   return run;
 }
 
-function open({ id, keyB64, nonceB64 }: BlobRef, path: string): Promise<boolean> {
+function open(blob: BlobRef, path: string): Promise<boolean> {
   const purgesBefore = purges;
   return withScratchFile(
     (unique) => `${path}.${unique}`,
     async (copy) => {
-      const fileKey = { key: fromB64(keyB64), nonce: fromB64(nonceB64) };
-      const isOpened = await openFile(keptFileOf(id), copy, fileKey);
+      const fileKey = { key: fromB64(blob.keyB64), nonce: fromB64(blob.nonceB64) };
+      const isOpened = await openFile(keptFileOf(blob), copy, fileKey);
       if (!isOpened || purges !== purgesBefore) return false;
       await files.move(copy, path);
       return true;

@@ -17,6 +17,8 @@ export interface FileKey {
 }
 
 const TAG_BYTES = nacl.secretbox.overheadLength;
+export const MAX_FILE_BYTES = 50 * (1 << 20);
+export const MAX_SEALED_BYTES = MAX_FILE_BYTES + TAG_BYTES;
 /** The start of the key stream makes the key of the tag; the file begins after it. */
 const HEAD_BYTES = 32;
 const BLOCK_BYTES = 64;
@@ -49,6 +51,16 @@ async function readExactly(uri: string, offset: number, length: number): Promise
   return bytes;
 }
 
+/** In pieces as well: on the way into a script, what is read at once is held several times. */
+async function readInto(bytes: Uint8Array, uri: string): Promise<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+    if (at > 0) await pause();
+    const length = Math.min(PIECE_BYTES, bytes.length - at);
+    bytes.set(await readExactly(uri, at, length), at);
+  }
+  return bytes;
+}
+
 async function writeInPieces(uri: string, bytes: Uint8Array): Promise<void> {
   await files.writeBytes(uri, bytes.subarray(0, PIECE_BYTES));
   for (let at = PIECE_BYTES; at < bytes.length; at += PIECE_BYTES) {
@@ -59,10 +71,7 @@ async function writeInPieces(uri: string, bytes: Uint8Array): Promise<void> {
 /** The tag comes first and is known last, so the file is held in memory, once. */
 async function sealInSteps(from: string, size: number, fileKey: FileKey): Promise<Uint8Array> {
   const stream = new Uint8Array(HEAD_BYTES + size);
-  for (let at = 0; at < size; at += PIECE_BYTES) {
-    const length = Math.min(PIECE_BYTES, size - at);
-    stream.set(await readExactly(from, at, length), HEAD_BYTES + at);
-  }
+  await readInto(stream.subarray(HEAD_BYTES), from);
   const tag = tagger(fileKey);
   await inSteps(stream.length, (start, end) => {
     const encrypted = crypt(fileKey, stream.subarray(start, end), start);
@@ -74,11 +83,12 @@ async function sealInSteps(from: string, size: number, fileKey: FileKey): Promis
 }
 
 export async function sealFile(from: string, to: string, fileKey: FileKey): Promise<void> {
-  const { size } = await files.info(from);
+  const { exists, size } = await files.info(from);
+  if (!exists) throw new Error("file_not_found");
   const sealed =
     size > AT_ONCE_MAX_BYTES
       ? await sealInSteps(from, size, fileKey)
-      : nacl.secretbox(await files.readBytes(from), fileKey.nonce, fileKey.key);
+      : nacl.secretbox(await readInto(new Uint8Array(size), from), fileKey.nonce, fileKey.key);
   await writeInPieces(to, sealed);
 }
 
@@ -112,7 +122,8 @@ async function openInSteps(
 export async function openFile(from: string, to: string, fileKey: FileKey): Promise<boolean> {
   const { size } = await files.info(from);
   if (size > AT_ONCE_MAX_BYTES) return openInSteps(from, size, to, fileKey);
-  const opened = nacl.secretbox.open(await files.readBytes(from), fileKey.nonce, fileKey.key);
+  const sealed = await readInto(new Uint8Array(size), from);
+  const opened = nacl.secretbox.open(sealed, fileKey.nonce, fileKey.key);
   if (opened) await writeInPieces(to, opened);
   return opened !== null;
 }

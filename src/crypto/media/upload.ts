@@ -9,15 +9,14 @@ import { inTurn } from "@/utils/inTurn";
 import { isRecord, isText, parseJson } from "@/utils/json";
 import { pause } from "@/utils/pause";
 import { nacl } from "../primitives";
-import { formatBlobUri, isBlobId } from "./blobUri";
+import { formatBlobUri, isBlobId, parseBlobUri } from "./blobUri";
 import { ATTEMPT_DELAYS_MS, deletePersistedMedia, keptFileOf } from "./keptBlobs";
 import { withScratchFile } from "./scratchFiles";
-import { sealFile } from "./sealedFiles";
+import { MAX_FILE_BYTES, sealFile } from "./sealedFiles";
 
 /** Encrypts files and leaves them at the home relay, for whoever gets the reference. */
 
 export const UPLOAD_PREFIX = "upload_tmp_";
-const MAX_FILE_BYTES = 50 * (1 << 20);
 const OCTETS = { "Content-Type": "application/octet-stream" };
 
 const ALLOWED_TYPES: ReadonlySet<string> = new Set([
@@ -103,8 +102,11 @@ function parseAnswer(body: string): { id: string; token: string } {
 }
 
 /** For the own bubble: it need not be downloaded again. */
-async function keepCiphertext(file: string, id: string): Promise<void> {
-  await files.move(file, keptFileOf(id)).catch(() => files.copy(file, keptFileOf(id)));
+async function keepCiphertext(file: string, uri: string): Promise<void> {
+  const blob = parseBlobUri(uri);
+  if (!blob) return;
+  const kept = keptFileOf(blob);
+  await files.move(file, kept).catch(() => files.copy(file, kept));
 }
 
 /** Gives the reference for the message. Fails with "file_too_large" or "file_type_not_allowed". */
@@ -121,8 +123,9 @@ export async function encryptAndUploadMedia(file: string, mimeType?: string): Pr
     // One at a time, for each is held in memory.
     await inTurn("seal media", () => sealFile(file, sealed, { key, nonce }));
     const { id, token } = await upload(relay, sealed);
-    await keepCiphertext(sealed, id).catch(() => {});
-    return formatBlobUri(id, toB64(key), toB64(nonce), token, home?.onion);
+    const uri = formatBlobUri(id, toB64(key), toB64(nonce), token, home?.onion);
+    await keepCiphertext(sealed, uri).catch(() => {});
+    return uri;
   });
 }
 

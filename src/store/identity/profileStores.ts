@@ -16,5 +16,7 @@ export async function loadProfileStores(): Promise<void> {
     useContacts.getState().hydrate(),
     hydrateGroups(),
     useMessages.getState().loadAllEphemeralTimers(),
+    useMessages.getState().loadChatList(),
+    useMessages.getState().loadAllUnreads(),
   ]);
 }

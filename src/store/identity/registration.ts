@@ -18,7 +18,7 @@ const MAX_TIMER_MS = 2 ** 31 - 1;
 const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
 const KEY_MISMATCH = /key mismatch/i;
 
-export const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
+const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
 
 /** Null when no cooldown runs. */
 export async function readCooldown(): Promise<number | null> {

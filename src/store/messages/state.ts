@@ -5,6 +5,7 @@ import type { ChangeActions } from "./changes";
 import type { ChatActions } from "./chats";
 import type { ExpiryActions } from "./expiry";
 import type { PageActions } from "./pages";
+import type { SearchActions } from "./search";
 
 /** All by chat id: the peer's Orvel ID, or a group's id. */
 export interface MessagesData {
@@ -33,7 +34,8 @@ export type MessagesState = MessagesData &
   ArrivalActions &
   ChangeActions &
   ExpiryActions &
-  ChatActions;
+  ChatActions &
+  SearchActions;
 
 export type ActionsCreator<Actions> = StateCreator<MessagesState, [], [], Actions>;
 

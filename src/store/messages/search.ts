@@ -1,0 +1,53 @@
+import { loadMessagePage, searchableText, searchMessages } from "@/db/local";
+import type { Message } from "@/types/message";
+import { pause } from "@/utils/pause";
+import { isDuress, rememberShownData } from "../shownData";
+import type { ActionsCreator } from "./state";
+
+export interface SearchActions {
+  /** In all chats, the newest messages first. See `searchMessages`. */
+  search(query: string): Promise<Message[]>;
+  /**
+   * Everything in one chat that holds the text as it is typed, oldest first, also what isn't loaded:
+   * `loadAround` shows it in its place. The signal ends a search that nobody waits for any more.
+   */
+  searchChat(chatId: string, text: string, signal?: AbortSignal): Promise<Message[]>;
+}
+
+const STEP = 250;
+
+/** `text` in lower case. */
+const holds =
+  (text: string, textOf: (body: string) => string | null = (body) => body) =>
+  ({ body, deleted }: Message): boolean =>
+    !deleted && (textOf(body)?.toLowerCase().includes(text) ?? false);
+
+export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
+  search: async (query) => {
+    const wanted = query.trim().toLowerCase();
+    if (!wanted) return [];
+    if (isDuress()) {
+      const decoys = Object.values(get().byChat).flat();
+      return decoys.filter(holds(wanted, searchableText)).sort((a, b) => b.createdAt - a.createdAt);
+    }
+    const isStillShown = rememberShownData();
+    const found = await searchMessages(wanted);
+    return isStillShown() ? found : [];
+  },
+
+  searchChat: async (chatId, text, signal) => {
+    const isWanted = holds(text.toLowerCase());
+    if (isDuress()) return (await get().loadChat(chatId)).filter(isWanted);
+    const isStillShown = rememberShownData();
+    const found: Message[] = [];
+    let before: Message | undefined;
+    do {
+      const page = await loadMessagePage(chatId, { before, limit: STEP });
+      found.push(...page.filter(isWanted));
+      before = page.length === STEP ? page.at(-1) : undefined;
+      await pause(); // others want the thread and the database too
+      if (!isStillShown() || signal?.aborted) return [];
+    } while (before);
+    return found.reverse();
+  },
+});
