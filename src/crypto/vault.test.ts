@@ -70,7 +70,8 @@ describe("keys", () => {
     const box = vault.box(own, utf8("hello"), nonce, peer.publicKey);
     expect(nacl.box.open(box, nonce, own.publicKey, peer.secretKey)).toEqual(utf8("hello"));
     expect(vault.boxOpen(own, box, nonce, peer.publicKey)).toEqual(utf8("hello"));
-    expect(vault.boxOpen(own, box.fill(0, 0, 1), nonce, peer.publicKey)).toBeNull();
+    const spoiled = box.map((byte, i) => (i === 0 ? byte ^ 1 : byte));
+    expect(vault.boxOpen(own, spoiled, nonce, peer.publicKey)).toBeNull();
     expect(vault.boxOpen(own, box.subarray(0, 15), nonce, peer.publicKey)).toBeNull();
     const { cipherText, sharedSecret } = ml_kem768.encapsulate(kem.publicKey);
     expect(vault.mlkemDecapsulate(kem, cipherText)).toEqual(sharedSecret);

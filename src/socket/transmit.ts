@@ -74,19 +74,20 @@ export const transmit = (
   context?: LockContext,
 ): Promise<void> =>
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
-    const { id, recipientOrvelId, payload, hints = {}, marksOpening } = transmission;
-    const { recipientPublicKeyB64 } = transmission;
-    const publicKey = fromB64(recipientPublicKeyB64);
+    const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
+    const peerKeyB64 = transmission.recipientPublicKeyB64;
+    const build = (session: RatchetSession) =>
+      buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
     const { isOpening, ...envelope } = await encryptInSession(
-      recipientOrvelId,
-      recipientPublicKeyB64,
+      peerId,
+      peerKeyB64,
       identity,
-      (session) => buildOutgoingEnvelope(payload, recipientOrvelId, publicKey, identity, session),
+      build,
       context,
     );
-    const preview = await notifyPreviewField(payload, recipientOrvelId, identity, hints.wakeHint);
+    const preview = await notifyPreviewField(payload, peerId, identity, hints.wakeHint);
     checkProfile();
-    await deliverEnvelope(recipientOrvelId, envelope, id, {
+    await deliverEnvelope(peerId, envelope, id, {
       ...hints,
       ...preview,
       ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
