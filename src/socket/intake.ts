@@ -7,7 +7,7 @@ import {
 } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
-import { deriveOrvelId } from "@/crypto/orvelId";
+import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
@@ -143,7 +143,7 @@ export const handleIncoming = (
     const from = senderOf(envelope);
     const known = from ? await findContact(from) : null;
     if (known?.blocked) return "dropped";
-    const sender = known ?? (from ? await addUnknown(from) : null);
+    const sender = known ?? (from ? await addUnknown(from, envelope, identity) : null);
     // The relay may have named the wrong one.
     const others = useContacts
       .getState()
@@ -159,7 +159,7 @@ export const handleIncoming = (
   });
 
 function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
-  if (from || !senderPublicKeyB64) return from || null;
+  if (from || !senderPublicKeyB64) return from ? normalizeOrvelId(from) : null;
   try {
     return deriveOrvelId(fromB64(senderPublicKeyB64));
   } catch {
@@ -167,10 +167,18 @@ function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
   }
 }
 
-const addUnknown = (orvelId: string): Promise<Contact | null> =>
+/** Only who has really written: the relay can name anyone. */
+const addUnknown = (
+  orvelId: string,
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<Contact | null> =>
   useContacts
     .getState()
-    .addByOrvelId(orvelId, null, { pending: true })
+    .addByOrvelId(orvelId, null, {
+      pending: true,
+      isWanted: (contact) => openBox(envelope, contact, identity)?.from === contact.orvelId,
+    })
     .catch(() => null);
 
 /** Null when the box isn't from that contact. */

@@ -1,5 +1,5 @@
 import type { OpenedMessage } from "@/crypto/envelope";
-import { keyMatchesOrvelId } from "@/crypto/orvelId";
+import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { useContacts } from "@/store/contacts";
@@ -15,6 +15,7 @@ import type { Contact } from "@/types/contact";
 export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
   const relay = relayRefFromOnion(fc?.relay);
   if (!fc || !keyMatchesOrvelId(fc.ik, from) || (fc.relay !== null && !relay)) return null;
+  if (from !== normalizeOrvelId(from)) return null; // a blocked contact would be a new one
   return {
     orvelId: from,
     publicKeyB64: fc.ik,

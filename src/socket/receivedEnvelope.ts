@@ -6,6 +6,13 @@ export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome
 const textOr = <T>(value: unknown, otherwise: T): string | T =>
   typeof value === "string" ? value : otherwise;
 
+/**
+ * Never later than now: the latest time decides which message is the newest and which session is the
+ * current one, so a time in the future would hold on to both for good.
+ */
+const timeOf = (createdAt: unknown): number | undefined =>
+  typeof createdAt === "number" ? Math.min(createdAt, Date.now()) : undefined;
+
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
   if (!isRecord(value)) return null;
@@ -20,7 +27,7 @@ export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
     from: textOr(from, undefined),
     senderPublicKeyB64: textOr(senderPublicKeyB64, undefined),
     ...(value.selfCopy === true && { selfCopy: true }),
-    ...(typeof createdAt === "number" && { createdAt }),
+    createdAt: timeOf(createdAt),
   };
 }
 

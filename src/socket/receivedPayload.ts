@@ -46,21 +46,36 @@ export type ReceivedPayload =
 
 type Fields = Record<string, unknown>;
 
+/** Several times what the app lets its users write; a longer text would hold up every list. */
+const MAX_LINE_LENGTH = 200;
+const MAX_COLOR_LENGTH = 32;
+/** Ten times a photo as the app makes it. All contacts' photos are held in memory. */
+const MAX_PHOTO_LENGTH = 400_000;
+/** Line breaks, and what turns the direction of the text around it. */
+const NOT_IN_A_LINE = /[\p{Cc}\u2028-\u202e\u2066-\u2069]+/gu;
+
 const MALFORMED = { type: "malformed" } as const;
 const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
 const numberOrNull = (value: unknown): number | null =>
   Number.isFinite(value) ? Number(value) : null;
 const isFilled = (value: unknown): value is string => isText(value) && value !== "";
 
+const within = (value: unknown, maxLength: number): string | undefined =>
+  isText(value) && value.length <= maxLength ? value : undefined;
+
+const lineOf = (value: unknown): string | undefined =>
+  isText(value) ? value.slice(0, MAX_LINE_LENGTH).replace(NOT_IN_A_LINE, " ") : undefined;
+
 function profileOf(fields: Fields): SenderProfile | null {
   const { senderName, senderColor, senderStatus, senderImage, senderImageCleared } = fields;
-  if (!isFilled(senderName)) return null;
+  const name = lineOf(senderName);
+  if (!name) return null;
   return {
-    senderName,
-    senderColor: textOr(senderColor, undefined),
-    senderStatus: textOr(senderStatus, undefined),
+    senderName: name,
+    senderColor: within(senderColor, MAX_COLOR_LENGTH),
+    senderStatus: lineOf(senderStatus),
     avatar: {
-      senderImage: textOr(senderImage, null),
+      senderImage: within(senderImage, MAX_PHOTO_LENGTH) ?? null,
       ...(senderImageCleared === true && { senderImageCleared }),
     },
   };

@@ -15,11 +15,18 @@ export type AddFromQrResult =
 
 /** Their failures are texts for the user. */
 export interface NewcomerActions {
-  /** `pending`: someone unknown has written. */
+  /**
+   * `pending`: someone unknown has written. `isWanted` is asked about a new contact before it is
+   * stored; the call fails for one that isn't.
+   */
   addByOrvelId(
     orvelId: string,
     nickname?: string | null,
-    options?: { pending?: boolean; relay?: RelayRef | null },
+    options?: {
+      pending?: boolean;
+      relay?: RelayRef | null;
+      isWanted?: (contact: Contact) => boolean;
+    },
   ): Promise<Contact>;
   addFromQR(
     orvelId: string,
@@ -76,7 +83,8 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
   }
 
   return {
-    addByOrvelId: async (typedId, nickname, { pending = false, relay: given } = {}) => {
+    addByOrvelId: async (typedId, nickname, options = {}) => {
+      const { pending = false, relay: given, isWanted } = options;
       set({ error: null });
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
@@ -104,6 +112,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
         },
         nickname,
       );
+      if (isWanted?.(contact) === false) throw new Error("unwanted");
       if (await get().addContact(contact)) return contact;
       return (await takeKnown()) ?? contact; // added by someone else during the look-up
     },
