@@ -3,6 +3,13 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import { connect, type Socket } from "node:net";
 import { extname, join, normalize } from "node:path";
 import { pipeline } from "node:stream";
+import {
+  APP_HEADERS,
+  headersForRelay,
+  headersFromRelay,
+  isForThisComputer,
+  isFromApp,
+} from "./visitors";
 
 const CONTENT_TYPES: Record<string, string> = {
   ".css": "text/css",
@@ -40,19 +47,23 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
   const sockets = new Set<Socket>();
 
   /** Where a request goes; undefined for one that this server answers itself. */
-  function targetOf({ url = "/", headers }: IncomingMessage) {
+  function targetOf(incoming: IncomingMessage) {
+    const { url = "/", headers } = incoming;
     const [, onion, port, path] = /^\/onion\/([^/]+)\/(\d+)(\/.*)$/.exec(url) ?? [];
     if (onion) {
       const relayPort = findRelay(onion, Number(port));
-      const relayHeaders = { ...headers, host: `${onion}:${port}` };
-      return { host: "127.0.0.1", port: relayPort, path, headers: relayHeaders };
+      const relayHeaders = { ...headersForRelay(incoming), host: `${onion}:${port}` };
+      return { host: "127.0.0.1", port: relayPort, path, headers: relayHeaders, isRelay: true };
     }
     if (!app || !("devServerPort" in app)) return undefined;
-    return { host: "localhost", port: app.devServerPort, path: url, headers };
+    return { host: "localhost", port: app.devServerPort, path: url, headers, isRelay: false };
   }
 
   const server = createServer({ requestTimeout: 0 }, (incoming, response) => {
     const target = targetOf(incoming);
+    const isAllowed = isForThisComputer(incoming) && (!target?.isRelay || isFromApp(incoming));
+    if (!isAllowed)
+      return void response.writeHead(403).end("This address is only for its own app.");
     if (!target) {
       if (app && "appFolder" in app) sendFile(app.appFolder, incoming.url ?? "/", response);
       else response.writeHead(404).end();
@@ -61,7 +72,8 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
     if (!target.port) return void response.writeHead(502).end();
     const forward = request({ ...target, method: incoming.method, agent: false });
     forward.on("response", (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      const answerHeaders = target.isRelay ? headersFromRelay(answer) : answer.headers;
+      response.writeHead(answer.statusCode ?? 502, answerHeaders);
       response.flushHeaders(); // the reader of a stream waits for them before the first line
       pipeline(answer, response, () => {});
     });
@@ -75,10 +87,11 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
 
   server.on("upgrade", (incoming, client: Socket, head: Buffer) => {
     client.on("error", () => {});
+    if (!isForThisComputer(incoming) || !isFromApp(incoming)) return client.destroy();
     const { host, port, path, headers } = targetOf(incoming) ?? {};
     if (!port) return client.end("HTTP/1.1 502 Bad Gateway\r\nConnection: close\r\n\r\n");
     const lines = Object.entries(headers ?? {}).map(([name, value]) => `${name}: ${value}\r\n`);
-    const socket = connect(port, host);
+    const socket = connect({ port, host, noDelay: true }); // or each event waits for the last one's TCP ack
     socket.write(`GET ${path} HTTP/1.1\r\n${lines.join("")}\r\n`);
     socket.write(head);
     pipeline(client, socket, client, () => {});
@@ -119,6 +132,7 @@ function sendFile(folder: string, url: string, response: ServerResponse): void {
     file = join(folder, "index.html"); // the app finds its own way from there
   }
   response.writeHead(200, {
+    ...APP_HEADERS,
     "content-type": CONTENT_TYPES[extname(file)] ?? "application/octet-stream",
     "cache-control": "no-cache",
   });

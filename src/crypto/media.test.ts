@@ -119,6 +119,7 @@ test("a large file goes in steps that leave room for the interface", async () =>
   sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
   await files.writeBytes(kept, sealed);
   await purgeCachedDecryptedMedia();
+  network.official.spoil("GET /blob/download/:id", { status: 410 });
   expect(await resolveMediaDetailed(uri, "mp4")).toEqual({ path: null, state: "unavailable" });
   expect(await named(files.cacheDirectory, "dec_")).toEqual([]);
 });
@@ -207,6 +208,18 @@ describe("a peer who names a host of its own", () => {
     expect(transfers.waits).toEqual([]); // not once more
     expect(await named(mediaDirectory(), "endless")).toEqual([]);
   });
+});
+
+test("a relay that names two pictures alike can't put one in the place of the other", async () => {
+  const uri = await upload();
+  const other = `${files.cacheDirectory}other.jpg`;
+  await files.writeBytes(other, utf8("forged"));
+  const forged = await encryptAndUploadMedia(other);
+  await files.move(`${mediaDirectory()}${idOf(forged)}.enc`, `${mediaDirectory()}${idOf(uri)}.enc`);
+
+  const shown = await downloadAndDecryptMedia(forged.replace(idOf(forged), idOf(uri)));
+  expect(await files.readBytes(shown)).toEqual(utf8("forged"));
+  expect(await files.readBytes(await downloadAndDecryptMedia(uri))).toEqual(PICTURE);
 });
 
 test("what the relay has no longer is expired at once", async () => {

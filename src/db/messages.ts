@@ -24,6 +24,17 @@ export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
     toMessages(await readMessageRows(db, "chat_id = ? ORDER BY created_at, rowid", [chatId])),
   );
 
+/** Those of the named messages that were written to the chat here, and that nobody has read yet. */
+export const findUnreadByPeer = (chatId: string, ids: readonly string[]): Promise<string[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ id: string }>(
+      `SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?))
+       AND chat_id = ? AND direction = 'out' AND delivery_status <> 'read'`,
+      [JSON.stringify(ids), chatId],
+    );
+    return rows.map(({ id }) => id);
+  });
+
 /** Outgoing messages that still wait, older than `before`, with no job left that would send them. */
 export const findOrphanedPendingMessages = (
   before: number,

@@ -29,6 +29,7 @@ export function startApp(): Promise<StorageState> {
 }
 
 function start(): Promise<StorageState> {
+  void purgeCachedDecryptedMedia().catch(() => {}); // of an app that was ended while it showed them
   followIdentity();
   followAppState();
   const storage = openStorage();

@@ -39,6 +39,7 @@ describe("a sealed envelope of someone unknown", () => {
   async function seal(
     changes: Partial<FirstContactBlock> | null,
     name = peer.identity.orvelId,
+    text = "hello",
   ): Promise<WireEnvelope> {
     await use(peer);
     const { orvelId, publicKey, publicKeyB64 } = own.identity;
@@ -46,7 +47,7 @@ describe("a sealed envelope of someone unknown", () => {
     const session = await getOrCreateSession(orvelId, publicKeyB64, identity);
     const block = { ik: identity.publicKeyB64, relay: null, root: ROOT, ...changes };
     const { wire } = encryptMessageV2(
-      JSON.stringify({ type: "direct_msg", text: "hello" }),
+      JSON.stringify({ type: "direct_msg", text }),
       name,
       publicKey,
       identity.signingSecretKey,
@@ -81,6 +82,19 @@ describe("a sealed envelope of someone unknown", () => {
     expect(await receive(own, [await seal({})])).toEqual(["persisted"]);
   });
 
+  it("can't fill the chat list with an endless text", async () => {
+    const endless = await seal({}, peer.identity.orvelId, "x".repeat(1_000_000));
+    expect(await receive(own, [endless])).toEqual(["persisted"]);
+    expect((await texts(own, peer))[0]).toMatch(/^x{10000}…$/);
+  });
+
+  it("can't come back under another spelling of its name", async () => {
+    const id = peer.identity.orvelId;
+    expect(await receive(own, [await seal({}, id.toLowerCase())])).toEqual(["dropped"]);
+    expect(await receive(own, [await seal({}, ` ${id}`)])).toEqual(["dropped"]);
+    expect(await db.loadContacts()).toEqual([]);
+  });
+
   it.each<[string, () => Partial<FirstContactBlock> | null, ReceiveOutcome]>([
     ["with another's identity key", () => ({ ik: own.identity.publicKeyB64 }), "dropped"],
     ["with a relay that is none", () => ({ relay: "example.com" }), "dropped"],
@@ -96,6 +110,7 @@ it("drops what a blocked contact sends, and reads nothing behind the duress PIN"
   await send(peer, own, "hello");
   const [envelope] = own.waiting as [WireEnvelope];
   expect(await receive(own)).toEqual(["dropped"]);
+  expect(await take(own, { ...envelope, from: envelope.from?.toLowerCase() })).toBe("dropped");
   usePreferences.setState({ duressActive: true });
   expect(await take(own, envelope)).toBe("retry");
   usePreferences.setState({ duressActive: false });
@@ -139,6 +154,21 @@ describe("a payload", () => {
     expect(await receive(own)).toEqual(["persisted"]);
     expect((await db.getContact(peer.identity.orvelId))?.name).toBe("Ben");
     expect(await texts(own, peer)).toEqual([]);
+  });
+
+  it("can't fill the lists with an endless name, photo or status, or turn their texts around", async () => {
+    const endless = "x".repeat(500_000);
+    const look = {
+      senderName: `Be\u202en\n${endless}`,
+      senderColor: endless,
+      senderStatus: endless,
+    };
+    const senderImage = `data:image/png;base64,${endless}`;
+    await tell({ type: "profile_update", ...look, senderImage });
+    const contact = await db.getContact(peer.identity.orvelId);
+    expect(contact?.name).toMatch(/^Be n x{1,200}$/);
+    expect(contact?.status?.length).toBeLessThanOrEqual(200);
+    expect(contact).toMatchObject({ color: undefined, avatarImage: null });
   });
 
   it("can't touch other chats by the ids that it names", async () => {

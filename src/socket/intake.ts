@@ -86,9 +86,9 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   return "persisted";
 }
 
-function signingKeyOf(contact: Contact | null | undefined): Uint8Array | null {
+function bytesOfKey(keyB64: string | undefined): Uint8Array | null {
   try {
-    return contact?.signingPublicKeyB64 ? fromB64(contact.signingPublicKeyB64) : null;
+    return keyB64 ? fromB64(keyB64) : null;
   } catch {
     return null;
   }
@@ -99,23 +99,28 @@ async function openSealed(
   { ciphertext, nonce, epk = "" }: WireEnvelope,
   identity: Identity,
 ): Promise<OpenedMessage | null> {
-  let stored: Contact | null = null;
-  let unknownId: string | null = null;
-  const open = () =>
+  const { get, otherSigningKeys } = useContacts.getState();
+  let from = "";
+  const open = (signingKeyOf: (orvelId: string) => string | undefined) =>
     openEnvelopeV2(
       { ciphertext, nonce, epk },
       identity.secretKey,
       (orvelId) => {
-        const contact = useContacts.getState().get(orvelId) ?? stored;
-        if (!contact) unknownId = orvelId;
-        return signingKeyOf(contact);
+        from = orvelId;
+        return bytesOfKey(signingKeyOf(orvelId));
       },
       Date.now(),
       { allowFirstContact: FEDERATION },
     );
-  const opened = open();
-  if (unknownId) stored = await findContact(unknownId);
-  return stored ? open() : opened;
+  const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);
+  const contact = from ? await findContact(from) : null;
+  const opened = contact && !get(from) ? open(() => contact.signingPublicKeyB64) : shown;
+
+  // The relay may have lied about the stored key.
+  const other = otherSigningKeys[from];
+  if (opened || !contact || !other) return opened;
+  const openedWithOther = open(() => other);
+  return openedWithOther && { ...openedWithOther, tofuSigningKeyB64: other };
 }
 
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */

@@ -33,12 +33,12 @@ export async function keepIntroduction(
   { from, fc, tofuSigningKeyB64 }: OpenedMessage,
   contact: Contact,
 ): Promise<Contact> {
-  if (!fc || !tofuSigningKeyB64) return contact;
-  await setContactMailboxRoot(from, fc.root);
+  if (!tofuSigningKeyB64) return contact;
   const { addContact, changeContact } = useContacts.getState();
-  await addContact(contact); // changes nothing when there is one
-  const known = await changeContact(from, ({ signingPublicKeyB64 }) =>
-    signingPublicKeyB64 ? {} : { signingPublicKeyB64: tofuSigningKeyB64 },
-  );
+  if (fc) {
+    await setContactMailboxRoot(from, fc.root);
+    await addContact(contact); // changes nothing when there is one
+  }
+  const known = await changeContact(from, () => ({ signingPublicKeyB64: tofuSigningKeyB64 }));
   return known ?? contact;
 }

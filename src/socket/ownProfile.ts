@@ -20,6 +20,13 @@ export const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact)
   photoVis === "all" ||
   (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
 
+/**
+ * Who knows the mailboxes can also log in to them, and delete what waits there. Strangers who have
+ * written get an answer all the same, by way of our relay.
+ */
+export const mayKnowMailboxes = (contact: MaybeContact): boolean =>
+  Boolean(contact && !contact.pending && !contact.blocked);
+
 export function avatarFieldsFor(
   photoVis: PhotoVisibility,
   contact: MaybeContact,
@@ -83,6 +90,7 @@ export const profilePayload = (
     ...avatarFieldsFor(photoVis, contact, avatar),
     senderStatus,
     ...reach,
+    ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined }),
   });
 
 /**

@@ -5,7 +5,8 @@ import { randomUuid } from "@/crypto/uuid";
 import { loadContacts, loadRatchetSession } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
-import { findContact } from "@/store/contacts";
+import { findContact, welcomeContact } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
 import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engineHooks";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
@@ -188,3 +189,7 @@ export async function sendProfileTo(
 
 broadcastHook.register(broadcastProfileUpdate);
 sendProfileToHook.register(sendProfileTo);
+welcomeContact.register((contact) => {
+  const { identity } = useIdentity.getState();
+  if (identity) void sendProfileTo(contact, identity);
+});

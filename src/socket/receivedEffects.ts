@@ -1,7 +1,14 @@
 import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
-import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
+import {
+  findUnreadByPeer,
+  getGroup,
+  getMessage,
+  guardProfile,
+  type Receipt,
+  saveReceipt,
+} from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
@@ -77,7 +84,8 @@ async function takeEffect(
       return true;
     case "sender_key_dist": {
       const opened = openSenderKeyDistribution(payload, identity.secretKey, contact.publicKeyB64);
-      if (opened?.senderOrvelId === senderId) {
+      const isMember = (await getGroup(payload.groupId))?.members.includes(senderId);
+      if (isMember && opened?.senderOrvelId === senderId) {
         await saveSenderKey(payload.groupId, senderId, opened.senderKey);
       }
       return true;
@@ -123,9 +131,7 @@ async function applyProfileUpdate(senderId: string, update: ProfileUpdate): Prom
 
 /** Only what we wrote to that peer: the ids are its choice. */
 async function markAsRead(senderId: string, messageIds: readonly string[]): Promise<void> {
-  for (const id of messageIds) {
-    const message = await getMessage(id);
-    if (message?.chatId !== senderId || message.direction !== "out") continue;
+  for (const id of await findUnreadByPeer(senderId, messageIds)) {
     await useMessages.getState().updateDelivery(senderId, id, "read");
   }
 }

@@ -15,6 +15,15 @@ import { blobsOf, resolveReceivedText } from "./receivedText";
 /** Own messages have such ids, and receipts and deletions name them. */
 const ENVELOPE_ID = /^[A-Za-z0-9_-]{1,64}$/;
 
+/**
+ * Of someone whom the user hasn't accepted. The chat list holds the newest text of every chat, and
+ * strangers could make it so long that the app no longer starts.
+ */
+const MAX_STRANGERS_TEXT = 10_000;
+
+const shortened = (text: string): string =>
+  text.length > MAX_STRANGERS_TEXT ? `${text.slice(0, MAX_STRANGERS_TEXT)}…` : text;
+
 /** For an id that can't be used as it is: the same one for every repeat. */
 const localIdOf = (senderId: string, envelopeId: string): string =>
   toB64Url(sha256(utf8(`${senderId}\n${envelopeId}`)));
@@ -61,11 +70,13 @@ export async function storeReceivedMessage(
     replyToId,
     expiresAt,
     ...resolved,
+    body: contact.pending ? shortened(resolved.body) : resolved.body,
     type: resolved.type ?? messageType,
   };
   if (!(await appendUnderOwnId(message, envelope.id, receipt))) return saveReceipt(receipt);
   void showIncomingNotification(senderId, contact.name, text, false);
-  fetchInBackground(senderId, blobsOf(resolved));
+  // A stranger names the host: it hears nothing of us before somebody looks at the picture.
+  if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
 }
 
 /** One after another for each chat. One that fails is fetched when it is looked at. */

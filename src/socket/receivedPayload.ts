@@ -55,7 +55,6 @@ const MAX_PHOTO_LENGTH = 400_000;
 const NOT_IN_A_LINE = /[\p{Cc}\u2028-\u202e\u2066-\u2069]+/gu;
 
 const MALFORMED = { type: "malformed" } as const;
-const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
 const numberOrNull = (value: unknown): number | null =>
   Number.isFinite(value) ? Number(value) : null;
 const isFilled = (value: unknown): value is string => isText(value) && value !== "";
@@ -86,7 +85,7 @@ const messageOf = (messageType: string, text: string, fields: Fields = {}): Rece
   messageType,
   text,
   profile: profileOf(fields),
-  replyToId: textOr(fields.replyToId, null),
+  replyToId: within(fields.replyToId, MAX_LINE_LENGTH) ?? null,
   expiresAt: numberOrNull(fields.expiresAt),
 });
 
@@ -162,5 +161,5 @@ export function parseReceivedPayload(plaintext: string): ReceivedPayload {
   if (!isRecord(fields)) return messageOf("text", plaintext);
   const { type } = fields;
   if (isKnownType(type)) return parseKnown(type, fields);
-  return messageOf(isFilled(type) ? type : "text", plaintext, fields);
+  return messageOf(within(type, MAX_LINE_LENGTH) || "text", plaintext, fields);
 }

@@ -15,6 +15,7 @@ import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { sendViaForeignRelay } from "./foreignRelays";
 import { isMailboxAuthed, sendViaMailbox } from "./mailboxSocket";
+import { mayKnowMailboxes } from "./ownProfile";
 import { isConnected, requestRelay } from "./relaySocket";
 
 /**
@@ -64,11 +65,14 @@ export function chooseRoute(facts: {
 const canUseMailboxes = (): boolean => MAILBOX_ENABLED && isMailboxAuthed();
 
 /** Lets a recipient who doesn't know us add us, and answer. */
-async function introduceOurselves(identity: Identity): Promise<FirstContact> {
+async function introduceOurselves(
+  identity: Identity,
+  contact: Contact | null,
+): Promise<FirstContact> {
   const block = {
     ik: identity.publicKeyB64,
     relay: getHomeRelay()?.onion ?? null,
-    root: await getOwnMailboxRootB64(),
+    root: mayKnowMailboxes(contact) ? await getOwnMailboxRootB64() : "",
   };
   return { block, senderSigningPublicKey: identity.signingPublicKey };
 }
@@ -109,7 +113,7 @@ export async function buildOutgoingEnvelope(
     const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
     return { event: "envelope", wire, newState };
   }
-  const firstContact = isOpening ? await introduceOurselves(identity) : undefined;
+  const firstContact = isOpening ? await introduceOurselves(identity, contact) : undefined;
   const { wire, newState } = encryptMessageV2(
     payload,
     orvelId,

@@ -1,4 +1,5 @@
 import type { Identity } from "@/crypto/identity";
+import { verifyDetached } from "@/crypto/primitives";
 import {
   initRatchet,
   MAX_SKIPPED_KEYS,
@@ -7,11 +8,12 @@ import {
   serializeRatchetState,
   trimOldSkippedKeys,
 } from "@/crypto/ratchet";
-import { performX3DH } from "@/crypto/x3dh";
+import { performX3DH, type SignedPublicPreKey } from "@/crypto/x3dh";
 import {
   deleteAllSessions,
   getActiveDbSlot,
   guardProfile,
+  loadFormerSessions,
   loadRatchetSession,
   ProfileChangedError,
   saveRatchetSession,
@@ -80,22 +82,42 @@ async function createSession(
   const fetched = await fetchBundle(peerId, await findContact(peerId));
   const contact = await findContact(peerId);
   if (!contact) throw new Error("Contact not found");
-  const signingPublicKeyB64 = await signingKeyOf(contact, fetched);
+  const isFirst = !(await hasSession(peerId));
+  const signingPublicKeyB64 = await signingKeyOf(contact, fetched, isFirst);
   checkProfile();
 
   const bundle = { ...fetched, signingPublicKeyB64, identityKeyB64: peerPublicKeyB64 };
   const session = openSession(identity, bundle);
   // First the key, for without it the peer's sealed answers could never be checked.
-  await useContacts
-    .getState()
-    .changeContact(peerId, (known) => (known.signingPublicKeyB64 ? {} : { signingPublicKeyB64 }));
+  await useContacts.getState().changeContact(peerId, () => ({ signingPublicKeyB64 }));
   await setSessionAside(peerId);
   await saveSessionState(peerId, session);
   return session;
 }
 
-async function signingKeyOf(contact: Contact, bundle: FetchedBundle): Promise<string> {
-  const known = contact.signingPublicKeyB64 || bundle.signingPublicKeyB64;
+const hasSession = async (peerId: string): Promise<boolean> =>
+  (await loadRatchetSession(peerId)) !== null || (await loadFormerSessions(peerId)).length > 0;
+
+function hasSigned(keyB64: string, { publicKeyB64, signatureB64 }: SignedPublicPreKey): boolean {
+  try {
+    return verifyDetached(fromB64(publicKeyB64), fromB64(signatureB64), fromB64(keyB64));
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * The stored one, but before the first session both are the relay's word, and it may have lied when
+ * the contact was added.
+ */
+async function signingKeyOf(
+  contact: Contact,
+  bundle: FetchedBundle,
+  isFirst: boolean,
+): Promise<string> {
+  const { signingPublicKeyB64: stored } = contact;
+  const isDoubtful = isFirst && stored && !hasSigned(stored, bundle.signedPreKey);
+  const known = (!isDoubtful && stored) || bundle.signingPublicKeyB64 || stored;
   if (known) return known;
   const record = await lookupContact(contact).catch(() => null);
   if (record) useContacts.getState().noteDirectoryKey(contact.orvelId, record.publicKey);

@@ -11,6 +11,7 @@ import { isDuress } from "./shownData";
 
 export { dropSession } from "./contacts/keys";
 export { type AddFromQrResult, ownOrvelId } from "./contacts/newcomers";
+export { welcomeContact } from "./contacts/settings";
 export { type ContactsState, isRemovedAndBlocked } from "./contacts/state";
 
 /**

@@ -62,6 +62,10 @@ test("media of every kind arrive whole, leave no decrypted copy behind, and open
   await ben.foreground();
   await opensAll(ben, anna);
   await opensAll(anna, ben);
+
+  await ben.kill(); // while they are shown
+  await ben.start();
+  await until(async () => (await decryptedCopies(ben, contents)).length === 0);
 });
 
 test("a file that is too large is refused, and its message shown as failed", async () => {

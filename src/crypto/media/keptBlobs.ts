@@ -54,8 +54,8 @@ const download = (url: string, blob: BlobRef): Promise<number | null> =>
     },
   );
 
-async function keep(blob: BlobRef): Promise<BlobState> {
-  if ((await files.info(keptFileOf(blob))).exists) return "ok";
+async function keep(blob: BlobRef, isKeptWrong: boolean): Promise<BlobState> {
+  if (!isKeptWrong && (await files.info(keptFileOf(blob))).exists) return "ok";
   const urls = new Set(relaysOf(blob).map((relay) => downloadUrl(relay, blob)));
   for (const delayMs of ATTEMPT_DELAYS_MS) {
     if (delayMs > 0) await pause(delayMs);
@@ -72,13 +72,16 @@ async function keep(blob: BlobRef): Promise<BlobState> {
 
 const running = new Map<string, Promise<BlobState>>();
 
-/** Never fails. Calls at the same moment share one download. */
-export async function persistEncryptedBlob(uri: string): Promise<BlobState> {
+/**
+ * Never fails. Calls at the same moment share one download. `isKeptWrong`: the file that is kept
+ * doesn't open, and another one takes its place when there is one.
+ */
+export async function persistEncryptedBlob(uri: string, isKeptWrong = false): Promise<BlobState> {
   const blob = parseBlobUri(uri);
   if (!blob) return "unavailable";
   const download =
     running.get(uri) ??
-    keep(blob)
+    keep(blob, isKeptWrong)
       .catch((): BlobState => "unavailable")
       .finally(() => running.delete(uri));
   running.set(uri, download);

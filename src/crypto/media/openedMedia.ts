@@ -1,6 +1,7 @@
 import { files } from "@/platform/files";
-import { fromB64 } from "@/utils/encoding";
+import { fromB64, toHex, utf8 } from "@/utils/encoding";
 import { mediaDirectory } from "@/utils/mediaPaths";
+import { sha256 } from "../primitives";
 import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
 import { isPartOfDownload, keptFileOf, persistEncryptedBlob } from "./keptBlobs";
 import { isInUse, withScratchFile } from "./scratchFiles";
@@ -40,11 +41,15 @@ export async function resolveMediaDetailed(
 async function resolveBlob(uri: string, extension: string): Promise<MediaResolution> {
   const blob = parseBlobUri(uri);
   if (!blob || !EXTENSION.test(extension)) return UNAVAILABLE;
-  const path = `${files.cacheDirectory}${OPENED_PREFIX}${blobFileName(blob)}.${extension}`;
+  // With the key: a relay can give the same id to the files of two people.
+  const name = `${blobFileName(blob)}.${toHex(sha256(utf8(blob.keyB64)).subarray(0, 8))}`;
+  const path = `${files.cacheDirectory}${OPENED_PREFIX}${name}.${extension}`;
   if ((await files.info(path)).exists) return { path, state: "ok" };
   const state = await persistEncryptedBlob(uri);
   if (state !== "ok") return { path: null, state };
-  return (await openOnce(blob, path)) ? { path, state } : UNAVAILABLE;
+  if (await openOnce(blob, path)) return { path, state };
+  const isFetched = (await persistEncryptedBlob(uri, true)) === "ok";
+  return isFetched && (await openOnce(blob, path)) ? { path, state } : UNAVAILABLE;
 }
 
 const opening = new Map<string, Promise<boolean>>();

@@ -60,8 +60,11 @@ import {
 const KEY_LEN = 32;
 const NONCE_LEN = 24;
 const COUNTER_MAX = 0xffffffff;
-/** Bounds the work that one header can ask for; callers wait for the missing messages long before. */
-const MAX_PASSED_OVER = 10_000;
+/**
+ * Bounds the work that one header can ask for before anything shows who wrote it; callers wait for
+ * the missing messages long before.
+ */
+const MAX_PASSED_OVER = 2000;
 
 function start(state: Uint8Array, rootKey: Uint8Array): void {
   state[STATE_AT.version] = RATCHET_STATE_VERSION;

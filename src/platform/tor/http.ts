@@ -3,6 +3,27 @@ import type { TorEmitter } from "./events";
 import { routeOf } from "./network";
 import { delayed, isAnswerLost } from "./troubles";
 
+/** More than any honest relay has to say at once. */
+const MAX_ANSWER_BYTES = 128 << 20;
+const MAX_LINE_LENGTH = 64 << 10;
+
+/** Fails for an answer that doesn't end. */
+async function bodyOf({ body }: Response): Promise<Blob> {
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  const reader = body?.getReader();
+  for (let length = 0; reader; ) {
+    const { done, value } = await reader.read();
+    if (done) break;
+    length += value.length;
+    if (length > MAX_ANSWER_BYTES) {
+      await reader.cancel();
+      throw new Error("answer too long");
+    }
+    parts.push(value);
+  }
+  return new Blob(parts);
+}
+
 /** The module's requests and line streams. */
 export function createHttp(
   { emit }: TorEmitter,
@@ -37,6 +58,7 @@ export function createHttp(
       rest += decoder.decode(value, { stream: !done });
       const lines = rest.split("\n");
       rest = done ? "" : (lines.pop() ?? "");
+      if (rest.length > MAX_LINE_LENGTH) throw new Error("line too long");
       for (const line of lines) if (line) emit("OrvelTorHttp", { id, event: "line", line });
       if (done) return;
     }
@@ -46,12 +68,15 @@ export function createHttp(
     async request(url: string, method: string, headersJson: string, body: string): Promise<string> {
       const headers = JSON.parse(headersJson);
       const response = await request(url, { method, headers, body: body || undefined });
-      return JSON.stringify({ status: response.status, body: await response.text() });
+      return JSON.stringify({
+        status: response.status,
+        body: await (await bodyOf(response)).text(),
+      });
     },
 
     async download(url: string, toFile: string, headersJson: string): Promise<string> {
       const response = await request(url, { headers: JSON.parse(headersJson) });
-      await files.writeBytes(toFile, new Uint8Array(await response.arrayBuffer()));
+      await files.writeBytes(toFile, new Uint8Array(await (await bodyOf(response)).arrayBuffer()));
       return JSON.stringify({ status: response.status });
     },
 
@@ -59,7 +84,10 @@ export function createHttp(
       const body = (await files.readBytes(fromFile)) as Uint8Array<ArrayBuffer>;
       const headers = JSON.parse(headersJson);
       const response = await request(url, { method: "POST", headers, body });
-      return JSON.stringify({ status: response.status, body: await response.text() });
+      return JSON.stringify({
+        status: response.status,
+        body: await (await bodyOf(response)).text(),
+      });
     },
 
     subscribe(id: string, url: string): void {

@@ -12,7 +12,7 @@ export interface KeyActions {
   /** Asks the contact's relay. Gives the changed key, if there is one; fails without an answer. */
   checkKey(orvelId: string): Promise<string | null>;
   /** To be called with what any look-up gave. */
-  noteDirectoryKey(orvelId: string, publicKeyB64: string): void;
+  noteDirectoryKey(orvelId: string, publicKeyB64: string, signingPublicKeyB64?: string): void;
   /**
    * Takes the new key, which the user trusts, and drops what was made with the old one. Null when
    * there is no such contact.
@@ -34,13 +34,19 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
     checkKey: async (orvelId) => {
       const contact = get().get(orvelId);
       if (!contact || isDuress()) return null;
-      const { publicKey } = await lookupContact(contact);
-      get().noteDirectoryKey(orvelId, publicKey);
+      const { publicKey, signingPublicKey } = await lookupContact(contact);
+      get().noteDirectoryKey(orvelId, publicKey, signingPublicKey);
       return get().changedKeys[orvelId] ?? null;
     },
 
-    noteDirectoryKey: (orvelId, publicKeyB64) => {
-      const stored = get().get(orvelId)?.publicKeyB64;
+    noteDirectoryKey: (orvelId, publicKeyB64, signingPublicKeyB64) => {
+      const contact = get().get(orvelId);
+      const stored = contact?.publicKeyB64;
+      if (signingPublicKeyB64 && signingPublicKeyB64 !== contact?.signingPublicKeyB64) {
+        set(({ otherSigningKeys }) => ({
+          otherSigningKeys: { ...otherSigningKeys, [orvelId]: signingPublicKeyB64 },
+        }));
+      }
       const changed = stored && stored !== publicKeyB64 ? publicKeyB64 : null;
       if (changed !== (get().changedKeys[orvelId] ?? null)) keepChangedKey(orvelId, changed);
     },

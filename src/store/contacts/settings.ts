@@ -1,4 +1,5 @@
 import { effectiveContactName, pinContact } from "@/db/local";
+import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
 import { isDuress, storeThenShow } from "../shownData";
@@ -31,6 +32,9 @@ export interface SettingActions {
   updateContactCaps(orvelId: string, caps: string[] | null): Promise<void>;
 }
 
+/** Tells it what only accepted contacts may know of us. */
+export const welcomeContact = hook<(contact: Contact) => void>(() => {});
+
 export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
   const change = async (
     orvelId: string,
@@ -40,7 +44,6 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
   };
 
   return {
-    acceptContact: (orvelId) => change(orvelId, { pending: false }),
     markVerified: (orvelId, verified) => change(orvelId, { verified }),
     setBlocked: (orvelId, blocked) => change(orvelId, { blocked }),
     setZeroTrust: (orvelId, zeroTrust) => change(orvelId, { zeroTrust }),
@@ -48,6 +51,15 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
     setChatHidden: (orvelId, hidden) => change(orvelId, { hidden }),
     updateContactRelay: (orvelId, relayOnion) => change(orvelId, { relayOnion }),
     updateContactCaps: (orvelId, caps) => change(orvelId, { caps: caps?.length ? caps : null }),
+
+    acceptContact: async (orvelId) => {
+      let isNew = false;
+      const contact = await get().changeContact(orvelId, ({ pending }) => {
+        isNew = pending === true;
+        return { pending: false };
+      });
+      if (contact && isNew && !isDuress()) welcomeContact(contact);
+    },
 
     muteContact: (orvelId, muted, mutedUntil = null) =>
       change(orvelId, { muted, mutedUntil: muted ? mutedUntil : null }),

@@ -13,6 +13,8 @@ export interface ContactsData {
   error: string | null;
   /** Public keys that a relay gave in place of the stored ones, by Orvel ID. */
   changedKeys: Record<string, string>;
+  /** The same for signing keys. One that opens a readable message was right. */
+  otherSigningKeys: Record<string, string>;
 }
 
 export type ContactsState = ContactsData &
@@ -28,6 +30,7 @@ export const INITIAL_DATA: ContactsData = {
   loading: false,
   error: null,
   changedKeys: {},
+  otherSigningKeys: {},
 };
 
 /** How a contact is kept that was removed and blocked: its messages are still dropped. */
