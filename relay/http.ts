@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { parseJson } from "@/utils/json";
 import { Refusal } from "./input";
 import type { TestControls } from "./testControls";
 
@@ -48,7 +49,8 @@ export function createRouter(routes: readonly Route[], controls: TestControls) {
       const isPort = (route.onionPort ?? DEFAULT_ONION_PORT) === onionPort;
       if (!match || !isPort || method !== request.method) continue;
       const octets = await readBody(request, route.maxBytes ?? MAX_JSON_BYTES);
-      const body = route.octets || octets.length === 0 ? octets : parseJson(octets);
+      const body = route.octets || octets.length === 0 ? octets : parseJson(octets.toString());
+      if (body === undefined) throw new Refusal("malformed");
       const param = decodeURIComponent(match[1] ?? "");
       return controls.run(
         route.name,
@@ -92,12 +94,4 @@ async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buf
   }
   if (length > maxBytes) throw new Refusal("too_large", 413);
   return Buffer.concat(chunks);
-}
-
-function parseJson(octets: Buffer): unknown {
-  try {
-    return JSON.parse(octets.toString());
-  } catch {
-    throw new Refusal("malformed");
-  }
 }

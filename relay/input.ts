@@ -1,4 +1,5 @@
-import { fromB64 } from "@/utils/encoding";
+import { tryFromB64 } from "@/utils/encoding";
+import { isNumber, isRecord, isText } from "@/utils/json";
 
 export type Fields = Record<string, unknown>;
 
@@ -17,15 +18,13 @@ export class Refusal extends Error {
 const MAX_TEXT_LENGTH = 1000;
 
 export function fieldsOf(value: unknown): Fields {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new Refusal("malformed");
-  }
-  return value as Fields;
+  if (!isRecord(value)) throw new Refusal("malformed");
+  return value;
 }
 
 export function textOf(fields: Fields, name: string, maxLength = MAX_TEXT_LENGTH): string {
   const value = fields[name];
-  if (typeof value !== "string" || value === "" || value.length > maxLength) {
+  if (!isText(value) || value === "" || value.length > maxLength) {
     throw new Refusal(`malformed:${name}`);
   }
   return value;
@@ -33,7 +32,7 @@ export function textOf(fields: Fields, name: string, maxLength = MAX_TEXT_LENGTH
 
 export function numberOf(fields: Fields, name: string): number {
   const value = fields[name];
-  if (typeof value !== "number" || !Number.isFinite(value)) throw new Refusal(`malformed:${name}`);
+  if (!isNumber(value)) throw new Refusal(`malformed:${name}`);
   return value;
 }
 
@@ -47,9 +46,7 @@ export function recordsOf(fields: Fields, name: string, maxCount: number): Field
 /** Base64 of exactly `length` bytes, or of any number. */
 export function bytesOf(fields: Fields, name: string, length?: number): Uint8Array {
   const text = textOf(fields, name, length ? MAX_TEXT_LENGTH * 4 : Number.POSITIVE_INFINITY);
-  try {
-    const bytes = fromB64(text);
-    if (length === undefined || bytes.length === length) return bytes;
-  } catch {}
-  throw new Refusal(`malformed:${name}`);
+  const bytes = tryFromB64(text, length);
+  if (!bytes) throw new Refusal(`malformed:${name}`);
+  return bytes;
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { Socket } from "socket.io";
 import { toB64 } from "@/utils/encoding";
+import { parseJson } from "@/utils/json";
 import { sealedOf } from "./envelopes";
 import { bytesOf, type Fields, fieldsOf, Refusal, recordsOf, textOf } from "./input";
 import { type Answer, DONE, type LaneEvents, refuse, serveLane } from "./lane";
@@ -107,11 +108,6 @@ export function openMailboxLane(socket: Socket, handshake: Fields, deps: Mailbox
 /** Handshake values are texts, so the list arrives as JSON. */
 function furtherClaimsOf(handshake: Fields): MailboxClaim[] {
   if (handshake.binds === undefined) return [];
-  let binds: unknown;
-  try {
-    binds = JSON.parse(textOf(handshake, "binds", 10_000));
-  } catch {
-    throw new Refusal("malformed:binds");
-  }
+  const binds = parseJson(textOf(handshake, "binds", 10_000));
   return recordsOf({ binds }, "binds", MAX_FURTHER_MAILBOXES).map(mailboxClaimOf);
 }

@@ -1,7 +1,9 @@
 import { OFFICIAL_ONION } from "@/config";
-import { SELF_HOSTED_ONION } from "./directory";
 import { type AppSource, createGateway, type FindRelay, type Gateway } from "./gateway";
 import { type Relay, type RelayOptions, startRelay } from "./relay";
+
+/** Of an independent relay, for contacts and homes away from the official one. */
+export const SELF_HOSTED_ONION = "wxhf72t5l5s5k567n2iyefvwdipyeadpm6gu6faeuxyidvebhzrzddid.onion";
 
 /** The onion hosts' ports that a relay answers on. */
 const RELAY_PORTS = [80, 8090];

@@ -3,19 +3,13 @@ import { ensurePackages } from "./setup.mjs";
 
 ensurePackages();
 const { createServer, createServerModuleRunner } = await import("vite");
-const { resolve } = await import("node:path");
+const { alias, define, extensions } = await import("./vite.mjs");
 const server = await createServer({
   configFile: false,
   appType: "custom",
   server: { middlewareMode: true, hmr: false, ws: false, watch: null },
-  define: { __DEV__: "true" },
-  resolve: {
-    extensions: [".node.ts", ".web.ts", ".ts", ".mjs", ".js", ".json"],
-    alias: [
-      { find: /^react-native$/, replacement: "react-native-web" },
-      { find: /^@\//, replacement: `${resolve("src")}/` },
-    ],
-  },
+  define,
+  resolve: { extensions: extensions.forNode, alias },
 });
 // The runner stays open: suites are loaded when their turn comes.
 const { main } = await createServerModuleRunner(server.environments.ssr).import(

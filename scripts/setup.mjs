@@ -4,7 +4,7 @@ import { existsSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 
-export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const INSTALLED = "node_modules/.package-lock.json";
 
 function run(command, args, options = {}) {
@@ -43,6 +43,12 @@ const findChromium = () =>
   process.env.CHROMIUM ??
   ["chromium", "chromium-browser", "google-chrome"].map(onPath).find(Boolean);
 
+/** For Playwright. Without a path it takes the browser that its own installer has left. */
+export const chromiumOptions = () => ({
+  executablePath: findChromium(),
+  args: process.getuid?.() === 0 ? ["--no-sandbox"] : [], // it refuses to run for root else
+});
+
 /** The browser that tests drive: from CHROMIUM, PATH, or installed now. */
 export async function ensureChromium() {
   let path = findChromium();
@@ -53,7 +59,7 @@ export async function ensureChromium() {
     path = findChromium();
   }
   if (!path) {
-    const { chromium } = await import("playwright-core");
+    const { chromium } = await import("playwright");
     path = chromium.executablePath();
     if (!existsSync(path)) run("npx", ["playwright", "install", "chromium"]);
   }

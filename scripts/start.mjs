@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ensurePackages } from "./setup.mjs";
+import { alias } from "./vite.mjs";
 
 const WEB = "dist/web";
 const STAMP = `${WEB}/.sources`;
@@ -46,7 +47,7 @@ async function main() {
   const { runnerImport } = await import("vite");
   const { module } = await runnerImport("./relay/main.ts", {
     configFile: false,
-    resolve: { alias: { "@": join(process.cwd(), "src") } },
+    resolve: { alias },
   });
   const app = dev ? { devServerPort: DEV_SERVER_PORT } : { appFolder: WEB };
   const stop = await module.startAll({ ...app, ports: PORTS });

@@ -17,7 +17,7 @@ export function App() {
   const [state, setState] = useState<StartState | null>(null);
   useEffect(() => {
     pressWithSpaceKey();
-    boot().then(setState);
+    void boot().then(setState);
   }, []);
 
   const fontsSettled = fontsLoaded || fontError !== null; // the system's letters do too

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { resolve } from "node:path";
-import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import { alias, define, extensions } from "../scripts/vite.mjs";
 
 /** Bundles code that runs in a thread of its own. Returns the file, and what removes it again. */
 export async function bundleForThread(entry: string): Promise<{ file: string; remove(): void }> {
@@ -11,14 +11,8 @@ export async function bundleForThread(entry: string): Promise<{ file: string; re
   await build({
     configFile: false,
     logLevel: "error",
-    define: { __DEV__: "true", "process.env.EXPO_OS": '"web"' },
-    resolve: {
-      extensions: [".node.ts", ".web.ts", ".ts", ".mjs", ".js", ".json"],
-      alias: [
-        { find: /^react-native$/, replacement: "react-native-web" },
-        { find: /^@\//, replacement: fileURLToPath(new URL("../src/", import.meta.url)) },
-      ],
-    },
+    define,
+    resolve: { extensions: extensions.forNode, alias },
     ssr: { noExternal: true },
     build: {
       ssr: true,

@@ -15,6 +15,7 @@ import {
 import { toMessageRow } from "@/db/messageRows";
 import { replaceRow } from "@/db/rows";
 import type { Message } from "@/types/message";
+import { type BenchResult, medianMicros, microsOnce } from "./measure";
 
 export const CHATS = 200;
 const MESSAGES = 100_000;
@@ -22,6 +23,7 @@ const MESSAGES = 100_000;
 const LARGE_CHAT_MESSAGES = 20_000;
 const FIRST_AT = 1_760_000_000_000;
 const SINGLE_INSERTS = 1_000;
+const ROUNDS = 41;
 
 const chatOf = (i: number): string =>
   i < LARGE_CHAT_MESSAGES ? "chat 0" : `chat ${1 + (i % (CHATS - 1))}`;
@@ -47,21 +49,8 @@ export const fillChats = (count = MESSAGES): Promise<void> =>
     await db.execute("COMMIT");
   });
 
-export async function microsOnce(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return (performance.now() - start) * 1000;
-}
-
-async function medianMicros(work: () => Promise<unknown>, rounds = 41): Promise<number> {
-  const times: number[] = [];
-  for (let i = 0; i < rounds; i++) times.push(await microsOnce(work));
-  times.sort((a, b) => a - b);
-  return times[Math.floor(rounds / 2)] ?? 0;
-}
-
 /** A phone with 100,000 messages in 200 chats; every body is sealed and opened. */
-export async function benchDatabase(): Promise<{ name: string; micros: number }[]> {
+export async function benchDatabase(): Promise<BenchResult[]> {
   await withDb(() => {});
   const filling = await microsOnce(() => fillChats());
   for (let i = 0; i < CHATS; i++) await incrementUnread(`chat ${i}`);
@@ -83,7 +72,9 @@ export async function benchDatabase(): Promise<{ name: string; micros: number }[
   const results = [
     { name: "100,000 inserts in one transaction, each", micros: filling / MESSAGES },
   ];
-  for (const [name, work] of measures) results.push({ name, micros: await medianMicros(work) });
+  for (const [name, work] of measures) {
+    results.push({ name, micros: await medianMicros(work, ROUNDS) });
+  }
 
   const inserting = await microsOnce(async () => {
     for (let i = 0; i < SINGLE_INSERTS; i++) await saveMessage(makeMessage(MESSAGES + i));

@@ -4,16 +4,10 @@ import { endStarted } from "../../test/phones/started";
 import { until } from "../../test/phones/until";
 import bundleHeavyWork from "../../test/setup.heavy";
 import bundlePhones from "../../test/setup.phones";
-import type { BenchResult } from "./main";
+import { type BenchResult, medianMicros, microsOnce } from "./measure";
 
 const ROUNDS = 200;
 const WAITING = 1_000;
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return (performance.now() - start) * 1000;
-}
 
 async function send(from: Phone, to: Phone, text: string): Promise<void> {
   const arrival = to.app.isNewest(from.orvelId, text);
@@ -26,26 +20,24 @@ async function measure(): Promise<BenchResult[]> {
   const relays = await startRelays({ keepLog: false });
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
-  const first = await timed(() => send(anna, ben, "first"));
+  const first = await microsOnce(() => send(anna, ben, "first"));
   await send(ben, anna, "answer");
 
-  const times: number[] = [];
-  for (let i = 0; i < ROUNDS; i++) times.push(await timed(() => send(anna, ben, `text ${i}`)));
-  times.sort((a, b) => a - b);
+  const later = await medianMicros((i) => send(anna, ben, `text ${i}`), ROUNDS);
 
   const unread = async () => (await ben.app.db.getChatState(anna.orvelId)).unreadCount;
   const read = await unread();
   await ben.stop();
-  const sending = await timed(async () => {
+  const sending = await microsOnce(async () => {
     for (let i = 1; i <= WAITING; i++) await anna.app.write(ben.orvelId, `waiting ${i}`);
   });
-  const starting = await timed(() => ben.start());
-  const draining = await timed(() =>
+  const starting = await microsOnce(() => ben.start());
+  const draining = await microsOnce(() =>
     until(async () => (await unread()) === read + WAITING, 60_000),
   );
   return [
     { name: "the first text, from one phone to the store of the other", micros: first },
-    { name: "a later one", micros: times[ROUNDS / 2] ?? 0 },
+    { name: "a later one", micros: later },
     { name: "1,000 texts sent to a phone that is off", micros: sending },
     { name: "its start, until it has read them all", micros: starting + draining },
   ];

@@ -12,7 +12,7 @@ import type { SealedEnvelope } from "@/crypto/sealedSender";
 import { vault } from "@/crypto/vault";
 import { type PreKeyBundle, performX3DH, performX3DHReceiver } from "@/crypto/x3dh";
 import { fromB64, toB64 } from "@/utils/encoding";
-import { type BenchResult, microsOf } from "./main";
+import { type BenchResult, microsOf } from "./measure";
 
 const TEXT = JSON.stringify({ type: "direct_msg", text: "See you at eight?", senderName: "Ann" });
 const MESSAGE_AIM = 12;

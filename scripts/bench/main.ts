@@ -1,24 +1,6 @@
 import { nacl } from "@/crypto/primitives";
 import { bootPlatform } from "@/platform/boot";
-
-export interface BenchResult {
-  name: string;
-  micros: number;
-  /** The aim, as a multiple of one X25519 operation of the same run. */
-  limitX25519?: number;
-}
-
-/** Median time of one call, after a warm-up. */
-export function microsOf(work: () => void, rounds = 400): number {
-  for (let i = 0; i < rounds / 4; i++) work();
-  const times = Array.from({ length: rounds }, () => {
-    const start = performance.now();
-    work();
-    return (performance.now() - start) * 1000;
-  });
-  times.sort((a, b) => a - b);
-  return times[Math.floor(times.length / 2)] ?? 0;
-}
+import { type BenchResult, microsOf } from "./measure";
 
 const suites: Record<string, () => Promise<BenchResult[]>> = {
   ratchet: async () => (await import("./ratchet")).benchRatchet(),

@@ -1,7 +1,7 @@
 import { openFile, sealFile } from "@/crypto/media/sealedFiles";
 import { nacl } from "@/crypto/primitives";
 import { files } from "@/platform/files";
-import type { BenchResult } from "./main";
+import type { BenchResult } from "./measure";
 
 /** The largest file that can be sent. */
 const FILE_BYTES = 50 * (1 << 20);

@@ -2,7 +2,7 @@ import { ml_kem768, nacl } from "@/crypto/primitives";
 import { initRatchet, ratchetDecrypt, ratchetEncrypt } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
 import { utf8 } from "@/utils/encoding";
-import { type BenchResult, microsOf } from "./main";
+import { type BenchResult, microsOf } from "./measure";
 
 const SLOT = "bench";
 const ROUNDS = 400;

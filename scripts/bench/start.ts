@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { bundleForThread } from "../../test/bundle";
-import type { BenchResult } from "./main";
+import type { BenchResult } from "./measure";
 
 /** What the thread of the phone is to do, and when it was started. */
 export interface StartJob {

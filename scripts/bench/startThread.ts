@@ -1,5 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
-import type { BenchResult } from "./main";
+import type { BenchResult } from "./measure";
 import type { StartJob } from "./start";
 
 const { task, startedAt } = workerData as StartJob;

@@ -2,7 +2,7 @@ import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { relayFetch } from "@/net/relayFetch";
 import { foreignRelayHttp } from "@/socket/foreignRelays";
 import type { RelayRef } from "@/types/wire";
-import { isRecord, parseJson } from "@/utils/json";
+import { isRecord, isText, parseJson, parseRecord } from "@/utils/json";
 
 /** A relay's refusal, with its HTTP status; 0 when no answer came. */
 export class ApiError extends Error {
@@ -27,11 +27,11 @@ const LOOKUP_LIMIT_MS = 10_000;
 const pathOf = (orvelId: string): string => `/identity/${encodeURIComponent(orvelId)}`;
 
 function recordOf(status: number, body: unknown): IdentityRecord {
-  if (!isRecord(body) || typeof body.publicKey !== "string") {
+  if (!isRecord(body) || !isText(body.publicKey)) {
     throw new ApiError(status, "malformed identity record");
   }
   const { publicKey, signingPublicKey } = body;
-  return { publicKey, ...(typeof signingPublicKey === "string" && { signingPublicKey }) };
+  return { publicKey, ...(isText(signingPublicKey) && { signingPublicKey }) };
 }
 
 /** From a relay where we have, or make, an account. */
@@ -41,9 +41,8 @@ export async function lookupIdentityOn(baseUrl: string, orvelId: string): Promis
     signal: AbortSignal.timeout(LOOKUP_LIMIT_MS),
   });
   if (response.ok) return recordOf(response.status, await response.json());
-  const refusal = parseJson(await response.text());
-  const reason = isRecord(refusal) ? refusal.error : null;
-  throw new ApiError(response.status, String(reason ?? response.statusText));
+  const { error } = parseRecord(await response.text()) ?? {};
+  throw new ApiError(response.status, String(error ?? response.statusText));
 }
 
 /** From the home relay. An `ApiError` with status 404 means that the Orvel ID isn't known there. */

@@ -1,23 +1,16 @@
 import type { Identity } from "@/crypto/identity";
-import { mirrorPreKeys } from "@/crypto/prekeyMirror";
-import { taggedError } from "@/crypto/prekeySet";
+import { mirrorPreKeys, type PreKeySecrets } from "@/crypto/prekeyMirror";
+import { persistSpkWithReadback } from "@/crypto/prekeySecrets";
+import { publicPart, taggedError } from "@/crypto/prekeySet";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
-import { secretB64Equals } from "@/crypto/primitives";
-import { type StoredSecret, vault } from "@/crypto/vault";
+import { vault } from "@/crypto/vault";
 import type { PublicPreKey, SignedPublicPreKey } from "@/crypto/x3dh";
-import {
-  getActiveDbSlot,
-  loadSpkSecret,
-  saveOpkSecrets,
-  saveSpkSecret,
-  setSpkCreatedAt,
-  setSpkKeyId,
-} from "@/db/local";
+import { getActiveDbSlot, saveOpkSecrets, setSpkCreatedAt, setSpkKeyId } from "@/db/local";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { fetchPowChallenge, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import { toB64, utf8 } from "@/utils/encoding";
-import { isRecord, parseJson } from "@/utils/json";
+import { isNumber, parseRecord } from "@/utils/json";
 import { lookupIdentityOn } from "./identityDirectory";
 
 /** How an identity becomes known to a relay, with the prekeys by which others can reach it. */
@@ -36,14 +29,9 @@ interface Refusal extends RegistrationFailure {
   isKnown?: boolean;
 }
 
-export interface PrekeySecrets {
-  signedPreKey: { keyId: number; secretStored: StoredSecret };
-  opkSecrets: ReadonlyMap<number, StoredSecret>;
-}
-
 export interface IdentityUpload {
   identity: Identity;
-  secrets: PrekeySecrets;
+  secrets: PreKeySecrets;
   relayBaseUrl: string;
   powChallenge: string;
   powNonce: string;
@@ -55,7 +43,6 @@ export interface IdentityUpload {
 const POST_LIMIT_MS = 10_000;
 const SIGNED_WINDOW_MS = 30_000;
 const KEPT_BODY_LENGTH = 200;
-const READBACK_ATTEMPTS = 2;
 const SECRET_FIELDS = ["secretKey", "secretKeyB64", "secretStored"];
 
 /** The signature of a request that only the identity itself may make, within half a minute. */
@@ -72,29 +59,18 @@ export function parseRetryAfterMs(
   body: string,
   response: Pick<RelayResponse, "headers">,
 ): number | undefined {
-  const answer = parseJson(body);
-  const asked = isRecord(answer) ? answer.retryAfterMs : undefined;
-  if (typeof asked === "number" && asked > 0) return asked;
+  const { retryAfterMs } = parseRecord(body) ?? {};
+  if (isNumber(retryAfterMs) && retryAfterMs > 0) return retryAfterMs;
   const seconds = Number(response.headers.get("Retry-After") ?? 0);
   return Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : undefined;
 }
 
-async function isSpkKept({ keyId, secretStored }: PrekeySecrets["signedPreKey"]): Promise<boolean> {
-  for (let attempt = 0; attempt < READBACK_ATTEMPTS; attempt++) {
-    try {
-      await saveSpkSecret(keyId, secretStored);
-      if (secretB64Equals(await loadSpkSecret(keyId), secretStored)) return true;
-    } catch {} // the next attempt may succeed
-  }
-  return false;
-}
-
 export async function persistPrekeySecretsDurably(
-  secrets: PrekeySecrets,
+  secrets: PreKeySecrets,
 ): Promise<{ ok: boolean }> {
   const { signedPreKey, opkSecrets } = secrets;
   const slot = getActiveDbSlot();
-  if (!(await isSpkKept(signedPreKey))) return { ok: false };
+  if (!(await persistSpkWithReadback(signedPreKey).catch(() => false))) return { ok: false };
   await Promise.allSettled([
     setSpkKeyId(signedPreKey.keyId),
     setSpkCreatedAt(Date.now()),
@@ -177,12 +153,6 @@ async function step<T>(name: string, work: () => Promise<T>): Promise<T> {
     throw taggedError(name, error);
   }
 }
-
-const publicPart = ({ keyId, publicKeyB64, signatureB64 }: SignedPublicPreKey) => ({
-  keyId,
-  publicKeyB64,
-  signatureB64,
-});
 
 /**
  * Makes the identity known to its home relay, or to another one. An identity that the relay knows

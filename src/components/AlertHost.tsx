@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
-  Modal,
   Pressable,
   ScrollView,
   StyleSheet,
@@ -10,14 +9,13 @@ import {
   View,
   type ViewStyle,
 } from "react-native";
-import { FONTS, type ThemePalette, useReduceMotion, useTheme } from "@/theme";
-import { OVERLAY } from "./metrics";
+import { FONTS, type ThemePalette, useTheme } from "@/theme";
+import { OverlayModal } from "./OverlayModal";
 import { type AlertButton, type AlertEntry, dismissAlert, hostAlerts } from "./themedAlert";
 
 /** Draws the alerts that wait, one at a time. The app has exactly one. */
 export function AlertHost() {
   const { t } = useTheme();
-  const reduceMotion = useReduceMotion();
   const [entry, setEntry] = useState<AlertEntry | null>(null);
   // Named by its entry: a late tap on it can't hide the alert that follows.
   const [answered, setAnswered] = useState<AlertEntry | null>(null);
@@ -32,17 +30,12 @@ export function AlertHost() {
     dismissAlert(entry, onPress);
   };
   return (
-    <Modal
-      transparent
-      statusBarTranslucent
+    <OverlayModal
       visible={entry !== answered}
-      animationType={reduceMotion ? "none" : "fade"}
-      onRequestClose={() => dismiss(entry.buttons.find((b) => b.style === "cancel")?.onPress)}
+      onClose={() => dismiss(entry.buttons.find((b) => b.style === "cancel")?.onPress)}
     >
-      <View style={styles.overlay}>
-        <AlertCard t={t} entry={entry} onButton={(button) => dismiss(button.onPress)} />
-      </View>
-    </Modal>
+      <AlertCard t={t} entry={entry} onButton={(button) => dismiss(button.onPress)} />
+    </OverlayModal>
   );
 }
 
@@ -124,13 +117,6 @@ function AlertAction({ t, button, stacked, onPress }: AlertActionProps) {
 }
 
 const styles = StyleSheet.create({
-  overlay: {
-    flex: 1,
-    alignItems: "center",
-    justifyContent: "center",
-    padding: 24,
-    backgroundColor: OVERLAY,
-  },
   card: { width: "100%", maxWidth: 360, maxHeight: "100%", borderWidth: 1, padding: 20, gap: 20 },
   texts: { flexGrow: 0, flexShrink: 1 },
   textsContent: { gap: 8 },

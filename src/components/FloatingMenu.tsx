@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect } from "react";
-import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import Animated, {
   Easing,
   useAnimatedStyle,
   useSharedValue,
   withTiming,
 } from "react-native-reanimated";
-import { type ThemePalette, useReduceMotion } from "@/theme";
-import { OVERLAY } from "./metrics";
+import type { ThemePalette } from "@/theme";
+import { OverlayModal } from "./OverlayModal";
 
 const OPENING = { duration: 160, easing: Easing.out(Easing.cubic) };
 
@@ -40,49 +40,40 @@ export function FloatingMenu({
   items,
   topContent,
 }: FloatingMenuProps) {
-  const reduceMotion = useReduceMotion();
   return (
-    <Modal
-      transparent
-      statusBarTranslucent
-      visible={visible}
-      animationType={reduceMotion ? "none" : "fade"}
-      onRequestClose={onClose}
-    >
-      <View style={styles.overlay}>
-        <Pressable
-          role="button"
-          aria-label="Close menu"
-          onPress={onClose}
-          style={StyleSheet.absoluteFill}
-        />
-        <Opening visible={visible}>
-          <View
-            style={[
-              styles.card,
-              { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
-            ]}
-          >
-            {title || subtitle ? <Header t={t} title={title} subtitle={subtitle} /> : null}
-            {topContent}
-            <ScrollView style={styles.items} bounces={false}>
-              {items.map((item, index) => (
-                <Item
-                  key={item.key}
-                  t={t}
-                  item={item}
-                  last={index === items.length - 1}
-                  onPress={() => {
-                    onClose();
-                    item.onPress();
-                  }}
-                />
-              ))}
-            </ScrollView>
-          </View>
-        </Opening>
-      </View>
-    </Modal>
+    <OverlayModal visible={visible} onClose={onClose}>
+      <Pressable
+        role="button"
+        aria-label="Close menu"
+        onPress={onClose}
+        style={StyleSheet.absoluteFill}
+      />
+      <Opening visible={visible}>
+        <View
+          style={[
+            styles.card,
+            { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
+          ]}
+        >
+          {title || subtitle ? <Header t={t} title={title} subtitle={subtitle} /> : null}
+          {topContent}
+          <ScrollView style={styles.items} bounces={false}>
+            {items.map((item, index) => (
+              <Item
+                key={item.key}
+                t={t}
+                item={item}
+                last={index === items.length - 1}
+                onPress={() => {
+                  onClose();
+                  item.onPress();
+                }}
+              />
+            ))}
+          </ScrollView>
+        </View>
+      </Opening>
+    </OverlayModal>
   );
 }
 
@@ -160,13 +151,6 @@ function Item({ t, item, last, onPress }: ItemProps) {
 }
 
 const styles = StyleSheet.create({
-  overlay: {
-    flex: 1,
-    alignItems: "center",
-    justifyContent: "center",
-    padding: 24,
-    backgroundColor: OVERLAY,
-  },
   opening: { width: "100%", maxWidth: 340, maxHeight: "100%" },
   card: { flexShrink: 1, borderWidth: 1, overflow: "hidden" },
   header: { paddingHorizontal: 20, paddingVertical: 16, gap: 4, borderBottomWidth: 1 },

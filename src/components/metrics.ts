@@ -1,5 +1,2 @@
 /** The least side of anything that can be touched, in layout units. */
 export const TOUCH_SIZE = 44;
-
-/** Behind modals. */
-export const OVERLAY = "rgba(0,0,0,0.62)";

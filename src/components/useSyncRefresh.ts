@@ -1,19 +1,11 @@
 import { useCallback, useRef, useState } from "react";
 import { syncNow } from "@/socket/client";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { useMounted } from "./useMounted";
 
 export const SYNC_REFRESH_MAX_MS = 15_000;
 
 type Identity = Parameters<typeof syncNow>[0];
-
-async function withinLimit(work: Promise<unknown>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, SYNC_REFRESH_MAX_MS);
-  });
-  await Promise.race([work, limit]).catch(() => {});
-  clearTimeout(timer);
-}
 
 /** One synchronisation with the relay for each pull at a list. */
 export function useSyncRefresh(
@@ -28,7 +20,8 @@ export function useSyncRefresh(
     if (!identity || busy.current) return;
     busy.current = true;
     setRefreshing(true);
-    await withinLimit(Promise.all([syncNow(identity), loadMore?.().catch(() => {})]));
+    const refresh = () => Promise.all([syncNow(identity), loadMore?.().catch(() => {})]);
+    await withTimeLimit(SYNC_REFRESH_MAX_MS, "", refresh).catch(() => {});
     busy.current = false;
     if (mounted.current) setRefreshing(false);
   }, [identity, loadMore, mounted]);

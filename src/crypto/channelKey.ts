@@ -1,6 +1,8 @@
-import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import { fromB64, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
+import { isNumber, isText, parseRecord } from "@/utils/json";
+import { pause } from "@/utils/pause";
+import { openForeignBox } from "./foreignBox";
 import { hkdfSHA256, hmacSHA256, nacl } from "./primitives";
-import { openForeignBox, parseRecord } from "./untrusted";
 import { type VaultKey, vault } from "./vault";
 
 /** A group member's sender key: a hash chain that every member can follow. */
@@ -23,12 +25,12 @@ export interface SenderKeyDistribution {
 
 export const MAX_SENDERKEY_SKIP = 2000;
 export const SEAL_CHUNK_SIZE = 32;
-const KEY_BYTES = 32;
+export const SENDER_KEY_BYTES = 32;
 const STEP_LABEL = utf8("Corvane-SenderKey-Ratchet");
 const MESSAGE_KEY_LABEL = "Corvane-SenderKey-MessageKey";
 
 export const generateSenderKey = (): SenderKeyState => ({
-  chainKey: nacl.randomBytes(KEY_BYTES),
+  chainKey: nacl.randomBytes(SENDER_KEY_BYTES),
   iteration: 0,
 });
 
@@ -51,7 +53,7 @@ export function advanceSenderKeyTo(state: SenderKeyState, target: number): Sende
 }
 
 export const deriveMessageKey = ({ chainKey }: SenderKeyState): Uint8Array =>
-  hkdfSHA256(chainKey, undefined, MESSAGE_KEY_LABEL, KEY_BYTES);
+  hkdfSHA256(chainKey, undefined, MESSAGE_KEY_LABEL, SENDER_KEY_BYTES);
 
 export function encryptChannelMessage(
   text: string,
@@ -126,7 +128,7 @@ export async function sealSenderKeyForRecipients(
   const sealed: (SenderKeyDistribution & { orvelId: string })[] = [];
   for (const { orvelId, publicKeyB64 } of recipients) {
     if (sealed.length > 0 && sealed.length % SEAL_CHUNK_SIZE === 0) {
-      await new Promise((resume) => setTimeout(resume, 0));
+      await pause();
     }
     const distribution = sealSenderKeyFor(state, groupId, senderOrvelId, publicKeyB64, secretKey);
     sealed.push({ ...distribution, orvelId });
@@ -140,16 +142,10 @@ export function openSenderKeyDistribution(
   secretKey: VaultKey,
   senderPublicKeyB64: string,
 ): { senderKey: SenderKeyState; senderOrvelId: string } | null {
-  try {
-    const plaintext = openForeignBox(secretKey, ciphertextB64, nonceB64, senderPublicKeyB64);
-    const { chainKeyB64, iteration, senderOrvelId } =
-      (plaintext && parseRecord(fromUtf8(plaintext))) ?? {};
-    if (typeof chainKeyB64 !== "string" || typeof senderOrvelId !== "string") return null;
-    if (typeof iteration !== "number" || senderOrvelId === "") return null;
-    const chainKey = fromB64(chainKeyB64);
-    if (chainKey.length !== KEY_BYTES) return null;
-    return { senderKey: { chainKey, iteration }, senderOrvelId };
-  } catch {
-    return null;
-  }
+  const plaintext = openForeignBox(secretKey, ciphertextB64, nonceB64, senderPublicKeyB64);
+  const fields = plaintext && parseRecord(fromUtf8(plaintext));
+  const { chainKeyB64, iteration, senderOrvelId } = fields ?? {};
+  const chainKey = tryFromB64(chainKeyB64, SENDER_KEY_BYTES);
+  if (!chainKey || !isNumber(iteration) || !isText(senderOrvelId) || !senderOrvelId) return null;
+  return { senderKey: { chainKey, iteration }, senderOrvelId };
 }

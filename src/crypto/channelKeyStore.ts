@@ -1,9 +1,9 @@
-import { fromB64, toB64 } from "@/utils/encoding";
+import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { isNumber, isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
-import type { SenderKeyState } from "./channelKey";
+import { SENDER_KEY_BYTES, type SenderKeyState } from "./channelKey";
 
 /** The sender keys of each group's members, and for each group a list of who has one stored. */
 
@@ -12,16 +12,9 @@ const keyItem = (groupId: string, memberId: string): string =>
 const indexItem = (groupId: string): string => `orvel.channelKeyIndex.v1.${keySafe(groupId)}`;
 
 function parseSenderKey(text: string | null): SenderKeyState | null {
-  const value = parseJson(text);
-  if (!isRecord(value)) return null;
-  const { chainKeyB64, iteration } = value;
-  if (!isText(chainKeyB64) || typeof iteration !== "number") return null;
-  try {
-    const chainKey = fromB64(chainKeyB64);
-    return chainKey.length === 32 ? { chainKey, iteration } : null;
-  } catch {
-    return null;
-  }
+  const { chainKeyB64, iteration } = parseRecord(text) ?? {};
+  const chainKey = tryFromB64(chainKeyB64, SENDER_KEY_BYTES);
+  return chainKey && isNumber(iteration) ? { chainKey, iteration } : null;
 }
 
 export async function saveSenderKey(

@@ -1,4 +1,7 @@
-import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import type { WireEnvelope } from "@/types/wire";
+import { fromB64, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
+import { openForeignBox } from "./foreignBox";
+import type { Identity } from "./identity";
 import {
   carriesMessage,
   type FirstContactBlock,
@@ -19,7 +22,7 @@ import {
   type SigningKeyResolver,
   sealEnvelope,
 } from "./sealedSender";
-import { openForeignBox } from "./untrusted";
+import { randomUuid } from "./uuid";
 import { type VaultKey, vault } from "./vault";
 
 export type {
@@ -63,6 +66,37 @@ export function encryptWithRatchet(session: RatchetSession, plaintext: string): 
     nonceB64: toB64(nonce),
     ...(header.pqPub && { pqPubB64: toB64(header.pqPub) }),
     ...(header.pqCt && { pqCtB64: toB64(header.pqCt) }),
+  };
+}
+
+/** Advances the session too, unless the message isn't of it: then the result is null. */
+export function decryptWithRatchet(
+  session: RatchetSession,
+  ratchet: RatchetMessage,
+): string | null {
+  const plaintext = ratchetDecrypt(
+    session,
+    parseRatchetHeader(ratchet),
+    fromB64(ratchet.ciphertextB64),
+    fromB64(ratchet.nonceB64),
+  );
+  return plaintext && fromUtf8(plaintext);
+}
+
+/** A box of the identity for itself, which the relay copies to the user's other devices. */
+export function envelopeForOwnDevices(
+  { orvelId, publicKey, secretKey }: Identity,
+  content: Pick<InnerEnvelope, "ratchet" | "x3dh" | "deviceSync">,
+): WireEnvelope {
+  const inner: InnerEnvelope = { v: 2, from: orvelId, selfCopy: true, ...content };
+  const { ciphertextB64, nonceB64 } = boxInner(inner, publicKey, secretKey);
+  return {
+    id: randomUuid(),
+    to: orvelId,
+    ciphertext: ciphertextB64,
+    nonce: nonceB64,
+    wakeHint: "silent",
+    selfCopy: true,
   };
 }
 
@@ -148,19 +182,12 @@ export function openEnvelopeV2(
     window: MESSAGE_WINDOW,
     ...options,
   });
-  const inner = sealed && parseInnerEnvelope(unpadText(sealed.payload));
+  const padded = tryFromB64(sealed?.payload);
+  const inner = padded && parseInnerEnvelope(unpad(padded));
   if (!carriesMessage(inner) || inner.from !== sealed?.from) return null;
   const { tofuSigningKeyB64 } = sealed;
   if (tofuSigningKeyB64 === undefined) return inner;
   return inner.x3dh && inner.fc ? { ...inner, tofuSigningKeyB64 } : null;
-}
-
-function unpadText(paddedB64: string) {
-  try {
-    return unpad(fromB64(paddedB64));
-  } catch {
-    return null;
-  }
 }
 
 /** A post-quantum field counts only when it holds something. */
@@ -204,14 +231,8 @@ function decryptOpened(
     if (!carriesMessage(inner)) return null;
     // The peer has answered, so the session's own opening has done its work.
     const { x3dhInit: _, ...newState } = cloneState(session);
-    const { ratchet, from } = inner;
-    const plaintext = ratchetDecrypt(
-      newState,
-      parseRatchetHeader(ratchet),
-      fromB64(ratchet.ciphertextB64),
-      fromB64(ratchet.nonceB64),
-    );
-    return plaintext && { from, body: fromUtf8(plaintext), newState };
+    const body = decryptWithRatchet(newState, inner.ratchet);
+    return body === null ? null : { from: inner.from, body, newState };
   } catch {
     return null;
   }

@@ -1,4 +1,4 @@
-import { fromB64, toB64 } from "@/utils/encoding";
+import { toB64, tryFromB64 } from "@/utils/encoding";
 import { deriveOrvelId } from "./orvelId";
 import { nacl } from "./primitives";
 import {
@@ -130,13 +130,8 @@ export const exportIdentitySecrets = (
 });
 
 function needPublicKey(key: VaultKey, publicKeyB64: string, complaint: string): void {
-  let expected: Uint8Array;
-  try {
-    expected = fromB64(publicKeyB64);
-  } catch {
-    throw new Error(complaint);
-  }
-  if (!nacl.verify(key.publicKey, expected)) throw new Error(complaint);
+  const expected = tryFromB64(publicKeyB64);
+  if (!expected || !nacl.verify(key.publicKey, expected)) throw new Error(complaint);
 }
 
 function openSigningKey(slot: string, publicKeyB64: string, secret: StoredSecret): StoredKey {

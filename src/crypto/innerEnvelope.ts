@@ -1,4 +1,4 @@
-import { isRecord, isText } from "@/utils/json";
+import { isNumber, isRecord, isText } from "@/utils/json";
 import type { X3dhInit } from "./ratchet";
 
 /** One ratchet message as it travels; all texts but the numbers are base64. */
@@ -45,9 +45,8 @@ export interface InnerEnvelope {
 export type InnerMessage = InnerEnvelope & { ratchet: RatchetMessage };
 
 type Check = (value: unknown) => boolean;
-const number: Check = (value) => typeof value === "number";
 const textOrNull: Check = (value) => value === null || isText(value);
-const numberOrNull: Check = (value) => value === null || number(value);
+const numberOrNull: Check = (value) => value === null || isNumber(value);
 const optionalText: Check = (value) => value === undefined || isText(value);
 
 const fits = (value: unknown, shape: Record<string, Check>): boolean =>
@@ -56,8 +55,8 @@ const fits = (value: unknown, shape: Record<string, Check>): boolean =>
 const isRatchetMessage = (value: unknown): value is RatchetMessage =>
   fits(value, {
     ratchetKeyB64: isText,
-    n: number,
-    pn: number,
+    n: isNumber,
+    pn: isNumber,
     ciphertextB64: isText,
     nonceB64: isText,
     pqPubB64: optionalText,
@@ -65,17 +64,17 @@ const isRatchetMessage = (value: unknown): value is RatchetMessage =>
   });
 
 const isX3dhInit = (value: unknown): value is X3dhInit =>
-  fits(value, { aliceEKB64: isText, spkId: number, opkId: numberOrNull, pqCtB64: optionalText });
+  fits(value, { aliceEKB64: isText, spkId: isNumber, opkId: numberOrNull, pqCtB64: optionalText });
 
 const isFirstContactBlock = (value: unknown): value is FirstContactBlock =>
   fits(value, { ik: isText, relay: textOrNull, root: isText });
 
 const isDeviceSync = (value: unknown): value is DeviceSync =>
-  fits(value, { type: (type) => type === "spk", spkId: number, spkSecretB64: isText });
+  fits(value, { type: (type) => type === "spk", spkId: isNumber, spkSecretB64: isText });
 
 /** Null unless it can be read as a message or as a device sync of the user's own devices. */
 export function parseInnerEnvelope(record: Record<string, unknown> | null): InnerEnvelope | null {
-  if (record?.v !== 2 || typeof record.from !== "string") return null;
+  if (record?.v !== 2 || !isText(record.from)) return null;
   const { from, ratchet, x3dh, deviceSync, fc } = record;
   const selfCopy = record.selfCopy === true;
   const inner: InnerEnvelope = { v: 2, from, ...(selfCopy && { selfCopy }) };

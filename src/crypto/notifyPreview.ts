@@ -1,7 +1,6 @@
 import { concatBytes, toB64, utf8 } from "@/utils/encoding";
-import { isRecord } from "@/utils/json";
+import { isRecord, isText, parseRecord } from "@/utils/json";
 import { aeadChacha20Poly1305IetfEncrypt, hkdfSHA256, type KeyPair, nacl } from "./primitives";
-import { parseRecord } from "./untrusted";
 
 /**
  * A signed summary of a message, of always the same size, that a recipient's notification key
@@ -72,7 +71,7 @@ export function previewFromBody(body: string | null | undefined): BodyPreview {
 /** Null when the message is announced without a preview, or not at all. */
 export function previewFromPayload(payloadJson: string, from: string): NotifyPreview | null {
   const payload = parseRecord(payloadJson);
-  const previewOf = (body: unknown) => previewFromBody(typeof body === "string" ? body : null);
+  const previewOf = (body: unknown) => previewFromBody(isText(body) ? body : null);
   switch (payload?.type) {
     case "direct_msg":
       return { from, ...previewOf(payload.text) };
@@ -80,14 +79,12 @@ export function previewFromPayload(payloadJson: string, from: string): NotifyPre
       return { from, kind: "viewonce" };
     case "group_msg": {
       const { groupId, body, dissolved, left } = payload;
-      const isControl = typeof body === "string" && body.startsWith("[group:");
-      if (typeof groupId !== "string" || isControl || dissolved === true || left === true) {
-        return null;
-      }
+      const isControl = isText(body) && body.startsWith("[group:");
+      if (!isText(groupId) || isControl || dissolved === true || left === true) return null;
       return { from, group: groupId, ...previewOf(body) };
     }
     case "call_signal": {
-      const signal = typeof payload.text === "string" ? parseRecord(payload.text) : null;
+      const signal = isText(payload.text) ? parseRecord(payload.text) : null;
       if (signal?.event !== "call:invite:v2") return null;
       const isVideo = isRecord(signal.msg) && signal.msg.media === "video";
       return { from, kind: isVideo ? "videocall" : "call" };

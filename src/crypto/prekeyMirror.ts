@@ -1,3 +1,4 @@
+import { slotItem } from "@/db/slots";
 import { secureStore } from "@/platform/secureStore";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
@@ -13,16 +14,28 @@ import type { StoredSecret } from "./vault";
 /** Items written at once: more than that can be too much for a phone's key store. */
 const LANES = 10;
 
-const itemsOf = (slot: string) => {
-  const prefix = slot === "self" ? "orvel." : `orvel.${slot}.`;
-  return {
-    spk: (keyId: number) => `${prefix}spkSecret.${keyId}`,
-    newestSpk: `${prefix}spkSecret.b64`,
-    newestSpkId: `${prefix}spk.keyId`,
-    opk: (keyId: number) => `${prefix}opkSecret.${keyId}`,
-    opkIds: `${prefix}opkIds.json`,
-  };
-};
+const itemsOf = (slot: string) => ({
+  spk: (keyId: number) => slotItem(slot, `spkSecret.${keyId}`),
+  newestSpk: slotItem(slot, "spkSecret.b64"),
+  newestSpkId: slotItem(slot, "spk.keyId"),
+  opk: (keyId: number) => slotItem(slot, `opkSecret.${keyId}`),
+  opkIds: slotItem(slot, "opkIds.json"),
+});
+
+const read = (item: string): Promise<StoredSecret | null> =>
+  secureStore.getItem(item).catch(() => null);
+
+export const loadMirroredSpk = (slot: string, keyId: number): Promise<StoredSecret | null> =>
+  read(itemsOf(slot).spk(keyId));
+
+export const loadNewestMirroredSpk = (slot: string): Promise<StoredSecret | null> =>
+  read(itemsOf(slot).newestSpk);
+
+export const loadMirroredOpk = (slot: string, keyId: number): Promise<StoredSecret | null> =>
+  read(itemsOf(slot).opk(keyId));
+
+export const forgetMirroredOpk = (slot: string, keyId: number): Promise<void> =>
+  secureStore.deleteItem(itemsOf(slot).opk(keyId)).catch(() => {});
 
 const isId = (value: unknown): value is number => Number.isSafeInteger(value);
 
@@ -31,7 +44,7 @@ const mirroredOpkIds = async (slot: string): Promise<number[]> =>
   parseList(await secureStore.getItem(itemsOf(slot).opkIds), isId) ?? [];
 
 export async function mirroredSpkId(slot: string): Promise<number | null> {
-  const text = await secureStore.getItem(itemsOf(slot).newestSpkId).catch(() => null);
+  const text = await read(itemsOf(slot).newestSpkId);
   return text && /^[1-9]\d*$/.test(text) ? Number(text) : null;
 }
 
@@ -42,12 +55,12 @@ const deleteItems = async (names: readonly string[]): Promise<void> => {
 const inMirrorTurn = <T>(slot: string, work: () => Promise<T>): Promise<T> =>
   inTurn(`prekeyMirror.${slot}`, work);
 
-export interface MirroredSecrets {
+export interface PreKeySecrets {
   signedPreKey: { keyId: number; secretStored: StoredSecret };
   opkSecrets: ReadonlyMap<number, StoredSecret>;
 }
 
-export const mirrorPreKeys = (slot: string, secrets: MirroredSecrets): Promise<void> =>
+export const mirrorPreKeys = (slot: string, secrets: PreKeySecrets): Promise<void> =>
   inMirrorTurn(slot, async () => {
     const items = itemsOf(slot);
     const { keyId, secretStored } = secrets.signedPreKey;

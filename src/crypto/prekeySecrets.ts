@@ -28,7 +28,10 @@ async function saveWithReadback(
   return false;
 }
 
-export const persistSpkWithReadback = ({ keyId, secretStored }: SignedPreKey): Promise<boolean> =>
+export const persistSpkWithReadback = ({
+  keyId,
+  secretStored,
+}: Pick<SignedPreKey, "keyId" | "secretStored">): Promise<boolean> =>
   saveWithReadback(
     "saveSpkSecret",
     secretStored,

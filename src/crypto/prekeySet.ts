@@ -17,6 +17,12 @@ export interface PreKeySet {
   pqSignedPreKey: SignedPreKey;
 }
 
+export const publicPart = ({
+  keyId,
+  publicKeyB64,
+  signatureB64,
+}: SignedPreKey): SignedPublicPreKey => ({ keyId, publicKeyB64, signatureB64 });
+
 /** An error that says in which step it arose. */
 export function taggedError(tag: string, thrown: unknown): Error {
   return thrown instanceof Error

@@ -1,7 +1,7 @@
 import * as db from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { inTurn } from "@/utils/inTurn";
-import { boxInner } from "./envelope";
+import { envelopeForOwnDevices } from "./envelope";
 import type { Identity } from "./identity";
 import { firstOpkId, mayPublish, nextSetId, OPK_COUNT, oldestKeptSet, setOfOpk } from "./prekeyIds";
 import { dropMirroredBefore, mirroredSpkId, mirrorPreKeys } from "./prekeyMirror";
@@ -11,11 +11,10 @@ import {
   generatePqPreKey,
   generatePreKeys,
   type PreKeySet,
+  publicPart,
   reconstructPreKeySetFromSecrets,
   type SignedPreKey,
 } from "./prekeySet";
-import { randomUuid } from "./uuid";
-import type { SignedPublicPreKey } from "./x3dh";
 
 export { persistPqSpkWithReadback } from "./prekeySecrets";
 export {
@@ -204,35 +203,13 @@ async function createSetForUpload(
   return { set: saved, hasPqSpk };
 }
 
-const publicPart = ({ keyId, publicKeyB64, signatureB64 }: SignedPreKey): SignedPublicPreKey => ({
-  keyId,
-  publicKeyB64,
-  signatureB64,
-});
-
 /** So that each of them can answer a session that was opened with the new signed prekey. */
 function sendToOwnDevices(
   relay: PreKeyRelay,
-  { orvelId, publicKey, secretKey }: Identity,
+  identity: Identity,
   { keyId, secretStored }: SignedPreKey,
 ): void {
-  const spkSecretB64 = exportSpkForLinkedDevice(secretKey.slot, secretStored);
-  const { ciphertextB64, nonceB64 } = boxInner(
-    {
-      v: 2,
-      from: orvelId,
-      selfCopy: true,
-      deviceSync: { type: "spk", spkId: keyId, spkSecretB64 },
-    },
-    publicKey,
-    secretKey,
-  );
-  relay.emit("envelope", {
-    id: randomUuid(),
-    to: orvelId,
-    ciphertext: ciphertextB64,
-    nonce: nonceB64,
-    wakeHint: "silent",
-    selfCopy: true,
-  });
+  const spkSecretB64 = exportSpkForLinkedDevice(identity.secretKey.slot, secretStored);
+  const deviceSync = { type: "spk", spkId: keyId, spkSecretB64 } as const;
+  relay.emit("envelope", envelopeForOwnDevices(identity, { deviceSync }));
 }

@@ -1,7 +1,7 @@
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { OrvelSodium } from "@/platform/sodium";
 import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK } from "@/platform/sodium.types";
-import { fromB64, fromHex, utf8 } from "@/utils/encoding";
+import { fromHex, tryFromB64, utf8 } from "@/utils/encoding";
 
 /** The app's cryptography on raw key bytes. Secrets that stay in the vault: `vault.ts`. */
 
@@ -402,14 +402,9 @@ const withoutPrefix = (stored: string) =>
 export function secretB64Equals(readBack: unknown, written: string): boolean {
   if (typeof readBack !== "string") return false;
   if (readBack.startsWith(VAULT_PREFIX) !== written.startsWith(VAULT_PREFIX)) return false;
-  let a: Uint8Array;
-  let b: Uint8Array;
-  try {
-    a = fromB64(withoutPrefix(readBack));
-    b = fromB64(withoutPrefix(written));
-  } catch {
-    return false;
-  }
+  const a = tryFromB64(withoutPrefix(readBack));
+  const b = tryFromB64(withoutPrefix(written));
+  if (!a || !b) return false;
   if (a.length === b.length) return nacl.verify(a, b);
   nacl.verify(b, b); // costs as much as a real comparison
   return false;

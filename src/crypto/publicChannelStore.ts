@@ -1,6 +1,6 @@
-import { fromB64, toB64 } from "@/utils/encoding";
+import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
-import { isRecord, isText, parseJson, parseList } from "@/utils/json";
+import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
 import { deriveChannelDeliveryToken } from "./channelDeliveryToken";
@@ -50,21 +50,11 @@ function need(condition: boolean, complaint: string): void {
   if (!condition) throw new Error(complaint);
 }
 
-function decode(text: unknown, length?: number): Uint8Array | null {
-  if (!isText(text) || !text) return null;
-  try {
-    const bytes = fromB64(text);
-    return length === undefined || bytes.length === length ? bytes : null;
-  } catch {
-    return null;
-  }
-}
-
 const getSecret = async (
   kind: ItemKind,
   channelId: string,
   length: number,
-): Promise<Uint8Array | null> => decode(await ss.get(itemOf(kind, channelId)), length);
+): Promise<Uint8Array | null> => tryFromB64(await ss.get(itemOf(kind, channelId)), length);
 
 export async function saveChannelSecrets(
   channelId: string,
@@ -114,19 +104,17 @@ export const saveChannelHead = (
   ss.set(itemOf("head", channelId), JSON.stringify({ seqNum, postHashB64: toB64(postHash) }));
 
 export async function getChannelHead(channelId: string): Promise<ChannelHead | null> {
-  const value = parseJson(await ss.get(itemOf("head", channelId)));
-  if (!isRecord(value) || typeof value.seqNum !== "number") return null;
-  const postHash = decode(value.postHashB64);
-  return postHash && { seqNum: value.seqNum, postHash };
+  const { seqNum, postHashB64 } = parseRecord(await ss.get(itemOf("head", channelId))) ?? {};
+  const postHash = tryFromB64(postHashB64);
+  return postHash && isNumber(seqNum) ? { seqNum, postHash } : null;
 }
 
 export const saveChannelMeta = (channelId: string, meta: ChannelMeta): Promise<void> =>
   ss.set(itemOf("meta", channelId), JSON.stringify(meta));
 
 export async function getChannelMeta(channelId: string): Promise<ChannelMeta | null> {
-  const value = parseJson(await ss.get(itemOf("meta", channelId)));
-  if (!isRecord(value)) return null;
-  const { name, description, channelType, avatarHash, channelEd25519PubB64 } = value;
+  const stored = parseRecord(await ss.get(itemOf("meta", channelId)));
+  const { name, description, channelType, avatarHash, channelEd25519PubB64 } = stored ?? {};
   if (!isText(name) || !isText(channelType)) return null;
   return {
     name,
@@ -152,8 +140,8 @@ export async function saveJoinRequest(request: ChannelJoinRequest): Promise<void
 }
 
 export async function getJoinRequest(channelId: string): Promise<ChannelJoinRequest | null> {
-  const value = parseJson(await ss.get(itemOf("applyesk", channelId)));
-  return isRecord(value) ? (value as unknown as ChannelJoinRequest) : null;
+  const request = parseRecord(await ss.get(itemOf("applyesk", channelId)));
+  return request as ChannelJoinRequest | null;
 }
 
 export async function listJoinRequests(): Promise<ChannelJoinRequest[]> {

@@ -1,4 +1,5 @@
-import { fromB64 } from "@/utils/encoding";
+import { tryFromB64 } from "@/utils/encoding";
+import { isNumber, isText } from "@/utils/json";
 import type { RatchetSession, X3dhInit } from "./ratchet";
 import {
   encodeRatchetState,
@@ -29,7 +30,7 @@ export function importLegacySession(stored: unknown, slot: string): RatchetSessi
     sealed,
     info,
     ...(session.x3dhInit != null && { x3dhInit: session.x3dhInit as X3dhInit }),
-    ...(typeof session.createdAtMs === "number" && { createdAtMs: session.createdAtMs }),
+    ...(isNumber(session.createdAtMs) && { createdAtMs: session.createdAtMs }),
   };
 }
 
@@ -110,25 +111,16 @@ function skippedKeysOf(
 ): SkippedKey[] {
   const messageKeys = new Map<string, Uint8Array>();
   for (const entry of Array.isArray(stored) ? stored : []) {
-    if (!Array.isArray(entry) || entry.length !== 2 || typeof entry[0] !== "string") continue;
+    if (!Array.isArray(entry) || entry.length !== 2 || !isText(entry[0])) continue;
     const messageKey = bytes(entry[1]);
     if (messageKey) messageKeys.set(entry[0], messageKey);
   }
   return [...messageKeys].flatMap(([name, mk]) => {
     const [, pubB64, number] = /^(.*):(\d+)$/.exec(name) ?? [];
     if (pubB64 === undefined || !isU32(Number(number)) || mk.length !== KEY_LEN) return [];
-    const pub = keyFromB64(pubB64);
+    const pub = tryFromB64(pubB64, KEY_LEN);
     return pub ? [{ pub, n: Number(number), mk }] : [];
   });
-}
-
-function keyFromB64(text: string): Uint8Array | null {
-  try {
-    const key = fromB64(text);
-    return key.length === KEY_LEN ? key : null;
-  } catch {
-    return null;
-  }
 }
 
 /** The highest message numbers, in the order they had. */

@@ -1,6 +1,8 @@
+import { DAY_MS } from "@/utils/durations";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import { isNumber, isText, parseRecord } from "@/utils/json";
+import { openForeignBox } from "./foreignBox";
 import { nacl, verifyDetached } from "./primitives";
-import { openForeignBox, parseRecord } from "./untrusted";
 import { type VaultKey, vault } from "./vault";
 
 /**
@@ -10,7 +12,6 @@ import { type VaultKey, vault } from "./vault";
 
 export const SEALED_SENDER_VERSION = 1;
 const KEY_BYTES = 32;
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** How far a signed time may lie from the reader's clock. */
 export interface SealedTimeWindow {
@@ -99,18 +100,16 @@ export function openEnvelope(
 ): OpenedSealed | null {
   const plaintext = openForeignBox(secretKey, envelope.ciphertext, envelope.nonce, envelope.epk);
   const sealed = plaintext && parseRecord(fromUtf8(plaintext));
-  if (typeof sealed?.i !== "string" || typeof sealed.s !== "string") return null;
+  if (!isText(sealed?.i) || !isText(sealed.s)) return null;
   try {
     const signed = fromB64(sealed.i);
     const { v, from, payload, ts, spk } = parseRecord(fromUtf8(signed)) ?? {};
     if (v !== SEALED_SENDER_VERSION) return null;
-    if (typeof from !== "string" || typeof payload !== "string" || typeof ts !== "number") {
-      return null;
-    }
+    if (!isText(from) || !isText(payload) || !isNumber(ts)) return null;
     if (now - ts > window.pastMs || ts - now > window.aheadMs) return null;
 
     const known = signingKeyOf(from);
-    const brought = !known && allowFirstContact && typeof spk === "string" ? spk : undefined;
+    const brought = !known && allowFirstContact && isText(spk) ? spk : undefined;
     const signingKey = brought === undefined ? known : fromB64(brought);
     if (signingKey?.length !== KEY_BYTES) return null;
     if (!verifyDetached(signed, fromB64(sealed.s), signingKey)) return null;

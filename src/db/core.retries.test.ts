@@ -17,7 +17,7 @@ const emptyDatabase = (): SqliteConnection => ({
 async function timed<T>(call: Promise<T>): Promise<{ ms: number; result: T | string }> {
   const start = Date.now();
   let ended: { ms: number; result: T | string } | undefined;
-  call
+  void call
     .catch((error: Error) => `${error.name}: ${error.message}`)
     .then((result) => {
       ended = { ms: Date.now() - start, result };

@@ -1,6 +1,7 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
 import { hook } from "@/runtime/hook";
 import { toHex } from "@/utils/encoding";
+import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
 import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./databaseFile";
 import {
@@ -9,7 +10,6 @@ import {
   isKeyMismatch,
   isNativeNotReady,
   isRecoverable,
-  messageOf,
   ProfileChangedError,
 } from "./errors";
 import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./keys";
@@ -31,6 +31,7 @@ export { forgetDbKey, getDbKey } from "./keys";
 export {
   dbEncKeySlot,
   getActiveDbSlot,
+  itemOfSlot,
   SECURE_STORE_KEYS,
   SLOT_KEY_PREFIX,
   secretKeySlot,

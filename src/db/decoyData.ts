@@ -2,6 +2,7 @@ import { randomDecoyKeys } from "@/crypto/identity";
 import { resolveActiveLocale } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, parseJson } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
@@ -23,8 +24,6 @@ export interface DecoyBlob {
 }
 
 const ITEM = "orvel.duress.decoy.v1";
-const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
 
 const CONTACTS = [
   { name: "marco.rossi", color: "#8b5cf6", verified: true },

@@ -1,3 +1,5 @@
+import { messageOf } from "@/utils/messageOf";
+
 /** The stored key doesn't open the database file. */
 export class DbKeyMismatchError extends Error {
   override name = "DbKeyMismatchError";
@@ -17,9 +19,6 @@ export class ProfileChangedError extends Error {
 export class DbInitExhaustedError extends Error {
   override name = "DbInitExhaustedError";
 }
-
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
 
 export const isKeyMismatch = (error: unknown): boolean =>
   /not a database|SQLITE_NOTADB|file is encrypted/i.test(messageOf(error));

@@ -1,6 +1,6 @@
 import { nacl } from "@/crypto/primitives";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
-import { messageOf } from "./errors";
+import { messageOf } from "@/utils/messageOf";
 import { getDbKey } from "./keys";
 
 /**

@@ -1,4 +1,5 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
+import { DAY_MS } from "@/utils/durations";
 
 /**
  * The ids of envelopes that were handled, by sender: ids are the senders' choice. They are written
@@ -6,7 +7,7 @@ import type { SqliteConnection } from "@/platform/sqlite.types";
  */
 
 /** Longer than any relay keeps an envelope. */
-const KEPT_MS = 32 * 24 * 60 * 60 * 1000;
+const KEPT_MS = 32 * DAY_MS;
 
 export async function isEnvelopeHandled(
   db: SqliteConnection,

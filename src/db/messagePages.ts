@@ -9,6 +9,7 @@ import {
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
+  NOT_EXPIRED,
   openMessageBody,
   readMessageRows,
   toMessage,
@@ -23,7 +24,6 @@ export type { MessageKey } from "./messageRows";
  */
 
 export const MESSAGE_PAGE_SIZE = 50;
-const NOT_EXPIRED = "(expires_at IS NULL OR expires_at > ?)";
 
 const readOlder = (
   db: SqliteConnection,

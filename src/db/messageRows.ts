@@ -1,6 +1,6 @@
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite.types";
 import type { Message, MessageAttachment } from "@/types/message";
-import { isRecord, parseJson } from "@/utils/json";
+import { parseJson, parseRecord } from "@/utils/json";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { parseDeliveryStatus } from "./deliveryStatus";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
@@ -41,6 +41,9 @@ const PLACE_OF_KEY = "(?, (SELECT rowid FROM messages WHERE id = ?))";
 export const IS_OLDER = `${PLACE} < ${PLACE_OF_KEY}`;
 export const IS_NEWER = `${PLACE} > ${PLACE_OF_KEY}`;
 
+/** With the present time. */
+export const NOT_EXPIRED = "(expires_at IS NULL OR expires_at > ?)";
+
 export const readMessageRows = (
   db: SqliteConnection,
   rest: string,
@@ -59,10 +62,8 @@ function parseAttachments(json: string | null): MessageAttachment[] | null {
   return Array.isArray(value) ? value : null;
 }
 
-function parseReactions(json: string | null): Message["reactions"] {
-  const value = parseJson(json);
-  return isRecord(value) ? (value as Record<string, string[]>) : undefined;
-}
+const parseReactions = (json: string | null): Message["reactions"] =>
+  (parseRecord(json) as Message["reactions"] | null) ?? undefined;
 
 export async function toMessage(row: MessageRow): Promise<Message> {
   return {

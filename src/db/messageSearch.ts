@@ -8,6 +8,7 @@ import {
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
+  NOT_EXPIRED,
   openMessageBody,
   readMessageRows,
   toMessage,
@@ -38,7 +39,7 @@ const readSearchedRows = (
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `${IS_OLDER} AND deleted = 0 AND (expires_at IS NULL OR expires_at > ?)
+    `${IS_OLDER} AND deleted = 0 AND ${NOT_EXPIRED}
      AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
      ORDER BY ${NEWEST_FIRST} LIMIT ?`,
     [before.createdAt, before.id, now, limit],

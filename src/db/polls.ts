@@ -1,4 +1,4 @@
-import { isText, parseList } from "@/utils/json";
+import { isNumber, isText, parseList } from "@/utils/json";
 import { withDb } from "./core";
 import { replaceRow } from "./rows";
 
@@ -22,8 +22,6 @@ type PollRow = {
   group_id: string;
 };
 
-const isCount = (value: unknown): value is number => typeof value === "number";
-
 export const savePoll = (poll: PollRecord): Promise<void> =>
   withDb((db) =>
     replaceRow(db, "polls", {
@@ -43,7 +41,7 @@ export const loadPolls = (): Promise<PollRecord[]> =>
       id: row.id,
       question: row.question,
       options: parseList(row.options, isText) ?? [],
-      votes: parseList(row.votes, isCount) ?? [],
+      votes: parseList(row.votes, isNumber) ?? [],
       createdAt: row.created_at,
       groupId: row.group_id,
     }));

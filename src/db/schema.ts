@@ -1,7 +1,8 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
+import { messageOf } from "@/utils/messageOf";
 import { CHAT_PREVIEWS, followNewestMessages } from "./chatPreviews";
-import { messageOf } from "./errors";
 import { mendMalformedRows } from "./malformedRows";
+import { inTransaction } from "./transaction";
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS identity (
@@ -309,12 +310,5 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
 export async function initSchema(db: SqliteConnection): Promise<void> {
   await db.execute("PRAGMA journal_mode = DELETE").catch(() => {});
   await db.execute("PRAGMA foreign_keys = ON");
-  await db.execute("BEGIN");
-  try {
-    await bringUpToDate(db);
-    await db.execute("COMMIT");
-  } catch (error) {
-    await db.execute("ROLLBACK").catch(() => {});
-    throw error;
-  }
+  await inTransaction(db, () => bringUpToDate(db));
 }

@@ -4,7 +4,14 @@ import { ss } from "@/utils/secureStore";
 import { deleteDatabaseFiles } from "./databaseFile";
 import { forgetDbKey } from "./keys";
 import { readProfileIds } from "./profileIds";
-import { databaseFileOf, dbEncKeySlot, secretKeySlot, signSecretKeySlot, slotItem } from "./slots";
+import {
+  databaseFileOf,
+  dbEncKeySlot,
+  itemOfSlot,
+  secretKeySlot,
+  signSecretKeySlot,
+  slotItem,
+} from "./slots";
 import { Steps } from "./steps";
 
 /** What can open the profile's data. Without it the rest is noise. */
@@ -31,16 +38,13 @@ export async function deleteSlot(steps: Steps, slot: string): Promise<void> {
   const { ownId } = (await steps.run(() => readProfileIds(slot))) ?? { ownId: null };
   await deleteSlotKeys(steps, slot);
   await steps.run(() => deleteMirror(slot));
-  const last = slot === "self" ? "" : `.${slot}`;
   await steps.deleteItems([
     ...["displayName", "avatarColor", "avatarImage", "profileStatus"].map((name) =>
       slotItem(slot, name),
     ),
     `orvel.published.${slot}`,
     `orvel.notifyKeys.${slot}`,
-    `orvel.homeRelay${last}`,
-    `orvel.deviceId${last}`,
-    `orvel.mailboxRoot.lastEpoch${last}`,
+    ...["homeRelay", "deviceId", "mailboxRoot.lastEpoch"].map((name) => itemOfSlot(name, slot)),
     ...(ownId ? identityItems(slot, ownId) : []),
   ]);
   await steps.run(() => deleteDatabaseFiles(databaseFileOf(slot)));

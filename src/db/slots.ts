@@ -3,6 +3,10 @@
 export const slotItem = (slot: string, name: string): string =>
   slot === "self" ? `orvel.${name}` : `orvel.${slot}.${name}`;
 
+/** For the items that have the slot behind their name. */
+export const itemOfSlot = (name: string, slot: string): string =>
+  slot === "self" ? `orvel.${name}` : `orvel.${name}.${slot}`;
+
 export const secretKeySlot = (slot: string): string => slotItem(slot, "secretKey.b64");
 export const signSecretKeySlot = (slot: string): string => slotItem(slot, "signSecretKey.b64");
 export const dbEncKeySlot = (slot: string): string => slotItem(slot, "dbEncKey.b64");
@@ -26,6 +30,10 @@ export const databaseFileOf = (slot: string): string =>
 /** The slot whose database has this name; null for any other file. */
 export const slotOfDatabaseFile = (fileName: string): string | null =>
   fileName === "corvane.db" ? "self" : (/^corvane_(.+)\.db$/.exec(fileName)?.[1] ?? null);
+
+/** The slot of the first profile, "self" while there is no list. */
+export const primarySlotOf = (slots: readonly string[] | null | undefined): string =>
+  slots?.[0] ?? "self";
 
 let activeSlot = "self";
 

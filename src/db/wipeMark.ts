@@ -1,4 +1,4 @@
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { isRecord, isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /**
@@ -22,8 +22,8 @@ const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filt
 export async function readWipeMark(): Promise<WipeIds | null> {
   const text = await ss.get(ITEM);
   if (text === null) return null;
-  const mark = parseJson(text);
-  if (!isRecord(mark)) return NO_IDS;
+  const mark = parseRecord(text);
+  if (!mark) return NO_IDS;
   const ownIds = Object.entries(isRecord(mark.ownIds) ? mark.ownIds : {});
   return {
     ownIds: Object.fromEntries(

@@ -1,5 +1,4 @@
 import * as services from "@/runtime/services";
-import * as appVersion from "@/store/appVersion";
 import { resolveActiveLocale, tAsync } from "./language";
 import { i18n } from "./translator";
 
@@ -14,6 +13,6 @@ export {
 
 services.t.register((key, options) => i18n.t(key, { ...options }));
 services.resolveActiveLocale.register(resolveActiveLocale);
-appVersion.tAsync.register(tAsync);
+services.tAsync.register(tAsync);
 
 export default i18n;

@@ -37,13 +37,14 @@ export function noteRelay(relay: RelayDiagState): void {
 }
 
 export function noteError(source: string, error: unknown): void {
-  const message = messageOf(error);
+  const message = textOf(error);
   const short =
     message.length > MAX_MESSAGE_LENGTH ? `${message.slice(0, MAX_MESSAGE_LENGTH)}…` : message;
   useConnectionDiag.setState({ lastError: `${source}: ${short}` });
 }
 
-function messageOf(error: unknown): string {
+/** The relay's refusals are objects. */
+function textOf(error: unknown): string {
   if (error instanceof Error) return error.message;
   if (typeof error === "string") return error;
   try {

@@ -1,6 +1,6 @@
 import { ONION_URL, SERVER_URL } from "@/config";
-import { getActiveDbSlot } from "@/db/local";
-import { isRecord, parseJson } from "@/utils/json";
+import { getActiveDbSlot, itemOfSlot } from "@/db/local";
+import { isNumber, isRecord, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import {
   canonicalRelay,
@@ -30,15 +30,13 @@ const OFFICIAL_HOME: HomeRelaySetting = { relay: null, since: 0, previous: null 
 /** Of the active slot. */
 let current = OFFICIAL_HOME;
 
-const itemOf = (slot: string): string =>
-  slot === "self" ? "orvel.homeRelay" : `orvel.homeRelay.${slot}`;
+const itemOf = (slot: string): string => itemOfSlot("homeRelay", slot);
 
-const positiveNumber = (value: unknown): number =>
-  typeof value === "number" && value > 0 ? value : 0;
+const positiveNumber = (value: unknown): number => (isNumber(value) && value > 0 ? value : 0);
 
 export function parseHomeRelaySetting(text: string | null | undefined): HomeRelaySetting {
-  const stored = parseJson(text);
-  if (!isRecord(stored)) return OFFICIAL_HOME;
+  const stored = parseRecord(text);
+  if (!stored) return OFFICIAL_HOME;
   const relay = canonicalRelay(relayRefFromOnion(stored.onion));
   return {
     relay,

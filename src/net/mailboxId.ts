@@ -1,7 +1,8 @@
 import { hkdfSha256, nacl, sha256, verifyDetached } from "@/crypto/primitives";
-import { getActiveDbSlot } from "@/db/local";
+import { getActiveDbSlot, itemOfSlot } from "@/db/local";
 import { secureStore } from "@/platform/secureStore";
-import { concatBytes, fromB64, toB64, utf8 } from "@/utils/encoding";
+import { DAY_MS } from "@/utils/durations";
+import { concatBytes, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord } from "@/utils/json";
 
@@ -11,7 +12,7 @@ import { isRecord } from "@/utils/json";
  */
 
 /** Days change at 00:00 UTC. */
-export const MAILBOX_EPOCH_MS = 86_400_000;
+export const MAILBOX_EPOCH_MS = DAY_MS;
 export const MAILBOX_ID_BYTES = 16;
 export const MAILBOX_NONCE_BYTES = 32;
 const ROOT_BYTES = 32;
@@ -29,8 +30,7 @@ export interface Mailbox {
 
 const OWN_ROOT = "orvel.mailboxRoot.self";
 const rootOf = (orvelId: string): string => `orvel.mailboxRoot.peer.${orvelId}`;
-const lastLoginOf = (slot: string): string =>
-  slot === "self" ? "orvel.mailboxRoot.lastEpoch" : `orvel.mailboxRoot.lastEpoch.${slot}`;
+const lastLoginOf = (slot: string): string => itemOfSlot("mailboxRoot.lastEpoch", slot);
 
 export const epochFor = (time: number, length = MAILBOX_EPOCH_MS): number =>
   Math.floor(time / length);
@@ -78,14 +78,8 @@ export const mailboxClaim = ({ mailboxIdB64, signPublicKey }: Mailbox) => ({
 });
 
 /** The nonce that a relay wants signed; null when the challenge holds none. */
-export function challengeNonce(challenge: unknown): Uint8Array | null {
-  if (!isRecord(challenge) || typeof challenge.nonce !== "string") return null;
-  try {
-    return fromB64(challenge.nonce);
-  } catch {
-    return null;
-  }
-}
+export const challengeNonce = (challenge: unknown): Uint8Array | null =>
+  isRecord(challenge) ? tryFromB64(challenge.nonce) : null;
 
 export const mailboxAuthProof = (signSecretKey: Uint8Array, nonce: Uint8Array): Uint8Array =>
   nacl.sign.detached(nonce, signSecretKey);
@@ -99,14 +93,7 @@ export const verifyMailboxAuth = (
   signature.length === 64 &&
   verifyDetached(message, signature, publicKey);
 
-function parseRoot(rootB64: string | null): Uint8Array | null {
-  try {
-    const root = fromB64(rootB64 ?? "");
-    return root.length === ROOT_BYTES ? root : null;
-  } catch {
-    return null;
-  }
-}
+const parseRoot = (rootB64: string | null): Uint8Array | null => tryFromB64(rootB64, ROOT_BYTES);
 
 /** Made at its first use, and then the same for good, for all profiles. */
 export const getOwnMailboxRoot = (): Promise<Uint8Array> =>

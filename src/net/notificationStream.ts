@@ -1,6 +1,6 @@
 import { MAILBOX_ENABLED } from "@/config";
 import { fromB64, toB64Url } from "@/utils/encoding";
-import { isRecord, parseJson } from "@/utils/json";
+import { parseRecord } from "@/utils/json";
 import { namedTimers } from "@/utils/namedTimers";
 import { homeRelayOnionUrl } from "./homeRelay";
 import { getOwnCurrentMailbox, msUntilNextDay } from "./mailboxId";
@@ -65,8 +65,7 @@ async function renew(): Promise<void> {
 }
 
 function readLine(line: string): void {
-  const event = parseJson(line);
-  if (isRecord(event) && event.event === "message") onMessage?.();
+  if (parseRecord(line)?.event === "message") onMessage?.();
 }
 
 function retryLater(): void {

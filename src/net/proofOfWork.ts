@@ -1,7 +1,7 @@
 import { POW_DIFFICULTY_MAX, powSha256 } from "@/crypto/primitives";
 import { utf8 } from "@/utils/encoding";
 import { interruptible } from "@/utils/interruption";
-import { isRecord } from "@/utils/json";
+import { isNumber, isRecord, isText } from "@/utils/json";
 import { relayFetch } from "./relayFetch";
 
 /** What a relay wants solved before it takes something from a stranger. */
@@ -15,7 +15,7 @@ const CHALLENGE_LIMIT_MS = 8000;
 export const withoutTrailingSlash = (url: string): string => url.replace(/\/$/, "");
 
 export const isPowChallenge = (value: unknown): value is PowChallenge =>
-  isRecord(value) && typeof value.challenge === "string" && typeof value.difficulty === "number";
+  isRecord(value) && isText(value.challenge) && isNumber(value.difficulty);
 
 export async function fetchPowChallengeAt(url: string): Promise<PowChallenge> {
   const response = await relayFetch(withoutTrailingSlash(url), {

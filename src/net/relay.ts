@@ -1,6 +1,7 @@
 import { ONION_URL } from "@/config";
 import { normalizeOrvelId } from "@/crypto/orvelId";
 import type { RelayRef } from "@/types/wire";
+import { isText } from "@/utils/json";
 
 export type { RelayRef } from "@/types/wire";
 
@@ -20,7 +21,7 @@ const SHOWN_END_LENGTH = 6;
 
 /** The onion host in a text that may also hold a scheme, a port and a path. */
 export function normalizeOnion(text: unknown): string | null {
-  if (typeof text !== "string") return null;
+  if (!isText(text)) return null;
   const address = text.trim().toLowerCase();
   if (address.length > MAX_ONION_TEXT_LENGTH) return null;
   const [host = ""] = address.replace(/^[a-z]+:\/\//, "").split(/[/:]/);
@@ -55,7 +56,7 @@ export function shortOnion(onion: string): string {
 
 /** "<Orvel ID>" or "<Orvel ID>@<onion host>"; null when either part is wrong. */
 export function parseContactAddress(text: unknown): ContactAddress | null {
-  if (typeof text !== "string") return null;
+  if (!isText(text)) return null;
   const address = text.trim();
   if (address.length > MAX_ADDRESS_LENGTH) return null;
   const at = address.indexOf("@");

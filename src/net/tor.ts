@@ -2,6 +2,9 @@ import { files } from "@/platform/files";
 import { tor } from "@/platform/tor";
 import type { OrvelTorModule, TorStatus } from "@/platform/tor.types";
 import { interruptible } from "@/utils/interruption";
+import { isNumber, isText, parseRecord } from "@/utils/json";
+import { messageOf } from "@/utils/messageOf";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { noteError, noteTor } from "./diagnostics";
 
 export type { TorStatus } from "@/platform/tor.types";
@@ -68,7 +71,7 @@ export async function startTor(): Promise<TorStatus> {
   try {
     await prepareStart();
     const status = await interruptible(() =>
-      within(START_LIMIT_MS, "[tor] bootstrap timed out", module.start()),
+      withTimeLimit(START_LIMIT_MS, "[tor] bootstrap timed out", () => module.start()),
     );
     noteTor(status.state === "on" ? "ready" : "starting");
     return status;
@@ -104,14 +107,14 @@ export async function startTransports(names: readonly string[]): Promise<Record<
   const module = tor.module();
   if (!module?.startTransports || !module.setTorConfig) throw new Error(BRIDGES_UNSUPPORTED);
   const started = module.startTransports(JSON.stringify(names));
-  return within(CONFIG_LIMIT_MS, "[tor] startTransports timed out", started);
+  return withTimeLimit(CONFIG_LIMIT_MS, "[tor] startTransports timed out", () => started);
 }
 
 export async function setTorConfig(lines: readonly string[]): Promise<void> {
   const module = tor.module();
   if (!module?.startTransports || !module.setTorConfig) throw new Error(BRIDGES_UNSUPPORTED);
   const done = module.setTorConfig(JSON.stringify(lines));
-  await within(CONFIG_LIMIT_MS, "[tor] setTorConfig timed out", done);
+  await withTimeLimit(CONFIG_LIMIT_MS, "[tor] setTorConfig timed out", () => done);
   lastConfig = [...lines];
 }
 
@@ -121,7 +124,7 @@ export async function resetTorNetwork(): Promise<void> {
   if (!module?.setTorConfig || (await torStatus()).state !== "on") return;
   try {
     const done = module.setTorConfig(JSON.stringify(lastConfig));
-    await within(CONFIG_LIMIT_MS, "[tor] network reset timed out", done);
+    await withTimeLimit(CONFIG_LIMIT_MS, "[tor] network reset timed out", () => done);
   } catch {} // the caller goes on dialling in any case
 }
 
@@ -136,7 +139,7 @@ export async function getBootstrap(): Promise<{ progress: number } | null> {
 export async function getTorLog(): Promise<string[]> {
   try {
     const lines = await tor.module()?.getTorLog?.();
-    return Array.isArray(lines) ? lines.filter((line) => typeof line === "string") : [];
+    return Array.isArray(lines) ? lines.filter(isText) : [];
   } catch {
     return [];
   }
@@ -191,10 +194,11 @@ async function answerOf(
   const module = tor.module();
   if (!module) return null;
   try {
-    const answer = await interruptible(() => within(limitMs, "[tor] no answer", call(module)));
-    const { status, body } = JSON.parse(answer);
-    if (typeof status !== "number") return null;
-    return { status, body: typeof body === "string" ? body : "" };
+    const answer = await interruptible(() =>
+      withTimeLimit(limitMs, "[tor] no answer", () => call(module)),
+    );
+    const { status, body } = parseRecord(answer) ?? {};
+    return isNumber(status) ? { status, body: isText(body) ? body : "" } : null;
   } catch {
     return null;
   }
@@ -217,23 +221,9 @@ export function subscribeNtfyOverTor(
     if (event.event === "line") onLine(event.line);
     else onEnd?.(event.event === "error" ? event.line : "closed");
   });
-  module.httpSubscribe(id, url).catch((error: unknown) => {
-    onEnd?.(error instanceof Error ? error.message : String(error));
-  });
+  module.httpSubscribe(id, url).catch((error: unknown) => onEnd?.(messageOf(error)));
   return () => {
     stopListening();
     module.httpUnsubscribe(id).catch(() => {});
   };
-}
-
-async function within<T>(limitMs: number, message: string, work: Promise<T>): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), limitMs);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

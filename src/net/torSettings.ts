@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import {
   AUTO_ORDER,
@@ -77,8 +77,8 @@ let isWatching = false;
 const watch = { startedAt: 0, lastProgressAt: 0, progress: 0 };
 
 export function parseStoredSettings(text: string | null | undefined): TorConnectionSettings {
-  const stored = parseJson(text);
-  if (!isRecord(stored)) return DEFAULTS;
+  const stored = parseRecord(text);
+  if (!stored) return DEFAULTS;
   const { mode, custom, lastWorking } = stored;
   return {
     mode: isConnectionMode(mode) ? mode : "auto",

@@ -1,4 +1,5 @@
 import { tor } from "@/platform/tor";
+import { isText, parseJson } from "@/utils/json";
 import { startTor, TorNotReadyError } from "./tor";
 
 export type SocketListener = (...args: unknown[]) => void;
@@ -217,14 +218,10 @@ const asTexts = (auth: Record<string, unknown>): Record<string, string> =>
   Object.fromEntries(
     Object.entries(auth)
       .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => [name, typeof value === "string" ? value : JSON.stringify(value)]),
+      .map(([name, value]) => [name, isText(value) ? value : JSON.stringify(value)]),
   );
 
 function parseArgs(json: string): unknown[] {
-  try {
-    const args: unknown = JSON.parse(json);
-    return Array.isArray(args) ? args : [];
-  } catch {
-    return [];
-  }
+  const args = parseJson(json);
+  return Array.isArray(args) ? args : [];
 }

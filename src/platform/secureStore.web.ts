@@ -1,3 +1,4 @@
+import { isText } from "@/utils/json";
 import { guarded } from "./faults";
 import type { SecureStore } from "./secureStore.types";
 import { read, write } from "./storage/browserStore";
@@ -15,7 +16,7 @@ export const secureStore: SecureStore = {
     guarded("secureStore", "getItem", async () => {
       await changes.made();
       const value: unknown = await read("secrets", (store) => store.get(name));
-      return typeof value === "string" ? value : null;
+      return isText(value) ? value : null;
     }),
   setItem: (name, value) =>
     guarded("secureStore", "setItem", () =>

@@ -1,3 +1,5 @@
+import type { Identity } from "@/crypto/identity";
+import type { TorSioSocket } from "@/net/torSocket";
 import { type Hook, hook } from "./hook";
 
 /**
@@ -16,11 +18,22 @@ export type Translate = (
   options?: { defaultValue?: string; [placeholder: string]: string | number | undefined },
 ) => string;
 
+export interface LocalNotification {
+  channel: string;
+  title: string;
+  body: string;
+  data: Record<string, unknown>;
+}
+
 const nothing = (): void => {};
 const nothingLater = async (): Promise<void> => {};
 
 // The interface
 export const t: Hook<Translate> = hook<Translate>((key, options) => options?.defaultValue ?? key);
+/** In the user's language even where no screen has ever been shown. */
+export const tAsync = hook<(key: string, values: Record<string, string>) => Promise<string>>(
+  async (key, values) => t(key, values),
+);
 export const themedAlert =
   hook<(title: string, message?: string, buttons?: AlertButton[]) => void>(nothing);
 export const resolveActiveLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "en");
@@ -40,6 +53,18 @@ export const showIncomingNotification =
       groupId?: string,
     ) => Promise<void>
   >(nothingLater);
+/** Gives whether it was posted. */
+export const postLocalNotification = hook<(notification: LocalNotification) => Promise<boolean>>(
+  async () => false,
+);
+/** While the app is disguised, a notification says nothing of it: `neutralContent` has the words. */
+export const isDisguiseActive = hook<() => boolean>(() => false);
+export const neutralContent = hook<(kind: "update") => Promise<{ title: string; body: string }>>(
+  async () => ({ title: "", body: "" }),
+);
+export const registerForPush = hook<(identity: Identity) => Promise<unknown>>(nothingLater);
+export const bindUnifiedPushEndpoint =
+  hook<(socket: TorSioSocket, mailboxIdB64: string) => Promise<void>>(nothingLater);
 export const disableUnifiedPush = hook<() => Promise<void>>(nothingLater);
 export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 
@@ -47,6 +72,8 @@ export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 export const endCall = hook<(reason: string) => void>(nothing);
 export const fetchTurnConfig =
   hook<(orvelId: string, relayOnly: boolean) => Promise<unknown>>(nothingLater);
+/** Null where the platform has no such token. */
+export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);
 export const startCallWakeService = hook<() => void>(nothing);
 export const stopCallWakeService = hook<() => void>(nothing);
 export const dispatchSealedCallSignal =

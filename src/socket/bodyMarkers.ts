@@ -11,11 +11,11 @@ const POST = "[post:";
 const MAX_POST_FLAGS = 8;
 
 /** A file name as it may stand in a marker: without the characters that would end it. */
-export const markerFileName = (name: string | null | undefined): string =>
+const markerFileName = (name: string | null | undefined): string =>
   (name ?? "").replace(/[:[\]]/g, "") || "file";
 
 /** A caption that begins like a marker would be read as one. */
-export const markerCaption = (caption: string): string =>
+const markerCaption = (caption: string): string =>
   caption.startsWith("[") ? ` ${caption}` : caption;
 
 /**

@@ -1,4 +1,5 @@
 import type { Contact } from "@/types/contact";
+import { isText } from "@/utils/json";
 
 /** What a peer tells its contacts that it understands, inside its profile updates. */
 export const CAP_SEALED_CALLS = "sealed-calls";
@@ -54,7 +55,7 @@ export function sanitizeCaps(value: unknown): string[] | undefined {
   let hasNotifyKey = false;
   for (const token of value) {
     if (kept.size === MAX_CAPS) break;
-    if (typeof token !== "string") continue;
+    if (!isText(token)) continue;
     if (token.startsWith(NOTIFY_CAP_PREFIX)) {
       if (hasNotifyKey || !notifyKeyOf(token)) continue;
       hasNotifyKey = true;

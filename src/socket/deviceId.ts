@@ -1,13 +1,11 @@
 import { randomUuid } from "@/crypto/uuid";
+import { itemOfSlot } from "@/db/local";
 import { inTurn } from "@/utils/inTurn";
 import { ss } from "@/utils/secureStore";
 
-const itemOf = (slot: string): string =>
-  slot === "self" ? "orvel.deviceId" : `orvel.deviceId.${slot}`;
-
 /** Tells the relay this phone's profile from the same identity on a linked device. Made once. */
 export function getDeviceId(slot: string): Promise<string> {
-  const item = itemOf(slot);
+  const item = itemOfSlot("deviceId", slot);
   return inTurn(item, async () => {
     const stored = await ss.get(item);
     if (stored) return stored;

@@ -1,5 +1,6 @@
 import type { InnerMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
+import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import { saveReceipt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
@@ -7,7 +8,6 @@ import type { WireEnvelope } from "@/types/wire";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepIntroduction } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
-import { forgetMirroredOpk } from "./openingKeys";
 import { applyPayload } from "./receivedEffects";
 import { parseReceivedPayload, type ReceivedPayload } from "./receivedPayload";
 import {

@@ -1,4 +1,5 @@
 import { guardProfile } from "@/db/local";
+import { namedTimers } from "@/utils/namedTimers";
 
 /**
  * Messages that came long before others of the same sender, for example from today's mailbox before
@@ -17,12 +18,12 @@ interface WaitingMessage {
 interface Queue {
   /** By envelope id. */
   messages: Map<string, WaitingMessage>;
-  silence?: ReturnType<typeof setTimeout>;
   isRunning: boolean;
 }
 
 /** By sender. */
 const queues = new Map<string, Queue>();
+const silences = namedTimers<string>();
 
 export function waitForEarlier(
   senderId: string,
@@ -49,10 +50,8 @@ export async function tryWaitingMessages(senderId: string): Promise<void> {
   await readInOrder(senderId, queue, false);
 }
 
-function waitForSilence(senderId: string, queue: Queue): void {
-  clearTimeout(queue.silence);
-  queue.silence = setTimeout(() => void readInOrder(senderId, queue, true), SILENCE_MS);
-}
+const waitForSilence = (senderId: string, queue: Queue): void =>
+  silences.set(senderId, SILENCE_MS, () => void readInOrder(senderId, queue, true));
 
 async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean): Promise<void> {
   if (queue.isRunning) return;
@@ -67,7 +66,7 @@ async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean):
   } finally {
     queue.isRunning = false;
     if (queue.messages.size === 0) {
-      clearTimeout(queue.silence);
+      silences.clear(senderId);
       queues.delete(senderId);
     }
   }

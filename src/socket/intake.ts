@@ -14,7 +14,7 @@ import { findContact, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
-import { fromB64 } from "@/utils/encoding";
+import { fromB64, tryFromB64 } from "@/utils/encoding";
 import { decryptAndAppend } from "./dispatch";
 import { introducedContact } from "./introduction";
 import { fetchMailboxOverTor } from "./mailboxSocket";
@@ -86,14 +86,6 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   return "persisted";
 }
 
-function bytesOfKey(keyB64: string | undefined): Uint8Array | null {
-  try {
-    return keyB64 ? fromB64(keyB64) : null;
-  } catch {
-    return null;
-  }
-}
-
 /** The sender is named inside, so whom to look up is known only after a first try. */
 async function openSealed(
   { ciphertext, nonce, epk = "" }: WireEnvelope,
@@ -107,7 +99,8 @@ async function openSealed(
       identity.secretKey,
       (orvelId) => {
         from = orvelId;
-        return bytesOfKey(signingKeyOf(orvelId));
+        const keyB64 = signingKeyOf(orvelId);
+        return keyB64 ? tryFromB64(keyB64) : null;
       },
       Date.now(),
       { allowFirstContact: FEDERATION },

@@ -4,12 +4,13 @@ import type { Identity } from "@/crypto/identity";
 import { uploadPreKeys } from "@/crypto/prekeys";
 import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { hook } from "@/runtime/hook";
-import { fetchTurnConfig } from "@/runtime/services";
+import { fetchTurnConfig, registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
 import { markRegisteredBySocketAuth } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import { isRecord } from "@/utils/json";
+import { DAY_MS } from "@/utils/durations";
+import { isNumber, isRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { getDeviceId } from "./deviceId";
 import { flushOutbox } from "./outbox";
@@ -18,11 +19,10 @@ import { getSocket, type RelaySocket, requestRelay } from "./relaySocket";
 
 /** What follows every login at the home relay, after a new connection too. */
 
-// Registered by the notifications and by the move to another relay.
-export const registerForPush = hook<(identity: Identity) => Promise<unknown>>(async () => {});
+/** Registered by the move to another relay. */
 export const runMigrationHousekeeping = hook<(identity: Identity) => Promise<void>>(async () => {});
 
-export const SPK_ROTATION_INTERVAL_MS = 7 * 86_400_000;
+export const SPK_ROTATION_INTERVAL_MS = 7 * DAY_MS;
 const MIN_ONE_TIME_PREKEYS = 20;
 const OLD_PUSH_TOKEN_ITEM = "orvel.pushToken";
 
@@ -35,7 +35,7 @@ interface Greeting {
 function parseGreeting(payload: unknown): Greeting {
   const { opkCount, app } = isRecord(payload) ? payload : {};
   return {
-    opkCount: typeof opkCount === "number" ? opkCount : 0,
+    opkCount: isNumber(opkCount) ? opkCount : 0,
     app: isRecord(app) ? app : null,
   };
 }

@@ -1,7 +1,7 @@
 import { isPowChallenge, solvePoW } from "@/net/proofOfWork";
 import type { TorSioSocket } from "@/net/torSocket";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
-import { isRecord } from "@/utils/json";
+import { isNumber, isRecord, isText } from "@/utils/json";
 
 export const ACK_LIMIT_MS = 15_000;
 
@@ -13,9 +13,9 @@ function parseAck(answer: unknown): MailboxAck | null {
   return {
     ok: ok === true,
     ...(typeof delivered === "boolean" && { delivered }),
-    ...(typeof error === "string" && { error }),
-    ...(typeof challenge === "string" && { challenge }),
-    ...(typeof difficulty === "number" && { difficulty }),
+    ...(isText(error) && { error }),
+    ...(isText(challenge) && { challenge }),
+    ...(isNumber(difficulty) && { difficulty }),
   };
 }
 

@@ -15,7 +15,7 @@ import {
 import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
 import { TorSioSocket } from "@/net/torSocket";
 import { appState } from "@/platform/appState";
-import { hook } from "@/runtime/hook";
+import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
@@ -29,11 +29,6 @@ export type { EnvelopeHandler } from "./receivedEnvelope";
  * The connection to the own relay that names no user: it logs in as the mailbox of the day,
  * together with those of the days before that may still hold mail.
  */
-
-/** Registered by the notifications. */
-export const bindUnifiedPushEndpoint = hook<
-  (socket: TorSioSocket, mailboxIdB64: string) => Promise<void>
->(async () => {});
 
 const RECONNECT_MS = 15_000;
 const MAX_RECONNECT_MS = 300_000;

@@ -1,4 +1,5 @@
 import type { Identity } from "@/crypto/identity";
+import { loadMirroredOpk, loadMirroredSpk, loadNewestMirroredSpk } from "@/crypto/prekeyMirror";
 import { initRatchet, type RatchetSession, type X3dhInit } from "@/crypto/ratchet";
 import { type StoredSecret, type VaultKey, type VaultKeyType, vault } from "@/crypto/vault";
 import { performX3DHReceiver, shouldUsePqReceiver } from "@/crypto/x3dh";
@@ -9,9 +10,7 @@ import {
   loadPqSpkSecret,
   loadSpkSecret,
   prekeyIds,
-  slotItem,
 } from "@/db/local";
-import { secureStore } from "@/platform/secureStore";
 import { fromB64 } from "@/utils/encoding";
 
 /** Answers the openings of peers with the secrets of the prekeys that they were made for. */
@@ -29,22 +28,14 @@ export function prekeyHandle(slot: string, type: VaultKeyType, stored: StoredSec
   return key;
 }
 
-/** The second copy, for when the database can't give the secret. */
-const mirrored = (slot: string, name: string): Promise<string | null> =>
-  secureStore.getItem(slotItem(slot, name)).catch(() => null);
-
-export const findSpkSecret = async (slot: string, spkId: number): Promise<StoredSecret | null> =>
+const findSpkSecret = async (slot: string, spkId: number): Promise<StoredSecret | null> =>
   (await loadSpkSecret(spkId)) ??
-  (await mirrored(slot, `spkSecret.${spkId}`)) ??
+  (await loadMirroredSpk(slot, spkId)) ??
   (await loadLatestSpkSecret())?.b64 ??
-  (await mirrored(slot, "spkSecret.b64"));
+  (await loadNewestMirroredSpk(slot));
 
-export const findOpkSecret = async (slot: string, opkId: number): Promise<StoredSecret | null> =>
-  (await loadOpkSecret(opkId)) ?? (await mirrored(slot, `opkSecret.${opkId}`));
-
-/** The first copy goes with the message that is saved. */
-export const forgetMirroredOpk = (slot: string, opkId: number): Promise<void> =>
-  secureStore.deleteItem(slotItem(slot, `opkSecret.${opkId}`)).catch(() => {});
+const findOpkSecret = async (slot: string, opkId: number): Promise<StoredSecret | null> =>
+  (await loadOpkSecret(opkId)) ?? (await loadMirroredOpk(slot, opkId));
 
 /**
  * An opening doesn't name its post-quantum prekey. It has the id of the signed one, unless it had

@@ -5,6 +5,7 @@ import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { OutboxJob } from "@/types/queue";
+import { DAY_MS } from "@/utils/durations";
 import { endJob } from "./outboxBubbles";
 import { isConnected } from "./relaySocket";
 import type { RelayHints } from "./routes";
@@ -15,7 +16,7 @@ import { type Transmission, transmit } from "./transmit";
 
 export const OUTBOX_BASE_DELAY_MS = 2000;
 export const OUTBOX_MAX_DELAY_MS = 300_000;
-export const OUTBOX_MAX_AGE_MS = 86_400_000;
+export const OUTBOX_MAX_AGE_MS = DAY_MS;
 
 export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
 

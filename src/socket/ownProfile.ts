@@ -6,7 +6,7 @@ import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 import { toDataUri } from "./avatarData";
 import { OWN_CAPS } from "./caps";
 import type { AvatarFields } from "./payload";
@@ -101,8 +101,8 @@ export async function withCurrentProfile(
   payload: string,
   recipientOrvelId: string,
 ): Promise<string> {
-  const fields = parseJson(payload);
-  if (!isRecord(fields) || !isText(fields.senderName)) return payload;
+  const fields = parseRecord(payload);
+  if (!isText(fields?.senderName)) return payload;
   const contact = await findContact(recipientOrvelId);
   if (fields.type === "profile_update") return profilePayload(await readOwnProfile(), contact);
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
 export type PayloadType =
@@ -44,15 +44,11 @@ export const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
   "profile_update",
 ]);
 
-export const isSilentType = (type: unknown): boolean =>
-  typeof type === "string" && SILENT_TYPES.has(type);
+export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_TYPES.has(type);
 
 /** For a payload whose sender didn't choose a hint. Messages that only steer a group are silent. */
 export function silentWakeHintFor(payload: string): "silent" | undefined {
-  const parsed = parseJson(payload);
-  if (!isRecord(parsed)) return undefined;
-  const { type, body } = parsed;
-  const steersGroup =
-    type === "group_msg" && typeof body === "string" && body.startsWith("[group:");
+  const { type, body } = parseRecord(payload) ?? {};
+  const steersGroup = type === "group_msg" && isText(body) && body.startsWith("[group:");
   return isSilentType(type) || steersGroup ? "silent" : undefined;
 }

@@ -1,9 +1,6 @@
-import { encryptMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
-import type { RatchetSession } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
 import { loadContacts, loadRatchetSession } from "@/db/local";
-import { isForeign } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, welcomeContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -11,17 +8,16 @@ import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engine
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
-import { fromB64 } from "@/utils/encoding";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
+import { isText } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { enqueueForRetry } from "./outbox";
 import { canReach, canSend } from "./outboxJobs";
 import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
 import type { AvatarFields } from "./payload";
 import { sendProfileToHook } from "./recovery";
-import { requestRelay } from "./relaySocket";
-import { buildOutgoingEnvelope, deliverToForeignRelay } from "./routes";
+import { buildProfileEnvelope, deliverEnvelope } from "./routes";
 import type { LockContext } from "./sessions";
 import { encryptInSession } from "./transmit";
 
@@ -43,7 +39,7 @@ const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]
 
 /** Inline data or the name of a preset; never an address or a file. */
 export const isAcceptableAvatar = (value: unknown): value is string =>
-  typeof value === "string" &&
+  isText(value) &&
   (PICTURE_DATA.test(value) ||
     (value !== "" && value.length <= MAX_PRESET_NAME_LENGTH && !/[:/\\]/.test(value)));
 
@@ -65,10 +61,7 @@ const fingerprintOf = ({ look, senderStatus, avatar, photoVis, reach }: OwnProfi
     JSON.stringify({ ...look, senderStatus, senderImage: avatar, photoVis, ...reach }),
   );
 
-/**
- * Completes when a relay has accepted it. At the own relay it goes as a box, which needs nothing
- * that the peer may have changed.
- */
+/** Completes when a relay has accepted it. */
 async function deliverProfile(
   contact: Contact,
   identity: Identity,
@@ -77,36 +70,17 @@ async function deliverProfile(
   context?: LockContext,
 ): Promise<void> {
   const { orvelId, publicKeyB64 } = contact;
-  const isElsewhere = isForeign(contact);
-  const publicKey = fromB64(publicKeyB64);
-
-  const build = (session: RatchetSession) => {
-    if (isElsewhere) {
-      return buildOutgoingEnvelope(payload, orvelId, publicKey, identity, session);
-    }
-    const { secretKey, orvelId: from } = identity;
-    const { envelope, newState } = encryptMessage(payload, from, publicKey, secretKey, session);
-    const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
-    return { event: "envelope", wire, newState } as const;
-  };
-  const { event, wire, isOpening } = await encryptInSession(
+  const { isOpening, ...envelope } = await encryptInSession(
     orvelId,
     publicKeyB64,
     identity,
-    build,
+    (session) => buildProfileEnvelope(payload, contact, identity, session),
     context,
   );
-
-  const id = randomUuid();
-  if (isElsewhere) return deliverToForeignRelay(contact, event, wire, id, null, wakeHint);
-  const { ok, error } = await requestRelay(event, {
-    id,
-    to: orvelId,
-    ...wire,
+  await deliverEnvelope(orvelId, envelope, randomUuid(), {
     ...(wakeHint && { wakeHint }),
     ...(isOpening && { init: true }),
   });
-  if (!ok) throw new Error(error || "send_failed");
 }
 
 export const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;

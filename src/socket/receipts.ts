@@ -1,4 +1,4 @@
-import { hook } from "@/runtime/hook";
+import { getVoipTokenForUnregister } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { unregisterPushForActiveIdentity as pushWithdrawal } from "@/store/identity/engineHooks";
@@ -75,9 +75,6 @@ export function sendReadReceipts(recipientOrvelId: string, messageIds: readonly 
 export function sendDeleteForEveryone(recipientOrvelId: string, messageId: string): void {
   sendQuietly(recipientOrvelId, "msg_delete", messageId);
 }
-
-/** Registered by the calls, where a platform has such a token. */
-export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);
 
 async function withdraw(
   tokenItem: string,

@@ -1,23 +1,22 @@
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
-import { isRecord } from "@/utils/json";
+import { isNumber, isRecord, isText } from "@/utils/json";
 
 export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome>;
 
-const textOr = <T>(value: unknown, otherwise: T): string | T =>
-  typeof value === "string" ? value : otherwise;
+const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
 
 /**
  * Never later than now: the latest time decides which message is the newest and which session is the
  * current one, so a time in the future would hold on to both for good.
  */
 const timeOf = (createdAt: unknown): number | undefined =>
-  typeof createdAt === "number" ? Math.min(createdAt, Date.now()) : undefined;
+  isNumber(createdAt) ? Math.min(createdAt, Date.now()) : undefined;
 
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
   if (!isRecord(value)) return null;
   const { id, ciphertext, epk, from, senderPublicKeyB64, createdAt } = value;
-  if (typeof id !== "string" || typeof ciphertext !== "string") return null;
+  if (!isText(id) || !isText(ciphertext)) return null;
   return {
     id,
     ciphertext,

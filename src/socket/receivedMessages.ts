@@ -32,7 +32,7 @@ const localIdOf = (senderId: string, envelopeId: string): string =>
  * Stores it under the id that its sender chose, unless that names a message of someone else, and the
  * receipt with it. False, and no change, when the message is there already.
  */
-export async function appendUnderOwnId(
+async function appendUnderOwnId(
   message: Message,
   envelopeId: string,
   receipt?: Receipt,

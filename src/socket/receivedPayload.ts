@@ -1,4 +1,4 @@
-import { isRecord, isText, parseJson, parseList } from "@/utils/json";
+import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
 import type { AvatarFields, PayloadType } from "./payload";
 
 /** What a peer tells of itself, in profile updates and beside its messages. */
@@ -55,8 +55,7 @@ const MAX_PHOTO_LENGTH = 400_000;
 const NOT_IN_A_LINE = /[\p{Cc}\u2028-\u202e\u2066-\u2069]+/gu;
 
 const MALFORMED = { type: "malformed" } as const;
-const numberOrNull = (value: unknown): number | null =>
-  Number.isFinite(value) ? Number(value) : null;
+const numberOrNull = (value: unknown): number | null => (isNumber(value) ? value : null);
 const isFilled = (value: unknown): value is string => isText(value) && value !== "";
 
 const within = (value: unknown, maxLength: number): string | undefined =>
@@ -90,16 +89,14 @@ const messageOf = (messageType: string, text: string, fields: Fields = {}): Rece
 });
 
 function parseSenderKey(text: unknown): ReceivedPayload {
-  const fields = isText(text) ? parseJson(text) : null;
-  if (!isRecord(fields)) return MALFORMED;
-  const { groupId, ciphertextB64, nonceB64 } = fields;
+  const { groupId, ciphertextB64, nonceB64 } = (isText(text) && parseRecord(text)) || {};
   if (!isText(groupId) || !isText(ciphertextB64) || !isText(nonceB64)) return MALFORMED;
   return { type: "sender_key_dist", groupId, ciphertextB64, nonceB64 };
 }
 
 function parseTyping(text: unknown): ReceivedPayload {
-  const fields = isText(text) ? parseJson(text) : null;
-  return isRecord(fields) ? { type: "typing", isTyping: fields.isTyping === true } : MALFORMED;
+  const fields = isText(text) ? parseRecord(text) : null;
+  return fields ? { type: "typing", isTyping: fields.isTyping === true } : MALFORMED;
 }
 
 function parseKnown(type: PayloadType, fields: Fields): ReceivedPayload {
@@ -157,8 +154,8 @@ const isKnownType = (type: unknown): type is PayloadType => KNOWN_TYPES.has(type
 
 /** Text that is no payload, and a payload of an unknown type, are messages as they stand. */
 export function parseReceivedPayload(plaintext: string): ReceivedPayload {
-  const fields = plaintext.startsWith("{") ? parseJson(plaintext) : null;
-  if (!isRecord(fields)) return messageOf("text", plaintext);
+  const fields = plaintext.startsWith("{") ? parseRecord(plaintext) : null;
+  if (!fields) return messageOf("text", plaintext);
   const { type } = fields;
   if (isKnownType(type)) return parseKnown(type, fields);
   return messageOf(within(type, MAX_LINE_LENGTH) || "text", plaintext, fields);

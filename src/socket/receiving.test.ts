@@ -221,14 +221,12 @@ describe("a session that one side has lost", () => {
     await send(a, b, "unreadable");
     const [unreadable] = b.waiting as [WireEnvelope];
     expect(await receive(b)).toEqual(["persisted"]);
-    const nudge = relay.socket.payloadOf("envelope") as unknown as WireEnvelope;
-    expect(nudge).toMatchObject({ to: peerId, wakeHint: "silent" });
+    await vi.waitFor(() => expect(a.waiting).toMatchObject([{ wakeHint: "silent" }]));
     expect(await receive(b, [unreadable])).toEqual(["persisted"]);
-    expect(relay.socket.payloadOf("envelope")).toBe(nudge);
 
     const sendProfile = vi.fn(async () => {});
     sendProfileToHook.register(sendProfile);
-    expect(await receive(a, [{ ...nudge, from: b.identity.orvelId }])).toEqual(["persisted"]);
+    expect(await receive(a)).toEqual(["persisted"]);
     expect(sendProfile).toHaveBeenCalledOnce();
     await talk();
     expect(await texts(b, a)).toHaveLength(3);

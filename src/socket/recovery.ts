@@ -1,4 +1,3 @@
-import { encryptMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
@@ -7,7 +6,7 @@ import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
-import { fromB64 } from "@/utils/encoding";
+import { namedTimers } from "@/utils/namedTimers";
 import { later } from "@/utils/pause";
 import {
   amInitiatorFor,
@@ -18,7 +17,8 @@ import {
   leaveRecovery,
   nudgesSent,
 } from "./recoveryState";
-import { getSocket, isConnected } from "./relaySocket";
+import { isConnected } from "./relaySocket";
+import { buildProfileEnvelope, deliverEnvelope } from "./routes";
 import { type LockContext, saveSessionState, withSessionLock } from "./sessions";
 
 /**
@@ -40,7 +40,7 @@ const PROFILE_DELAY_MS = 300;
 /** Epoch ms, by peer; for the life of the process. */
 const lastDesyncAttemptAt = new Map<string, number>();
 /** By peer. */
-const fallbackFlushes = new Map<string, ReturnType<typeof setTimeout>>();
+const fallbackFlushes = namedTimers<string>();
 
 /** Runs later, outside the lock that the caller holds, if the profile is still the same. */
 const inBackground = ({ secretKey }: Identity, work: () => Promise<void>): void =>
@@ -81,14 +81,11 @@ export async function tryRecoverDesync(
 function openAnew(contact: Contact, identity: Identity): void {
   const peerId = contact.orvelId;
   introduceOurselves(contact, identity);
-  clearTimeout(fallbackFlushes.get(peerId));
-  const flush = () => {
-    fallbackFlushes.delete(peerId);
+  fallbackFlushes.set(peerId, RECOVERY_FALLBACK_FLUSH_MS, () => {
     if (!isInRecovery(peerId)) return;
     leaveRecovery(peerId);
     inBackground(identity, () => flushOutboxHook(identity));
-  };
-  fallbackFlushes.set(peerId, setTimeout(flush, RECOVERY_FALLBACK_FLUSH_MS));
+  });
 }
 
 /**
@@ -110,34 +107,28 @@ export async function sendNudgeOverExistingSession(
     senderStatus: profileStatus,
     ...(asksForReset && { sessionReset: true }),
   };
+  const peerId = contact.orvelId;
   const encrypt = async () => {
-    const stored = await loadRatchetSession(contact.orvelId);
+    const stored = await loadRatchetSession(peerId);
     if (!stored) return null;
     const { x3dhInit, ...session } = reviveRatchetState(stored, identity.secretKey.slot);
-    const { envelope, newState } = encryptMessage(
+    const envelope = await buildProfileEnvelope(
       JSON.stringify(payload),
-      identity.orvelId,
-      fromB64(contact.publicKeyB64),
-      identity.secretKey,
+      contact,
+      identity,
       session,
     );
-    await saveSessionState(contact.orvelId, { ...newState, ...(x3dhInit && { x3dhInit }) });
+    await saveSessionState(peerId, { ...envelope.newState, ...(x3dhInit && { x3dhInit }) });
     return envelope;
   };
-  try {
-    const envelope = await withSessionLock(contact.orvelId, encrypt, context);
-    if (!envelope) return false;
-    getSocket()?.emit("envelope", {
-      id: randomUuid(),
-      to: contact.orvelId,
-      ciphertext: envelope.ciphertextB64,
-      nonce: envelope.nonceB64,
-      wakeHint: "silent",
-    });
-    return true;
-  } catch {
-    return false;
-  }
+  const envelope = await withSessionLock(peerId, encrypt, context).catch(() => null);
+  if (!envelope) return false;
+  // Not waited for: the caller may hold the peer's lock.
+  if (contact.relayOnion !== undefined) return true;
+  inBackground(identity, () =>
+    deliverEnvelope(peerId, envelope, randomUuid(), { wakeHint: "silent" }),
+  );
+  return true;
 }
 
 /** In the current session, or in a new one. */
@@ -161,7 +152,6 @@ export function noteOpeningRead(contact: Contact, identity: Identity, isAdopted:
 
 /** For a connection that ends. */
 export function stopRecovery(): void {
-  for (const timer of fallbackFlushes.values()) clearTimeout(timer);
   fallbackFlushes.clear();
   forgetNudges();
 }

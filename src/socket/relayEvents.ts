@@ -4,7 +4,7 @@ import { endCall, t, themedAlert } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
-import { isRecord } from "@/utils/json";
+import { isRecord, isText } from "@/utils/json";
 import { handleIncoming, handleIncomingV2 } from "./intake";
 import { isHandled, parseReceivedEnvelope } from "./receivedEnvelope";
 import type { RelaySocket } from "./relaySocket";
@@ -26,7 +26,7 @@ export function listenToRelay(socket: RelaySocket, identity: Identity): void {
 function noteDelivery(payload: unknown): void {
   if (!isRecord(payload)) return;
   const { msgId, to } = payload;
-  if (typeof msgId !== "string" || typeof to !== "string") return;
+  if (!isText(msgId) || !isText(to)) return;
   void useMessages
     .getState()
     .updateDelivery(to, msgId, "delivered")

@@ -4,7 +4,7 @@ import type { TorHttpAnswer } from "@/net/tor";
 import type { TorSioSocket } from "@/net/torSocket";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
-import { isRecord } from "@/utils/json";
+import { isRecord, isText } from "@/utils/json";
 import { ACK_LIMIT_MS, putIntoMailbox, type Solve } from "./mailboxDelivery";
 
 export const DEFAULT_IDLE_MS = 300_000;
@@ -158,4 +158,4 @@ export function createRelayPool(deps: RelayPoolDeps) {
 export type RelayPool = ReturnType<typeof createRelayPool>;
 
 const codeOf = (refusal: unknown): string =>
-  isRecord(refusal) && typeof refusal.code === "string" ? refusal.code : "unknown";
+  isRecord(refusal) && isText(refusal.code) ? refusal.code : "unknown";

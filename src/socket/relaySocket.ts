@@ -1,5 +1,5 @@
 import type { TorSioSocket } from "@/net/torSocket";
-import { isRecord } from "@/utils/json";
+import { isRecord, isText } from "@/utils/json";
 
 /**
  * The engine's one connection to the home relay, as everything that sends or listens on it sees it.
@@ -47,7 +47,7 @@ export function requestRelay(
       if (error) reject(error);
       else if (!isRecord(answer)) resolve({ ok: false });
       else {
-        const reason = typeof answer.error === "string" ? answer.error : undefined;
+        const reason = isText(answer.error) ? answer.error : undefined;
         resolve({ ...answer, ok: answer.ok === true, error: reason });
       }
     });

@@ -13,6 +13,7 @@ import {
 import { findContact } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
+import { fromB64 } from "@/utils/encoding";
 import { sendViaForeignRelay } from "./foreignRelays";
 import { isMailboxAuthed, sendViaMailbox } from "./mailboxSocket";
 import { mayKnowMailboxes } from "./ownProfile";
@@ -77,6 +78,36 @@ async function introduceOurselves(
   return { block, senderSigningPublicKey: identity.signingPublicKey };
 }
 
+function buildBox(
+  payload: string,
+  recipientPublicKey: Uint8Array,
+  { orvelId, secretKey }: Identity,
+  session: RatchetSession,
+): OutgoingEnvelope {
+  const { envelope, newState } = encryptMessage(
+    payload,
+    orvelId,
+    recipientPublicKey,
+    secretKey,
+    session,
+  );
+  const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
+  return { event: "envelope", wire, newState };
+}
+
+/** Profiles go as boxes at the own relay: those need nothing that the peer may have changed. */
+export async function buildProfileEnvelope(
+  payload: string,
+  contact: Contact,
+  identity: Identity,
+  session: RatchetSession,
+): Promise<OutgoingEnvelope> {
+  const publicKey = fromB64(contact.publicKeyB64);
+  return isForeign(contact)
+    ? buildOutgoingEnvelope(payload, contact.orvelId, publicKey, identity, session)
+    : buildBox(payload, publicKey, identity, session);
+}
+
 /** Advances the session; the caller holds the peer's lock. */
 export async function buildOutgoingEnvelope(
   payload: string,
@@ -100,25 +131,14 @@ export async function buildOutgoingEnvelope(
     hasToken: Boolean(deliveryToken),
     isOpening,
   });
-  const { orvelId, secretKey, signingSecretKey } = identity;
+  if (form === "box") return buildBox(payload, recipientPublicKey, identity, session);
 
-  if (form === "box") {
-    const { envelope, newState } = encryptMessage(
-      payload,
-      orvelId,
-      recipientPublicKey,
-      secretKey,
-      session,
-    );
-    const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
-    return { event: "envelope", wire, newState };
-  }
   const firstContact = isOpening ? await introduceOurselves(identity, contact) : undefined;
   const { wire, newState } = encryptMessageV2(
     payload,
-    orvelId,
+    identity.orvelId,
     recipientPublicKey,
-    signingSecretKey,
+    identity.signingSecretKey,
     session,
     Date.now(),
     firstContact,

@@ -1,20 +1,18 @@
 import {
-  type BoxEnvelope,
-  boxInner,
   type DeviceSync,
+  decryptWithRatchet,
   encryptWithRatchet,
+  envelopeForOwnDevices,
   type InnerMessage,
   openEnvelope,
-  parseRatchetHeader,
-  type RatchetMessage,
 } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
+import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import {
   cloneState,
   initRatchet,
   type RatchetSession,
-  ratchetDecrypt,
   reviveRatchetState,
   type X3dhInit,
 } from "@/crypto/ratchet";
@@ -32,16 +30,16 @@ import {
 } from "@/db/local";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
-import { fromB64, fromUtf8 } from "@/utils/encoding";
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { fromB64 } from "@/utils/encoding";
+import { isNumber, isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
-import { answerOpening, forgetMirroredOpk } from "./openingKeys";
+import { answerOpening } from "./openingKeys";
 import type { PayloadType } from "./payload";
 import { fetchBundle } from "./preKeyBundle";
 import { fetchInBackground } from "./receivedMessages";
 import { blobsOf, resolveReceivedText } from "./receivedText";
 import { getSocket, type RelaySocket } from "./relaySocket";
-import { sessionText, withSessionLock } from "./sessions";
+import { isOutdated, sessionText, withSessionLock } from "./sessions";
 
 /**
  * What is written on one device shows on the user's others. They share one ratchet session, of the
@@ -57,8 +55,6 @@ export const NO_SELF_COPY_TYPES: ReadonlySet<string> = new Set<PayloadType>([
 ]);
 
 const MIN_LIFETIME_S = 5;
-/** An opening that no device has answered is made anew, before its prekey is forgotten. */
-const MAX_UNANSWERED_MS = 7 * 86_400_000;
 
 interface SelfCopyPayload {
   type: "self_copy";
@@ -116,8 +112,7 @@ export async function initSelfSession(
 
 async function sessionForCopy(identity: Identity, socket: RelaySocket): Promise<RatchetSession> {
   const held = await getSelfRatchet(identity);
-  const ageMs = Date.now() - (held?.createdAtMs ?? 0);
-  if (held && !(held.x3dhInit && ageMs > MAX_UNANSWERED_MS)) return held;
+  if (held && !isOutdated(held)) return held;
   try {
     return await initSelfSession(identity, socket);
   } catch (error) {
@@ -136,7 +131,6 @@ export async function sendSelfCopy(
   { viewOnce = false, ephemeralSeconds = 0 } = {},
 ): Promise<void> {
   if (viewOnce || (ephemeralSeconds > 0 && ephemeralSeconds < MIN_LIFETIME_S)) return;
-  const { orvelId, publicKey, secretKey } = identity;
   const copy: SelfCopyPayload = {
     type: "self_copy",
     selfCopy: true,
@@ -145,27 +139,15 @@ export async function sendSelfCopy(
     inner,
     sentAt: Date.now(),
   };
-  const encrypt = async (): Promise<BoxEnvelope> => {
+  const encrypt = async (): Promise<WireEnvelope> => {
     const session = await sessionForCopy(identity, socket);
     const ratchet = encryptWithRatchet(session, JSON.stringify(copy));
-    await saveSelfRatchet(orvelId, session);
+    await saveSelfRatchet(identity.orvelId, session);
     const { x3dhInit: x3dh } = session;
-    return boxInner(
-      { v: 2, from: orvelId, selfCopy: true, ratchet, ...(x3dh && { x3dh }) },
-      publicKey,
-      secretKey,
-    );
+    return envelopeForOwnDevices(identity, { ratchet, ...(x3dh && { x3dh }) });
   };
   try {
-    const { ciphertextB64, nonceB64 } = await withSessionLock(orvelId, encrypt);
-    socket.emit("envelope", {
-      id: randomUuid(),
-      to: orvelId,
-      ciphertext: ciphertextB64,
-      nonce: nonceB64,
-      wakeHint: "silent",
-      selfCopy: true,
-    });
+    socket.emit("envelope", await withSessionLock(identity.orvelId, encrypt));
   } catch {}
 }
 
@@ -190,17 +172,6 @@ async function keepPreKey({ spkId, spkSecretB64 }: DeviceSync, identity: Identit
   const { key, stored } = vault.openStored(identity.secretKey.slot, "x25519prekey", spkSecretB64);
   vault.release(key);
   await saveSpkSecret(spkId, stored);
-}
-
-/** Copies that came while this device was off are lost, however many. */
-function decrypt(session: RatchetSession, ratchet: RatchetMessage): string | null {
-  const plaintext = ratchetDecrypt(
-    session,
-    parseRatchetHeader(ratchet),
-    fromB64(ratchet.ciphertextB64),
-    fromB64(ratchet.nonceB64),
-  );
-  return plaintext && fromUtf8(plaintext);
 }
 
 async function takeCopy(
@@ -246,11 +217,16 @@ interface Read {
   session: RatchetSession;
 }
 
-function readInHeld(held: RatchetSession, { ratchet }: InnerMessage): Read | null {
+function read(session: RatchetSession, { ratchet }: InnerMessage): Read | null {
+  const text = decryptWithRatchet(session, ratchet);
+  return text === null ? null : { text, session };
+}
+
+/** Copies that came while this device was off are lost, however many. */
+function readInHeld(held: RatchetSession, inner: InnerMessage): Read | null {
   const { x3dhInit: _, ...session } = cloneState(held); // answered by this very copy
   try {
-    const text = decrypt(session, ratchet);
-    return text === null ? null : { text, session };
+    return read(session, inner);
   } catch {
     return null;
   }
@@ -258,18 +234,17 @@ function readInHeld(held: RatchetSession, { ratchet }: InnerMessage): Read | nul
 
 async function readOpening(
   held: RatchetSession | null,
-  { x3dh, ratchet }: InnerMessage,
+  inner: InnerMessage,
   identity: Identity,
 ): Promise<(Read & { opening: X3dhInit }) | null> {
+  const { x3dh, ratchet } = inner;
   // A relay may send our own copy back.
   if (!x3dh || x3dh.aliceEKB64 === held?.x3dhInit?.aliceEKB64) return null;
   const { orvelId, publicKeyB64, secretKey } = identity;
   if (await isOpeningUsed(orvelId, x3dh.aliceEKB64)) return null;
-  const read = (session: RatchetSession): Read | null => {
-    const text = decrypt(session, ratchet);
-    return text === null ? null : { text, session };
-  };
-  const answer = await answerOpening(identity, publicKeyB64, x3dh, ratchet.ratchetKeyB64, read);
+  const answer = await answerOpening(identity, publicKeyB64, x3dh, ratchet.ratchetKeyB64, (begun) =>
+    read(begun, inner),
+  );
   if (answer && x3dh.opkId !== null) {
     await deleteOpkSecret(x3dh.opkId);
     await forgetMirroredOpk(secretKey.slot, x3dh.opkId);
@@ -278,13 +253,13 @@ async function readOpening(
 }
 
 function parseCopy(text: string): Omit<SelfCopyPayload, "type" | "selfCopy"> | null {
-  const copy = parseJson(text);
-  if (!isRecord(copy) || copy.type !== "self_copy") return null;
+  const copy = parseRecord(text);
+  if (copy?.type !== "self_copy") return null;
   const { msgId, chatId, inner, sentAt } = copy;
   if (!isText(msgId) || !isText(chatId) || !isText(inner) || !msgId || !chatId || !inner) {
     return null;
   }
-  return { msgId, chatId, inner, sentAt: typeof sentAt === "number" ? sentAt : Date.now() };
+  return { msgId, chatId, inner, sentAt: isNumber(sentAt) ? sentAt : Date.now() };
 }
 
 /** False for a message that this device has already, and so may have sent itself. */
@@ -294,8 +269,7 @@ async function showCopy(text: string): Promise<boolean> {
   if (!copy) return true;
   const { msgId, chatId, inner, sentAt } = copy;
   if (await getMessage(msgId)) return false;
-  const payload = parseJson(inner);
-  const { type, text: body, replyToId, expiresAt } = isRecord(payload) ? payload : {};
+  const { type, text: body, replyToId, expiresAt } = parseRecord(inner) ?? {};
   if (isText(type) && NO_SELF_COPY_TYPES.has(type)) return true;
   const resolved = await resolveReceivedText(isText(body) ? body : inner, randomUuid());
   checkProfile();
@@ -305,7 +279,7 @@ async function showCopy(text: string): Promise<boolean> {
     direction: "out",
     createdAt: sentAt,
     replyToId: isText(replyToId) ? replyToId : null,
-    expiresAt: typeof expiresAt === "number" ? expiresAt : null,
+    expiresAt: isNumber(expiresAt) ? expiresAt : null,
     ...resolved,
     type: resolved.type ?? (isText(type) ? type : "text"),
   });

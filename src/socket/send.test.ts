@@ -14,7 +14,7 @@ import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { fromB64, toB64 } from "@/utils/encoding";
-import { SELF_HOSTED_ONION } from "../../relay/directory";
+import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
 import { notifyCapFor } from "./caps";
 import { cancelOutboxScheduler, flushOutbox } from "./outbox";

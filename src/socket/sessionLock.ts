@@ -1,4 +1,5 @@
 import { guardProfile } from "@/db/local";
+import { inTurn } from "@/utils/inTurn";
 
 /**
  * One ratchet session is worked on by one chain of calls at a time: whoever loads a peer's session,
@@ -10,9 +11,6 @@ export interface LockContext {
   /** The Orvel IDs of the peers whose lock the chain holds. */
   heldKeys: Set<string>;
 }
-
-/** By peer: settles when the last one in the queue has finished. Missing: the lock is free. */
-const lockQueue = new Map<string, Promise<void>>();
 
 /**
  * First come, first served for each peer. There is no time limit: the work has its own. Fails when
@@ -26,20 +24,13 @@ export async function withSessionLock<T>(
   if (context.heldKeys.has(peerId)) return work(context);
 
   const checkProfile = guardProfile();
-  const previous = lockQueue.get(peerId);
-  let release = () => {};
-  const tail = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  lockQueue.set(peerId, tail);
-  await previous;
-  try {
+  return inTurn(`session with ${peerId}`, async () => {
     checkProfile();
     context.heldKeys.add(peerId);
-    return await work(context);
-  } finally {
-    context.heldKeys.delete(peerId);
-    if (lockQueue.get(peerId) === tail) lockQueue.delete(peerId);
-    release();
-  }
+    try {
+      return await work(context);
+    } finally {
+      context.heldKeys.delete(peerId);
+    }
+  });
 }

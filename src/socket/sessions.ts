@@ -22,6 +22,7 @@ import {
 import { dropSession, findContact, useContacts } from "@/store/contacts";
 import { lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
+import { DAY_MS } from "@/utils/durations";
 import { fromB64 } from "@/utils/encoding";
 import { type FetchedBundle, fetchBundle } from "./preKeyBundle";
 import { getSocket } from "./relaySocket";
@@ -50,9 +51,9 @@ export const getOrCreateSession = (
  * An opening that the peer hasn't answered for so long is made anew: some day the peer deletes the
  * prekeys that it was made for.
  */
-const MAX_UNANSWERED_MS = 7 * 24 * 60 * 60 * 1000;
+const MAX_UNANSWERED_MS = 7 * DAY_MS;
 
-const isOutdated = ({ x3dhInit, createdAtMs = 0 }: RatchetSession): boolean =>
+export const isOutdated = ({ x3dhInit, createdAtMs = 0 }: RatchetSession): boolean =>
   x3dhInit !== undefined && Date.now() - createdAtMs > MAX_UNANSWERED_MS;
 
 /** The caller holds the peer's lock, also while this asks the network. */
@@ -72,6 +73,12 @@ export async function getOrCreateSessionLocked(
   }
 }
 
+async function needContact(peerId: string): Promise<Contact> {
+  const contact = await findContact(peerId);
+  if (!contact) throw new Error("Contact not found");
+  return contact;
+}
+
 async function createSession(
   peerId: string,
   peerPublicKeyB64: string,
@@ -79,9 +86,8 @@ async function createSession(
 ): Promise<RatchetSession> {
   if (!getSocket()) throw new Error("Cannot fetch prekeys offline");
   const checkProfile = guardProfile();
-  const fetched = await fetchBundle(peerId, await findContact(peerId));
-  const contact = await findContact(peerId);
-  if (!contact) throw new Error("Contact not found");
+  const fetched = await fetchBundle(peerId, await needContact(peerId));
+  const contact = await needContact(peerId); // as it is now: the network may have taken long
   const isFirst = !(await hasSession(peerId));
   const signingPublicKeyB64 = await signingKeyOf(contact, fetched, isFirst);
   checkProfile();

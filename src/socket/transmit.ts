@@ -6,6 +6,7 @@ import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
 import { fromB64 } from "@/utils/encoding";
+import { messageOf } from "@/utils/messageOf";
 import { notifyKeyFromCaps } from "./caps";
 import {
   buildOutgoingEnvelope,
@@ -39,7 +40,7 @@ async function sessionWith(...peer: Parameters<typeof getOrCreateSession>) {
   try {
     return await getOrCreateSession(...peer);
   } catch (error) {
-    throw new NoSessionError(error instanceof Error ? error.message : String(error));
+    throw new NoSessionError(messageOf(error));
   }
 }
 

@@ -1,13 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { APP_VERSION } from "@/config";
 import { appState } from "@/platform/appState";
-import {
-  compareVersions,
-  isUpdateAvailable,
-  isUpdateRequired,
-  postLocalNotification,
-  useAppVersion,
-} from "./appVersion";
+import { postLocalNotification } from "@/runtime/services";
+import { compareVersions, isUpdateAvailable, isUpdateRequired, useAppVersion } from "./appVersion";
 
 const post = vi.fn(async () => true);
 

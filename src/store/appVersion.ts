@@ -1,9 +1,13 @@
 import { create } from "zustand";
 import { APP_VERSION } from "@/config";
 import { appState } from "@/platform/appState";
-import { hook } from "@/runtime/hook";
-import { t } from "@/runtime/services";
-import { isRecord, parseJson } from "@/utils/json";
+import {
+  isDisguiseActive,
+  neutralContent,
+  postLocalNotification,
+  tAsync,
+} from "@/runtime/services";
+import { isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { usePreferences } from "./preferences";
 
@@ -28,26 +32,6 @@ interface AppVersion {
   dismissBanner(): void;
 }
 
-export interface LocalNotification {
-  channel: string;
-  title: string;
-  body: string;
-  data: Record<string, unknown>;
-}
-
-// Registered by the notifications and the translations. Without them there is no notice.
-export const isDisguiseActive = hook<() => boolean>(() => false);
-export const neutralContent = hook<(kind: "update") => Promise<{ title: string; body: string }>>(
-  async () => ({ title: "", body: "" }),
-);
-export const tAsync = hook<(key: string, values: Record<string, string>) => Promise<string>>(
-  async (key, values) => t(key, values),
-);
-/** Gives whether it was posted. */
-export const postLocalNotification = hook<(notification: LocalNotification) => Promise<boolean>>(
-  async () => false,
-);
-
 const ITEM = "orvel.appversion.v1";
 
 /** Three whole numbers; anything else counts as 0.0.0. */
@@ -71,7 +55,7 @@ export const isUpdateAvailable = ({
 }: Pick<AppVersion, "latestVersion" | "dismissedFor">): boolean =>
   isOlderThan(APP_VERSION, latestVersion ?? "") && dismissedFor !== latestVersion;
 
-const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
+const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
 
 export const useAppVersion = create<AppVersion>((set, get) => ({
   latestVersion: null,
@@ -81,9 +65,8 @@ export const useAppVersion = create<AppVersion>((set, get) => ({
   hydrated: false,
 
   async hydrate() {
-    const stored = parseJson(await ss.get(ITEM).catch(() => null));
-    const notifiedFor = isRecord(stored) ? textOrNull(stored.notifiedFor) : null;
-    set({ hydrated: true, ...(notifiedFor && { notifiedFor }) });
+    const { notifiedFor } = parseRecord(await ss.get(ITEM).catch(() => null)) ?? {};
+    set({ hydrated: true, ...(isText(notifiedFor) && { notifiedFor }) });
   },
 
   applyAdvertisement(advertisement) {

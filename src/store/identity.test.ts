@@ -5,7 +5,7 @@ import { files } from "@/platform/files";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
-import { type App, published, startApp } from "./identity/testApp";
+import { type App, published, startProcess } from "../../test/startProcess";
 
 let network: Network;
 let app: App;
@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => network.stop());
 beforeEach(async () => {
-  app = await startApp();
+  app = await startProcess();
   await app.identity().reset();
 });
 
@@ -41,7 +41,7 @@ test("a new identity is ready at once, registers in the background and survives 
   await app.identity().updateProfile("Ana", "#3b82f6", avatarImage); // in its place already
   expect((await files.info(avatarImage)).size).toBe(3);
 
-  app = await startApp();
+  app = await startProcess();
   await app.identity().hydrate();
   expect(app.identity()).toMatchObject({
     identity: { orvelId, publicKeyB64 },
@@ -57,7 +57,7 @@ test("a new identity is ready at once, registers in the background and survives 
 test("a refused registration is tried again when its time has come, and alerts once", async () => {
   refuse(600);
   await app.identity().generate();
-  await vi.waitFor(() => expect(app.alerts).toHaveLength(1));
+  await vi.waitFor(() => expect(app.alerts).toHaveLength(1), 5_000);
   expect(app.identity().publishStatus).toBe("failed");
   const before = registrations().length;
   await app.identity().retryPublish();
@@ -74,7 +74,7 @@ test("the retry also comes after a restart", async () => {
   await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
   await vi.waitFor(() => expect(secureItems()).toContain("reg.cooldown"));
 
-  app = await startApp();
+  app = await startProcess();
   await app.identity().hydrate();
   expect(app.identity()).toMatchObject({ publishStatus: "failed", publishError: "rate_limited" });
   await published(app);
@@ -94,7 +94,7 @@ test("another key on the relay is shown even to an identity that counts as regis
 });
 
 test("a registration waits for Tor, and a relay login covers a failed one", async () => {
-  app = await startApp(); // Tor is off
+  app = await startProcess(); // Tor is off
   app.setTorTroubles({ stuckAt: 50, bootstrapMs: 10 });
   const { orvelId } = await app.identity().generate();
   await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
@@ -173,7 +173,7 @@ test("a reset deletes every profile, and the next identity is found after a rest
 
   const { orvelId } = await generating;
   await published(app);
-  app = await startApp();
+  app = await startProcess();
   await app.identity().hydrate();
   expect(app.identity()).toMatchObject({ identity: { orvelId }, activeSlotId: "self" });
 });

@@ -13,6 +13,7 @@ import {
 import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
 import { inTurn } from "@/utils/inTurn";
+import { messageOf } from "@/utils/messageOf";
 import { ownOrvelId } from "./contacts";
 import {
   broadcastProfileUpdate,
@@ -43,9 +44,6 @@ import {
 import { isDuress, storeThenShow } from "./shownData";
 
 export type { IdentityStatus, PublishStatus } from "./identity/state";
-
-const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
 
 /** The real profiles are out of reach behind the duress PIN. */
 export function refuseInDuress(): void {

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
-import { isRecord, parseJson } from "@/utils/json";
+import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /** The user's settings on this device, the same for all profiles. */
@@ -96,8 +96,8 @@ export const maskForDuress = <T extends object>(record: T): T => ({
 const kindOf = (value: unknown): string => (Array.isArray(value) ? "list" : typeof value);
 
 /** A stored record over the defaults. Values that no reader could use are left out. */
-function overDefaults(record: unknown): Preferences {
-  if (!isRecord(record)) return DEFAULTS;
+function overDefaults(record: Record<string, unknown> | null): Preferences {
+  if (!record) return DEFAULTS;
   const usable = Object.entries(record).filter(([key, value]) =>
     key in DEFAULTS
       ? value !== null && kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences])
@@ -141,7 +141,7 @@ async function readRecord(): Promise<void> {
   clearTimeout(nextRead);
   nextRead = undefined;
   try {
-    saved = overDefaults(parseJson(await ss.get(ITEM)));
+    saved = overDefaults(parseRecord(await ss.get(ITEM)));
   } catch {
     if (!saved) return readAgainLater(); // an unreadable record is not an empty one
   }

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
-import { type App, published, startApp } from "./identity/testApp";
+import { type App, published, startProcess } from "../../test/startProcess";
 
 let network: Network;
 let app: App;
@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => network.stop());
 beforeEach(async () => {
-  app = await startApp();
+  app = await startProcess();
   await app.identity().reset();
   await app.identity().generate();
   await published(app);

@@ -9,7 +9,7 @@ import {
   saveIdentity,
 } from "@/db/local";
 import { files } from "@/platform/files";
-import { isRecord, isText } from "@/utils/json";
+import { isNumber, isRecord, isText } from "@/utils/json";
 import { updateStoredList } from "@/utils/storedList";
 import { refuseInDuress, useIdentity } from "./identity";
 import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";
@@ -65,7 +65,7 @@ const PROFILES_ITEM = "orvel.profiles.v1";
 const isStoredProfile = (value: unknown): value is StoredProfile =>
   isRecord(value) &&
   [value.slotId, value.orvelId, value.displayName, value.avatarColor].every(isText) &&
-  typeof value.createdAt === "number";
+  isNumber(value.createdAt);
 
 const attachActive = (profiles: readonly StoredProfile[], activeSlot: string): ProfileEntry[] =>
   profiles.map((profile) => ({ ...profile, isActive: profile.slotId === activeSlot }));

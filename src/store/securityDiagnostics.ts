@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
-import { isRecord, parseJson } from "@/utils/json";
+import { isNumber, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /** Counts the incoming sessions that came without post-quantum material though we offer it. */
@@ -17,16 +17,14 @@ interface SecurityDiagnostics {
 const ITEM = "orvel.secdiag.v1";
 const DEFAULTS = { pqDowngradeFallbacks: 0, lastPqDowngradeAt: null };
 
-const numberOr = <T>(value: unknown, otherwise: T): number | T =>
-  typeof value === "number" ? value : otherwise;
-
 export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) => {
   async function read(): Promise<void> {
-    const stored = parseJson(await ss.get(ITEM));
-    if (!isRecord(stored)) return set({ hydrated: true });
+    const stored = parseRecord(await ss.get(ITEM));
+    if (!stored) return set({ hydrated: true });
+    const { pqDowngradeFallbacks: count, lastPqDowngradeAt: last } = stored;
     set({
-      pqDowngradeFallbacks: numberOr(stored.pqDowngradeFallbacks, 0),
-      lastPqDowngradeAt: numberOr(stored.lastPqDowngradeAt, null),
+      pqDowngradeFallbacks: isNumber(count) ? count : 0,
+      lastPqDowngradeAt: isNumber(last) ? last : null,
       hydrated: true,
     });
   }

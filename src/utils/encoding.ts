@@ -45,6 +45,17 @@ export function fromB64(text: string): Uint8Array {
   return out;
 }
 
+/** Null for a value that isn't base64, or not of so many bytes. */
+export function tryFromB64(value: unknown, length?: number): Uint8Array | null {
+  if (typeof value !== "string") return null;
+  try {
+    const bytes = fromB64(value);
+    return length === undefined || bytes.length === length ? bytes : null;
+  } catch {
+    return null;
+  }
+}
+
 export const toB64Url = (bytes: Uint8Array): string =>
   toB64(bytes).replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");
 

@@ -10,8 +10,17 @@ export function parseJson(text: string | null | undefined): unknown {
 
 export const isText = (value: unknown): value is string => typeof value === "string";
 
+/** JSON can hold numbers that are too large to be one: "1e999". */
+export const isNumber = (value: unknown): value is number => Number.isFinite(value);
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Null when the text holds no JSON object. */
+export function parseRecord(text: string | null | undefined): Record<string, unknown> | null {
+  const value = parseJson(text);
+  return isRecord(value) ? value : null;
+}
 
 /** The entries of a JSON array that pass; null when the text holds no array. */
 export function parseList<T>(

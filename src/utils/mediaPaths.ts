@@ -1,4 +1,4 @@
-import { blobFileName, parseBlobUri } from "@/crypto/media/blobUri";
+import { type BlobRef, blobFileName, parseBlobUri } from "@/crypto/media/blobUri";
 import { files } from "@/platform/files";
 
 /**
@@ -16,6 +16,13 @@ const MARKERS = [
 /** The folder of encrypted media; its name ends with "/". */
 export const mediaDirectory = (): string =>
   `${files.documentDirectory || files.cacheDirectory}media/`;
+
+/** Where the encrypted file that a reference names is kept. */
+export const keptFileOf = (blob: Pick<BlobRef, "id" | "host">): string =>
+  `${mediaDirectory()}${blobFileName(blob)}.enc`;
+
+/** Begins the names of its decrypted copies, which lie in the cache. */
+export const OPENED_PREFIX = "dec_";
 
 const after = (text: string, marker: string): string =>
   text.slice(text.indexOf(marker) + marker.length);
@@ -46,12 +53,10 @@ export const blobIdOf = (reference: string): string | null =>
 function filesBehind(reference: string, cachedNames: readonly string[]): string[] {
   const blobId = blobIdOf(reference);
   if (blobId) {
-    const blobName = blobFileName(parseBlobUri(reference) ?? { id: blobId, host: null });
-    const opened = cachedNames.filter((name) => name.startsWith(`dec_${blobName}.`));
-    return [
-      `${mediaDirectory()}${blobName}.enc`,
-      ...opened.map((name) => files.cacheDirectory + name),
-    ];
+    const blob = parseBlobUri(reference) ?? { id: blobId, host: null };
+    const start = `${OPENED_PREFIX}${blobFileName(blob)}.`;
+    const opened = cachedNames.filter((name) => name.startsWith(start));
+    return [keptFileOf(blob), ...opened.map((name) => files.cacheDirectory + name)];
   }
   const uri = toAbsoluteMediaUri(reference);
   return uri.startsWith("file://") ? [uri] : [];

@@ -12,8 +12,9 @@ export function namedTimers<Name extends string>() {
       }, delayMs);
       pending.set(name, timer);
     },
+    /** All of them, when none is named. */
     clear(...names: Name[]): void {
-      for (const name of names) {
+      for (const name of names.length > 0 ? names : pending.keys()) {
         clearTimeout(pending.get(name));
         pending.delete(name);
       }

@@ -1,5 +1,6 @@
 import { base58 } from "@scure/base";
 import { concatBytes } from "@/utils/encoding";
+import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /** did:key identifiers of signing keys. They are shown on this phone and never sent. */
@@ -41,14 +42,8 @@ export function publicKeyFromDID(did: string): Uint8Array {
 }
 
 export async function getDID(profileId: string): Promise<DidRecord | null> {
-  const text = await ss.get(itemOf(profileId));
-  if (!text) return null;
-  try {
-    const record = JSON.parse(text) as DidRecord | null;
-    return record?.did && record.profileId === profileId ? record : null;
-  } catch {
-    return null;
-  }
+  const record = parseRecord(await ss.get(itemOf(profileId))) as DidRecord | null;
+  return record?.did && record.profileId === profileId ? record : null;
 }
 
 export async function getOrCreateDID(

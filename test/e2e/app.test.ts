@@ -1,6 +1,7 @@
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
+import { chromiumOptions } from "../../scripts/setup.mjs";
 
 /** The built web app, as people use it: each port is a phone of its own. */
 
@@ -15,10 +16,7 @@ const problems: string[] = [];
 
 beforeAll(async () => {
   network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
-  browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  browser = await chromium.launch(chromiumOptions());
 });
 
 afterAll(async () => {

@@ -1,9 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, chromium } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { OFFICIAL_ONION } from "@/config";
 import { createGateway } from "../../relay/gateway";
+import { chromiumOptions } from "../../scripts/setup.mjs";
 
 /** What a page of someone else can do while the app is open, with the help of a hostile relay. */
 
@@ -37,13 +38,9 @@ beforeAll(async () => {
   const port = await gateway.listen(0);
   app = `http://localhost:${port}`;
   other = `http://localhost:${(otherSite.address() as AddressInfo).port}`;
-  browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-    args: [
-      `--host-resolver-rules=MAP cats.example 127.0.0.1`,
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ],
-  });
+  const { args, ...options } = chromiumOptions();
+  args.push("--host-resolver-rules=MAP cats.example 127.0.0.1");
+  browser = await chromium.launch({ ...options, args });
 });
 
 afterAll(async () => {

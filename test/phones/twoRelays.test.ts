@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { cpSync, renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { startPhone } from "./phone";
 import { startRelays } from "./relays";
@@ -26,4 +27,40 @@ test("people on different relays exchange texts and pictures", async () => {
     expect(picture.equals(opened.at(-1) ?? picture.subarray(1))).toBe(true);
   }
   expect(await ben.app.texts(anna.orvelId)).toEqual(await anna.app.texts(ben.orvelId));
+});
+
+test("a phone that comes back from a backup is understood again, from relay to relay", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  await anna.scan(ben);
+  const talk = async (text: string) => {
+    for (const [from, to] of [
+      [anna, ben],
+      [ben, anna],
+    ] as const) {
+      await from.app.write(to.orvelId, text);
+      await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+    }
+  };
+  await talk("one");
+  // The lower Orvel ID doesn't open broken sessions anew: it has to tell the other one.
+  const [restored, peer] = anna.orvelId < ben.orvelId ? [anna, ben] : [ben, anna];
+  await restored.stop();
+  const backup = `${restored.folder}-backup`;
+  cpSync(restored.folder, backup, { recursive: true });
+  await restored.start();
+  await talk("two");
+  await talk("three");
+  await restored.stop();
+  rmSync(restored.folder, { recursive: true });
+  renameSync(backup, restored.folder);
+  await relays.jump(40_000);
+  await restored.start();
+
+  await until(async () => {
+    await peer.app.write(restored.orvelId, "hello?");
+    return (await restored.app.texts(peer.orvelId)).includes("hello?");
+  });
+  await talk("four");
 });

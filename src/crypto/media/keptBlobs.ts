@@ -3,9 +3,9 @@ import { withoutTrailingSlash } from "@/net/proofOfWork";
 import { relayBaseUrl } from "@/net/relay";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
-import { mediaDirectory } from "@/utils/mediaPaths";
+import { keptFileOf } from "@/utils/mediaPaths";
 import { pause } from "@/utils/pause";
-import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
+import { type BlobRef, parseBlobUri } from "./blobUri";
 import { withScratchFile } from "./scratchFiles";
 import { MAX_SEALED_BYTES } from "./sealedFiles";
 
@@ -20,8 +20,6 @@ export const ATTEMPT_DELAYS_MS = [0, 500, 1500] as const;
 const GONE = [404, 410];
 const TOO_LARGE = 413;
 const PART = ".part";
-
-export const keptFileOf = (blob: BlobRef): string => `${mediaDirectory()}${blobFileName(blob)}.enc`;
 
 export const isPartOfDownload = (name: string): boolean => name.endsWith(PART);
 

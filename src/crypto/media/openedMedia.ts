@@ -1,23 +1,21 @@
 import { files } from "@/platform/files";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
-import { mediaDirectory } from "@/utils/mediaPaths";
+import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
 import { sha256 } from "../primitives";
 import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
-import { isPartOfDownload, keptFileOf, persistEncryptedBlob } from "./keptBlobs";
+import { type BlobState, isPartOfDownload, persistEncryptedBlob } from "./keptBlobs";
 import { isInUse, withScratchFile } from "./scratchFiles";
 import { openFile } from "./sealedFiles";
 import { UPLOAD_PREFIX } from "./upload";
 
 /** Decrypted copies of media: made when something is shown or played, and gone soon after. */
 
-const OPENED_PREFIX = "dec_";
 const EXTENSION = /^[a-z0-9]{1,8}$/i;
 
 export interface MediaResolution {
   /** A local file. */
   path: string | null;
-  /** "expired": the relay no longer has it. "unavailable": anything else. */
-  state: "ok" | "expired" | "unavailable";
+  state: BlobState;
 }
 
 const UNAVAILABLE: MediaResolution = { path: null, state: "unavailable" };

@@ -6,11 +6,13 @@ import { files } from "@/platform/files";
 import type { MessageAttachment } from "@/types/message";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
-import { isRecord, isText, parseJson } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
+import { keptFileOf } from "@/utils/mediaPaths";
+import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
 import { nacl } from "../primitives";
 import { formatBlobUri, isBlobId, parseBlobUri } from "./blobUri";
-import { ATTEMPT_DELAYS_MS, deletePersistedMedia, keptFileOf } from "./keptBlobs";
+import { ATTEMPT_DELAYS_MS, deletePersistedMedia } from "./keptBlobs";
 import { withScratchFile } from "./scratchFiles";
 import { MAX_FILE_BYTES, sealFile } from "./sealedFiles";
 
@@ -55,9 +57,6 @@ export async function uploadFileToRelay(url: string, file: string): Promise<TorH
   return { status: response.status, body: await response.text() };
 }
 
-const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
-
 async function proveWork(relay: string): Promise<string> {
   try {
     const { challenge, difficulty } = await fetchPowChallengeAt(`${relay}/blob/challenge`);
@@ -95,8 +94,7 @@ async function upload(relay: string, file: string): Promise<{ id: string; token:
 class MalformedAnswerError extends Error {}
 
 function parseAnswer(body: string): { id: string; token: string } {
-  const answer = parseJson(body);
-  const { id, token } = isRecord(answer) ? answer : {};
+  const { id, token } = parseRecord(body) ?? {};
   if (!isBlobId(id)) throw new MalformedAnswerError("Failed to upload media: malformed answer");
   return { id, token: isText(token) ? token : "" };
 }

@@ -1,5 +1,5 @@
 import { fromUtf8, utf8 } from "@/utils/encoding";
-import { isRecord, parseJson } from "@/utils/json";
+import { parseRecord } from "@/utils/json";
 
 const BUCKETS = [
   256, 512, 1024, 2048, 4096, 8192, 16384, 32768, 65536, 262144, 1048576, 4194304,
@@ -36,8 +36,8 @@ export function stripAndPad(record: object): Uint8Array {
 }
 
 export function unpad(padded: Uint8Array): Record<string, unknown> | null {
-  const record = parseJson(fromUtf8(padded));
-  if (!isRecord(record)) return null;
+  const record = parseRecord(fromUtf8(padded));
+  if (!record) return null;
   const { pad: _, ...rest } = record;
   return rest;
 }

@@ -1,5 +1,6 @@
 import sodium from "libsodium-wrappers-sumo";
 import { concatBytes, equalBytes, fromB64, toB64, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
 import { secureStore } from "../secureStore";
 import { releaseSecrets } from "./keyMemory";
 import { randomBytes } from "./random";
@@ -66,17 +67,11 @@ export function openForSlot(slot: string, typeCode: number, blob: Uint8Array): U
 }
 
 /** Unlocking and destroying one slot happen one after the other. */
-const pending = new Map<string, Promise<void>>();
-
-function inTurn(slot: string, step: () => Promise<void>): Promise<void> {
-  const turn = (pending.get(slot) ?? Promise.resolve()).catch(() => {}).then(step);
-  pending.set(slot, turn);
-  return turn;
-}
+const turnOf = (slot: string) => `vault ${slot}`;
 
 /** The slot's sealing key is made when it is unlocked for the first time. */
 export const unlockSlot = (slot: string): Promise<void> =>
-  inTurn(slot, async () => {
+  inTurn(turnOf(slot), async () => {
     if (unlocked.has(slot)) return;
     const stored = await secureStore.getItem(itemName(slot));
     const key = stored === null ? randomBytes(SEALING_KEY_LEN) : fromB64(stored);
@@ -99,7 +94,7 @@ export function lockAllSlots(): void {
 /** Nothing that was sealed in the slot opens again. */
 export function destroySlot(slot: string): Promise<void> {
   lockSlot(slot);
-  return inTurn(slot, async () => {
+  return inTurn(turnOf(slot), async () => {
     lockSlot(slot); // an unlocking that was on its way has ended by now
     await secureStore.deleteItem(itemName(slot));
   });

@@ -1,4 +1,5 @@
 import * as SQLite from "@journeyapps/wa-sqlite";
+import { messageOf } from "@/utils/messageOf";
 
 /** What is used of the engine's C interface. */
 interface CModule {
@@ -88,9 +89,8 @@ export function addExportFunction(api: SQLiteAPI, engine: object, database: numb
         copyInto(quoted(String(api.value(target))));
         api.result(context, null);
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
         const types = ["number", "string", "number"];
-        c.ccall("sqlite3_result_error", null, types, [context, message, -1]);
+        c.ccall("sqlite3_result_error", null, types, [context, messageOf(error), -1]);
       }
     },
   );

@@ -1,3 +1,4 @@
+import { messageOf } from "@/utils/messageOf";
 import { files } from "../files";
 import type { TorEmitter } from "./events";
 import { routeOf } from "./network";
@@ -97,7 +98,7 @@ export function createHttp(
         .then(() => emit("OrvelTorHttp", { id, event: "close", line: "" }))
         .catch((error: unknown) => {
           if (!abort.signal.aborted)
-            emit("OrvelTorHttp", { id, event: "error", line: textOf(error) });
+            emit("OrvelTorHttp", { id, event: "error", line: messageOf(error) });
         })
         .finally(() => streams.delete(id));
     },
@@ -107,5 +108,3 @@ export function createHttp(
     },
   };
 }
-
-const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

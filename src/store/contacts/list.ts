@@ -9,6 +9,7 @@ import {
 import { sameCaps } from "@/socket/caps";
 import type { Contact } from "@/types/contact";
 import { inTurn } from "@/utils/inTurn";
+import { messageOf } from "@/utils/messageOf";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";
 import type { ActionsCreator } from "./state";
 
@@ -64,7 +65,7 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
       set(({ contacts }) => ({ contacts: keepSame(contacts, loaded), loading: false }));
     } catch (error) {
       if (!isStillShown()) return get().hydrate();
-      set({ loading: false, error: error instanceof Error ? error.message : String(error) });
+      set({ loading: false, error: messageOf(error) });
     }
   },
 

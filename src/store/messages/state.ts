@@ -59,7 +59,7 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
 }
 
 export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
-  typeof expiresAt === "number" && expiresAt <= now;
+  expiresAt != null && expiresAt <= now;
 
 /**
  * Changes a message wherever memory shows it. Gives the state itself when it doesn't, so that

@@ -4,14 +4,14 @@ import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 process.env.PHONE_FOLDER = phoneFolder(); // one phone for every start below
 
 /** The app as it is after a start of its process. What is stored stays from the one before. */
-export async function startApp() {
+export async function startProcess() {
   await (await import("@/db/local")).closeActiveDatabase();
   vi.resetModules();
   await (await import("@/platform/boot")).bootPlatform();
-  const { useIdentity, markRegisteredBySocketAuth } = await import("../identity");
-  const { useProfiles } = await import("../profiles");
-  const { useContacts } = await import("../contacts");
-  const { usePreferences } = await import("../preferences");
+  const { useIdentity, markRegisteredBySocketAuth } = await import("@/store/identity");
+  const { useProfiles } = await import("@/store/profiles");
+  const { useContacts } = await import("@/store/contacts");
+  const { usePreferences } = await import("@/store/preferences");
   const { themedAlert } = await import("@/runtime/services");
   const { setTorTroubles } = await import("@/platform/tor/troubles");
   const { setFault } = await import("@/platform/faults");
@@ -20,7 +20,7 @@ export async function startApp() {
   themedAlert.register((title, message) => void alerts.push(`${title} ${message}`));
   return {
     db: await import("@/db/local"),
-    engine: await import("./engineHooks"),
+    engine: await import("@/store/identity/engineHooks"),
     work: await import("@/runtime/profileWork"),
     alerts,
     useIdentity,
@@ -35,7 +35,7 @@ export async function startApp() {
   };
 }
 
-export type App = Awaited<ReturnType<typeof startApp>>;
+export type App = Awaited<ReturnType<typeof startProcess>>;
 
 export const published = (app: App) =>
   vi.waitFor(() => {

@@ -1,17 +1,10 @@
 import { fromB64 } from "@/utils/encoding";
-import { isRecord, parseJson } from "@/utils/json";
 import { nacl } from "./primitives";
 import { type VaultKey, VaultKeyUnavailableError, vault } from "./vault";
 
-/** Reading what came from outside: bad input gives null and is never an error. */
-
-export function parseRecord(json: string): Record<string, unknown> | null {
-  const value = parseJson(json);
-  return isRecord(value) ? value : null;
-}
-
 /**
- * Opens a box of the named sender key. A locked vault is an error, for the same box opens later.
+ * Opens a box that came from outside; null when it isn't of the named sender key. A locked vault is
+ * an error, for the same box opens later.
  */
 export function openForeignBox(
   secretKey: VaultKey,

@@ -1,0 +1,36 @@
+export interface BenchResult {
+  name: string;
+  micros: number;
+  /** The aim, as a multiple of one X25519 operation of the same run. */
+  limitX25519?: number;
+}
+
+const middleOf = (times: number[]): number =>
+  times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
+
+/** Median time of one call, after a warm-up. */
+export function microsOf(work: () => void, rounds = 400): number {
+  for (let i = 0; i < rounds / 4; i++) work();
+  const times = Array.from({ length: rounds }, () => {
+    const start = performance.now();
+    work();
+    return (performance.now() - start) * 1000;
+  });
+  return middleOf(times);
+}
+
+export async function microsOnce(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return (performance.now() - start) * 1000;
+}
+
+/** As `microsOf`, for what takes long and needs no warm-up. */
+export async function medianMicros(
+  work: (round: number) => Promise<unknown>,
+  rounds: number,
+): Promise<number> {
+  const times: number[] = [];
+  for (let i = 0; i < rounds; i++) times.push(await microsOnce(() => work(i)));
+  return middleOf(times);
+}

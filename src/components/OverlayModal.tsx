@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { Modal, StyleSheet, View } from "react-native";
+import { useReduceMotion } from "@/theme";
+
+interface OverlayModalProps {
+  visible: boolean;
+  /** The back key. */
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** Dims the screen and holds a card in its middle. */
+export function OverlayModal({ visible, onClose, children }: OverlayModalProps) {
+  const reduceMotion = useReduceMotion();
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      visible={visible}
+      animationType={reduceMotion ? "none" : "fade"}
+      onRequestClose={onClose}
+    >
+      <View style={styles.overlay}>{children}</View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  overlay: {
+    flex: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    padding: 24,
+    backgroundColor: "rgba(0,0,0,0.62)",
+  },
+});
