@@ -1,6 +1,6 @@
 // What the other scripts need first. Uses Node alone, since a fresh clone has nothing else.
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, statSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -13,6 +13,18 @@ function run(command, args, options = {}) {
   if (status !== 0) throw new Error(`"${command} ${args.join(" ")}" failed`);
 }
 
+const packagesIn = (lockFile) => JSON.parse(readFileSync(lockFile, "utf8")).packages;
+
+/** Goes by what the lock file says: Git writes it anew at every turn. */
+function areInstalled() {
+  if (!existsSync(INSTALLED)) return false;
+  const installed = packagesIn(INSTALLED);
+  return Object.entries(packagesIn("package-lock.json")).every(([path, { version, optional }]) => {
+    const isThisProject = path === "";
+    return isThisProject || (installed[path] ? installed[path].version === version : optional);
+  });
+}
+
 /** Installs the packages, unless those of the present lock file are there. */
 export function ensurePackages() {
   process.chdir(root);
@@ -20,9 +32,7 @@ export function ensurePackages() {
   if (major < 20 || (major === 20 && minor < 19)) {
     throw new Error(`Node ${process.versions.node} is too old: 20.19 or newer is needed`);
   }
-  const upToDate =
-    existsSync(INSTALLED) && statSync(INSTALLED).mtimeMs >= statSync("package-lock.json").mtimeMs;
-  if (upToDate) return;
+  if (areInstalled()) return;
   console.log("Installing packages …");
   run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" });
 }

@@ -1,6 +1,7 @@
 import type { Message } from "@/types/message";
 import { countUnread } from "./chatState";
 import { withDb } from "./core";
+import { noteMediaUses } from "./mediaUses";
 import { toMessageRow } from "./messageRows";
 import { type Receipt, writeReceipt } from "./receivedSessions";
 import { insertNewRow } from "./rows";
@@ -19,6 +20,7 @@ export const insertReceivedMessage = (
     const row = await toMessageRow(message);
     return inTransaction(db, async () => {
       if (!(await insertNewRow(db, "messages", row))) return false;
+      await noteMediaUses(db, message);
       if (isUnread) await countUnread(db, message.chatId);
       if (receipt) await writeReceipt(db, receipt);
       return true;

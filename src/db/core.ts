@@ -13,6 +13,7 @@ import {
   ProfileChangedError,
 } from "./errors";
 import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./keys";
+import { prepareMediaUses } from "./mediaUses";
 import { deleteExpiredRows, wipeMediaFiles } from "./messageMedia";
 import { initSchema } from "./schema";
 import {
@@ -118,6 +119,7 @@ async function openSlot(slot: string): Promise<SqliteConnection> {
   await finishInterruptedWipeFirst();
   const db = await openAndInit(databaseFileOf(slot), slot);
   try {
+    await prepareMediaUses(db);
     await wipeMediaFiles(await deleteExpiredRows(db, Date.now()));
     return db;
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { SqliteConnection } from "@/platform/sqlite.types";
 import { DELIVERY_STATUSES, type DeliveryStatus } from "@/types/message";
 
 /** "failed" stands outside this order. */
@@ -15,4 +16,22 @@ export function nextDeliveryStatus(current: DeliveryStatus, next: DeliveryStatus
   if (current === "failed") return next === "pending" ? "pending" : "failed";
   if (next === "failed") return current === "pending" || current === "sent" ? "failed" : current;
   return ORDER.indexOf(next) > ORDER.indexOf(current) ? next : current;
+}
+
+/** The part of `advanceMessageDelivery` that runs on an open connection. */
+export async function advanceDelivery(
+  db: SqliteConnection,
+  id: string,
+  status: DeliveryStatus,
+): Promise<void> {
+  const row = await db.first<{ delivery_status: string | null }>(
+    "SELECT delivery_status FROM messages WHERE id = ?",
+    [id],
+  );
+  if (!row) return;
+  const current = parseDeliveryStatus(row.delivery_status) ?? "sent";
+  const next = nextDeliveryStatus(current, status);
+  if (next !== current) {
+    await db.run("UPDATE messages SET delivery_status = ? WHERE id = ?", [next, id]);
+  }
 }

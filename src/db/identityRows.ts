@@ -80,7 +80,7 @@ const OWN_TABLES = [
   "messages",
   "ratchet_sessions",
   "former_sessions",
-  "used_openings",
+  "answered_openings",
   "handled_envelopes",
   "groups",
   "chat_state",

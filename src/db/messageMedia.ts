@@ -1,20 +1,8 @@
 import type { SqliteConnection } from "@/platform/sqlite.types";
-import { isRecord, isText, parseList } from "@/utils/json";
 import { deleteMediaFilesFor } from "@/utils/mediaPaths";
-import { decryptSecretOrNull } from "./fieldEnvelope";
+import { type MediaColumns, mediaUrisOfRows, unusedMedia } from "./mediaUses";
 
 /** The media files behind message rows. Rows go first, their files after the database work. */
-
-type MediaColumns = { media_uri: string | null; attachments: string | null };
-
-export async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<string[]> {
-  const references: unknown[] = [];
-  for (const { media_uri, attachments } of rows) {
-    references.push(await decryptSecretOrNull(media_uri));
-    references.push(...(parseList(attachments, isRecord) ?? []).map(({ uri }) => uri));
-  }
-  return references.filter((reference) => isText(reference) && reference !== "") as string[];
-}
 
 /** Never fails. */
 export const wipeMediaFiles = async (references: readonly string[]): Promise<void> => {
@@ -34,18 +22,17 @@ export const mediaOfMessages = async (
     ),
   );
 
-/** Answers the media references of the deleted rows, for `wipeMediaFiles`. */
+/** Answers the media references that no message is left for, for `wipeMediaFiles`. */
 export async function deleteMessageRows(
   db: SqliteConnection,
   condition: string,
   values: readonly (string | number)[],
 ): Promise<string[]> {
-  return mediaUrisOfRows(
-    await db.all<MediaColumns>(
-      `DELETE FROM messages WHERE ${condition} RETURNING media_uri, attachments`,
-      values,
-    ),
+  const deleted = await db.all<MediaColumns>(
+    `DELETE FROM messages WHERE ${condition} RETURNING media_uri, attachments`,
+    values,
   );
+  return unusedMedia(db, await mediaUrisOfRows(deleted));
 }
 
 /** The part of `deleteExpiredMessages` that runs on an open connection. */

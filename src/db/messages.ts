@@ -1,16 +1,30 @@
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
+import type { NewJob } from "@/types/queue";
 import { withDb } from "./core";
-import { nextDeliveryStatus, parseDeliveryStatus } from "./deliveryStatus";
+import { advanceDelivery } from "./deliveryStatus";
 import { encryptBody } from "./fieldEnvelope";
+import { noteMediaUses, noteStoredMedia, unusedMedia } from "./mediaUses";
 import { mediaOfMessages, wipeMediaFiles } from "./messageMedia";
 import { readMessageRows, sealMediaUri, toMessage, toMessageRow, toMessages } from "./messageRows";
+import { writeOutboxJob } from "./outbox";
 import { flag, replaceRow } from "./rows";
+import { inTransaction } from "./transaction";
 
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
 
-/** Replaces the message of the same id. For received ones: `insertReceivedMessage`. */
-export const saveMessage = (message: Message): Promise<void> =>
-  withDb(async (db) => replaceRow(db, "messages", await toMessageRow(message)));
+/**
+ * Replaces the message of the same id, and stores the job that sends it: both or neither. For
+ * received ones: `insertReceivedMessage`.
+ */
+export const saveMessage = (message: Message, job?: NewJob): Promise<void> =>
+  withDb(async (db) => {
+    const row = await toMessageRow(message);
+    await inTransaction(db, async () => {
+      await replaceRow(db, "messages", row);
+      await noteMediaUses(db, message);
+      if (job) await writeOutboxJob(db, job);
+    });
+  });
 
 export const getMessage = (id: string): Promise<Message | null> =>
   withDb(async (db) => {
@@ -24,12 +38,13 @@ export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
     toMessages(await readMessageRows(db, "chat_id = ? ORDER BY created_at, rowid", [chatId])),
   );
 
-/** Those of the named messages that were written to the chat here, and that nobody has read yet. */
-export const findUnreadByPeer = (chatId: string, ids: readonly string[]): Promise<string[]> =>
+/** Of these messages those that were written to that chat. Answers the ids of the ones that changed. */
+export const markReadByPeer = (chatId: string, ids: readonly string[]): Promise<string[]> =>
   withDb(async (db) => {
     const rows = await db.all<{ id: string }>(
-      `SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?))
-       AND chat_id = ? AND direction = 'out' AND delivery_status <> 'read'`,
+      `UPDATE messages SET delivery_status = 'read'
+       WHERE id IN (SELECT value FROM json_each(?))
+       AND chat_id = ? AND direction = 'out' AND delivery_status <> 'read' RETURNING id`,
       [JSON.stringify(ids), chatId],
     );
     return rows.map(({ id }) => id);
@@ -59,28 +74,32 @@ export const updateMessageDelivery = (id: string, status: DeliveryStatus): Promi
   updateColumn(id, "delivery_status", status);
 
 export const advanceMessageDelivery = (id: string, status: DeliveryStatus): Promise<void> =>
+  withDb((db) => advanceDelivery(db, id, status));
+
+const updateMedia = (
+  id: string,
+  column: "media_uri" | "attachments",
+  makeValue: () => string | Promise<string | null>,
+): Promise<void> =>
   withDb(async (db) => {
-    const row = await db.first<{ delivery_status: string | null }>(
-      "SELECT delivery_status FROM messages WHERE id = ?",
-      [id],
-    );
-    if (!row) return;
-    const current = parseDeliveryStatus(row.delivery_status) ?? "sent";
-    const next = nextDeliveryStatus(current, status);
-    if (next !== current) {
-      await db.run("UPDATE messages SET delivery_status = ? WHERE id = ?", [next, id]);
-    }
+    const value = await makeValue();
+    await inTransaction(db, async () => {
+      await db.run(`UPDATE messages SET ${column} = ? WHERE id = ?`, [value, id]);
+      await noteStoredMedia(db, id);
+    });
   });
 
 export const updateMessageAttachments = (
   id: string,
   attachments: readonly MessageAttachment[],
-): Promise<void> => updateColumn(id, "attachments", JSON.stringify(attachments));
+): Promise<void> => updateMedia(id, "attachments", () => JSON.stringify(attachments));
 
-export const updateMessageMediaUri = async (id: string, uri: string): Promise<void> =>
-  withDb(async (db) => {
-    await db.run("UPDATE messages SET media_uri = ? WHERE id = ?", [await sealMediaUri(uri), id]);
-  });
+export const updateMessageMediaUri = (id: string, uri: string): Promise<void> =>
+  updateMedia(id, "media_uri", () => sealMediaUri(uri));
+
+/** For media that a message has shown until now. Other messages keep theirs. */
+export const wipeUnusedMedia = async (references: readonly string[]): Promise<void> =>
+  wipeMediaFiles(await withDb((db) => unusedMedia(db, references)));
 
 export const setMessagePinned = (id: string, pinned: boolean): Promise<void> =>
   updateColumn(id, "pinned", flag(pinned));
@@ -102,7 +121,7 @@ async function emptyMessage(condition: string, values: readonly string[]): Promi
        WHERE ${condition}`,
       [await encryptBody(""), ...values],
     );
-    return { changed: changes > 0, media };
+    return { changed: changes > 0, media: await unusedMedia(db, media) };
   });
   if (changed) await wipeMediaFiles(media);
   return changed;

@@ -1,7 +1,11 @@
-import type { OutboxJob } from "@/types/queue";
+import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { DeliveryStatus } from "@/types/message";
+import type { NewJob, OutboxJob } from "@/types/queue";
 import { withDb } from "./core";
+import { advanceDelivery } from "./deliveryStatus";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
 import { replaceRow } from "./rows";
+import { inTransaction } from "./transaction";
 
 /** One job for each recipient of an outgoing message, until a relay has accepted it. */
 
@@ -34,24 +38,24 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
 });
 
 /** A job id that exists starts over. Without a bubble the job belongs to the message of its own id. */
-export const enqueueOutboxJob = (
-  job: Omit<OutboxJob, "attempts" | "nextAttemptAt">,
-): Promise<void> =>
-  withDb(async (db) =>
-    replaceRow(db, "outbox", {
-      job_id: job.jobId,
-      msg_id: job.msgId,
-      recipient_orvel_id: job.recipientOrvelId,
-      recipient_pubkey_b64: job.recipientPubkeyB64,
-      payload: await encryptBody(job.payload),
-      kind: job.kind,
-      group_id: job.groupId ?? null,
-      created_at: job.createdAt,
-      attempts: 0,
-      next_attempt_at: 0,
-      bubble_id: job.bubbleId ?? job.msgId,
-    }),
-  );
+export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise<void> =>
+  replaceRow(db, "outbox", {
+    job_id: job.jobId,
+    msg_id: job.msgId,
+    recipient_orvel_id: job.recipientOrvelId,
+    recipient_pubkey_b64: job.recipientPubkeyB64,
+    payload: await encryptBody(job.payload),
+    kind: job.kind,
+    group_id: job.groupId ?? null,
+    created_at: job.createdAt,
+    attempts: 0,
+    next_attempt_at: 0,
+    bubble_id: job.bubbleId ?? job.msgId,
+  });
+
+/** With its bubble: `saveMessage`. */
+export const enqueueOutboxJob = (job: NewJob): Promise<void> =>
+  withDb((db) => writeOutboxJob(db, job));
 
 /** A payload that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent. */
 export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
@@ -80,6 +84,25 @@ export const deleteOutboxJob = (jobId: string): Promise<void> =>
     await db.run("DELETE FROM outbox WHERE job_id = ?", [jobId]);
   });
 
+/**
+ * Deletes the job and moves its bubble on, all of it or nothing. A message with several recipients
+ * is sent once no other job for it is left: false until then.
+ */
+export const endOutboxJob = (
+  jobId: string,
+  bubbleId: string | null,
+  status: DeliveryStatus,
+): Promise<boolean> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await db.run("DELETE FROM outbox WHERE job_id = ?", [jobId]);
+      if (bubbleId === null) return false;
+      if (status === "sent" && (await countJobs(db, bubbleId)) > 0) return false;
+      await advanceDelivery(db, bubbleId, status);
+      return true;
+    }),
+  );
+
 export const markOutboxAttemptFailed = (jobId: string, nextAttemptAt: number): Promise<void> =>
   withDb(async (db) => {
     await db.run(
@@ -99,11 +122,13 @@ export const countOutboxJobs = (): Promise<number> =>
     return row?.jobs ?? 0;
   });
 
-export const countOutboxJobsForBubble = (bubbleId: string, exceptJobId = ""): Promise<number> =>
-  withDb(async (db) => {
-    const row = await db.first<{ jobs: number }>(
-      "SELECT count(*) AS jobs FROM outbox WHERE bubble_id = ? AND job_id <> ?",
-      [bubbleId, exceptJobId],
-    );
-    return row?.jobs ?? 0;
-  });
+async function countJobs(db: SqliteConnection, bubbleId: string): Promise<number> {
+  const row = await db.first<{ jobs: number }>(
+    "SELECT count(*) AS jobs FROM outbox WHERE bubble_id = ?",
+    [bubbleId],
+  );
+  return row?.jobs ?? 0;
+}
+
+export const countOutboxJobsForBubble = (bubbleId: string): Promise<number> =>
+  withDb((db) => countJobs(db, bubbleId));

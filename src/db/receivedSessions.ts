@@ -1,4 +1,6 @@
+import type { X3dhInit } from "@/crypto/ratchet";
 import type { SqliteConnection } from "@/platform/sqlite.types";
+import { DAY_MS } from "@/utils/durations";
 import { getActiveDbSlot, withDb } from "./core";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
 import { isEnvelopeHandled, noteHandledEnvelope } from "./handledEnvelopes";
@@ -6,10 +8,21 @@ import { inTransaction } from "./transaction";
 
 /**
  * What receiving knows of a peer beside its current session: the sessions before it, in which
- * messages may still be on their way, and the openings that were used and never open a session again.
+ * messages may still be on their way, and the openings that were answered and never open a session
+ * again. None is kept for longer than it can be of use: with its keys old mail could be read.
  */
 
 const MAX_FORMER_SESSIONS = 8;
+/** Longer than any relay keeps an envelope. */
+const KEPT_MS = 32 * DAY_MS;
+
+/** Forgets what is only there for mail that no relay has any more. */
+export const forgetOldMail = (): Promise<void> =>
+  withDb(async (db) => {
+    const before = [Date.now() - KEPT_MS];
+    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", before);
+    await db.run("DELETE FROM former_sessions WHERE used_at < ?", before);
+  });
 
 export interface PeerState {
   isHandled: boolean;
@@ -36,7 +49,7 @@ export interface Receipt {
   senderId: string;
   envelopeId: string;
   session?: ReadSession;
-  usedOpening?: { key: string; opkId: number | null };
+  usedOpening?: X3dhInit;
 }
 
 export const loadPeerState = (peerId: string, envelopeId: string): Promise<PeerState> =>
@@ -65,13 +78,19 @@ export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
     return sessions;
   });
 
-export const isOpeningUsed = (peerId: string, opening: string): Promise<boolean> =>
+export const isOpeningUsed = (peerId: string, { aliceEKB64 }: X3dhInit): Promise<boolean> =>
   withDb(async (db) => {
-    const row = await db.first("SELECT 1 FROM used_openings WHERE orvel_id = ? AND opening = ?", [
-      peerId,
-      opening,
-    ]);
+    const row = await db.first(
+      "SELECT 1 FROM answered_openings WHERE orvel_id = ? AND opening = ?",
+      [peerId, aliceEKB64],
+    );
     return row !== null;
+  });
+
+/** For signed prekeys that are deleted: nobody can open a session with them any more. */
+export const forgetOpeningsBelow = (spkId: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM answered_openings WHERE spk_id < ?", [spkId]);
   });
 
 /** The current session becomes a former one. */
@@ -132,8 +151,9 @@ export async function writeReceipt(
   if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
   if (usedOpening) {
     await db.run(
-      "INSERT INTO used_openings (orvel_id, opening) VALUES (?, ?) ON CONFLICT DO NOTHING",
-      [senderId, usedOpening.key],
+      `INSERT INTO answered_openings (orvel_id, opening, spk_id) VALUES (?, ?, ?)
+       ON CONFLICT DO NOTHING`,
+      [senderId, usedOpening.aliceEKB64, usedOpening.spkId],
     );
     await db.run("DELETE FROM prekey_secrets WHERE slot = ? AND kind = 'opk' AND key_id = ?", [
       getActiveDbSlot(),

@@ -49,9 +49,10 @@ CREATE TABLE IF NOT EXISTS former_sessions (
   state_json TEXT NOT NULL,
   used_at INTEGER NOT NULL
 );
-CREATE TABLE IF NOT EXISTS used_openings (
+CREATE TABLE IF NOT EXISTS answered_openings (
   orvel_id TEXT NOT NULL,
   opening TEXT NOT NULL,
+  spk_id INTEGER NOT NULL,
   PRIMARY KEY (orvel_id, opening)
 ) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS handled_envelopes (
@@ -167,7 +168,8 @@ CREATE INDEX IF NOT EXISTS idx_messages_pending ON messages (created_at)
 CREATE INDEX IF NOT EXISTS idx_messages_time ON messages (created_at);
 -- the sessions that a peer may still write in
 CREATE INDEX IF NOT EXISTS idx_former_sessions ON former_sessions (orvel_id, used_at);
--- the deletion of ids that no repeat will come for
+-- the deletion of what no mail will come for
+CREATE INDEX IF NOT EXISTS idx_former_sessions_used ON former_sessions (used_at);
 CREATE INDEX IF NOT EXISTS idx_handled_at ON handled_envelopes (handled_at);
 `;
 

@@ -35,7 +35,9 @@ const lastLoginOf = (slot: string): string => itemOfSlot("mailboxRoot.lastEpoch"
 export const epochFor = (time: number, length = MAILBOX_EPOCH_MS): number =>
   Math.floor(time / length);
 
-export const msUntilNextDay = (now: number): number => (epochFor(now) + 1) * MAILBOX_EPOCH_MS - now;
+/** Below 0 once the mailbox's day is over. */
+export const msUntilDayEnds = ({ epoch }: Mailbox, now: number): number =>
+  (epoch + 1) * MAILBOX_EPOCH_MS - now;
 
 export function deriveMailbox(root: Uint8Array, epoch: number): Mailbox {
   const day = new Uint8Array(8);

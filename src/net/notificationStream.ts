@@ -3,7 +3,7 @@ import { fromB64, toB64Url } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
 import { namedTimers } from "@/utils/namedTimers";
 import { homeRelayOnionUrl } from "./homeRelay";
-import { getOwnCurrentMailbox, msUntilNextDay } from "./mailboxId";
+import { getOwnCurrentMailbox, msUntilDayEnds } from "./mailboxId";
 import { isTorAvailable, startTor, subscribeNtfyOverTor } from "./tor";
 
 /** Tells at once that something arrived in today's mailbox, whatever the other connections do. */
@@ -50,13 +50,13 @@ async function renew(): Promise<void> {
   try {
     close();
     await startTor();
-    const { mailboxIdB64 } = await getOwnCurrentMailbox(Date.now());
+    const mailbox = await getOwnCurrentMailbox(Date.now());
     const onionUrl = homeRelayOnionUrl();
     if (!onMessage || !onionUrl) return;
-    const url = streamUrl(onionUrl, mailboxTopic(mailboxIdB64));
+    const url = streamUrl(onionUrl, mailboxTopic(mailbox.mailboxIdB64));
     endSubscription = subscribeNtfyOverTor(url, readLine, retryLater);
-    const untilTomorrowMs = msUntilNextDay(Date.now()) + ROTATION_DELAY_MS;
-    timers.set("rotation", Math.max(MIN_ROTATION_MS, untilTomorrowMs), () => void renew());
+    const dayEndsMs = msUntilDayEnds(mailbox, Date.now()) + ROTATION_DELAY_MS;
+    timers.set("rotation", Math.max(MIN_ROTATION_MS, dayEndsMs), () => void renew());
   } catch {
     retryLater();
   } finally {

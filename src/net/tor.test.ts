@@ -150,12 +150,26 @@ it("keeps a lane through a lost connection and a relay's restart", async () => {
   socket.disconnect();
 });
 
-it("dials again after 2, 4 and 8 s, and never once it is closed", async () => {
+async function watchDials() {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const { tor } = await import("@/platform/tor");
-  const module = tor.module();
+  const module = (await import("@/platform/tor")).tor.module();
   if (!module) throw new Error("no module");
-  const dial = vi.spyOn(module, "sioConnect").mockRejectedValue(new Error("no lane"));
+  return vi.spyOn(module, "sioConnect");
+}
+
+it("dials as soon as Tor is up", async () => {
+  const dial = await watchDials();
+  phone.setTorTroubles({ bootstrapMs: 5000 });
+  const socket = new phone.TorSioSocket(official(""), {});
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(dial).toHaveBeenCalledTimes(3); // at 0 and 2 s in vain
+  await expect(dial.mock.results.at(-1)?.value).resolves.toBeUndefined();
+  socket.disconnect();
+});
+
+it("dials again after 2, 4 and 8 s, and never once it is closed", async () => {
+  const dial = await watchDials();
+  dial.mockRejectedValue(new Error("no lane"));
   const socket = new phone.TorSioSocket(official(""), { flag: true, list: [1] });
   await vi.advanceTimersByTimeAsync(0);
   for (const [attempt, delayMs] of [2000, 4000, 8000].entries()) {

@@ -1,6 +1,6 @@
 import { tor } from "@/platform/tor";
 import { isText, parseJson } from "@/utils/json";
-import { startTor, TorNotReadyError } from "./tor";
+import { onTorStatus, startTor, TorNotReadyError } from "./tor";
 
 export type SocketListener = (...args: unknown[]) => void;
 export type TorLane = "control" | "mailbox";
@@ -51,6 +51,7 @@ export class TorSioSocket {
   /** End the timed requests that wait for an answer on this lane. */
   private readonly giveUps = new Set<() => void>();
   private stopListening: (() => void) | null = null;
+  private stopWaiting: (() => void) | null = null;
 
   constructor(
     readonly url: string,
@@ -128,6 +129,7 @@ export class TorSioSocket {
     this.connected = false;
     this.stopListening?.();
     this.stopListening = null;
+    this.stopWaiting?.();
     this.endRequests();
     tor
       .module()
@@ -168,11 +170,25 @@ export class TorSioSocket {
       const auth = JSON.stringify(asTexts(this.auth));
       await tor.module()?.sioConnect(id, this.url, auth, JSON.stringify(this.forwardEvents));
     } catch {
-      const delayMs = Math.min(MAX_REDIAL_MS, REDIAL_MS * 2 ** attempt);
-      setTimeout(() => {
-        if (this.isOpen(id)) void this.dial(id, attempt + 1);
-      }, delayMs);
+      if (this.isOpen(id)) this.dialLater(id, attempt);
     }
+  }
+
+  /** A Tor that has just come up needn't be waited for. */
+  private dialLater(id: string, attempt: number): void {
+    const dial = () => {
+      this.stopWaiting?.();
+      void this.dial(id, attempt + 1);
+    };
+    const timer = setTimeout(dial, Math.min(MAX_REDIAL_MS, REDIAL_MS * 2 ** attempt));
+    const stopListening = onTorStatus(({ state }) => {
+      if (state === "on") dial();
+    });
+    this.stopWaiting = () => {
+      clearTimeout(timer);
+      stopListening();
+      this.stopWaiting = null;
+    };
   }
 
   private dispatch(event: string, argsJson: string): void {

@@ -117,13 +117,16 @@ describe("a connection", () => {
     return moments().map((at) => (at - start) / SECOND_MS);
   };
 
-  it("is dialled anew when no login comes within 7 s", async () => {
+  it("is dialled anew when no login comes within 7 s, the next time within 14 s", async () => {
     expect(await secondsUntil(() => socket.redials, 20)).toEqual([7]);
     socket.come("connect");
-    await vi.advanceTimersByTimeAsync(6_999);
+    expect(await secondsUntil(() => socket.redials.slice(1), 20)).toEqual([14]);
+    socket.come("connect");
     socket.come("auth:ok", { opkCount: 100 });
     expect(isConnected()).toBe(true);
-    expect(await secondsUntil(() => socket.redials.slice(1), 20)).toEqual([]);
+    expect(await secondsUntil(() => socket.redials.slice(2), 100)).toEqual([]);
+    socket.come("connect");
+    expect(await secondsUntil(() => socket.redials.slice(2), 20)).toEqual([7]);
   });
 
   it("that is lost comes back in growing steps, with new circuits once a minute", async () => {

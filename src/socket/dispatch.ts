@@ -1,4 +1,4 @@
-import type { InnerMessage } from "@/crypto/envelope";
+import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import { saveReceipt } from "@/db/local";
@@ -11,7 +11,7 @@ import { giveUpMissing, noteMissing } from "./missingMessages";
 import { applyPayload } from "./receivedEffects";
 import { parseReceivedPayload, type ReceivedPayload } from "./receivedPayload";
 import {
-  type Reading,
+  type ReadMessage,
   type ReadOptions,
   type ReceivedEnvelope,
   readInSession,
@@ -33,7 +33,7 @@ export { saveSessionState } from "./sessions";
 /** True when the envelope was handled, and the relay may forget it. */
 export async function decryptAndAppend(
   envelope: WireEnvelope,
-  inner: InnerMessage,
+  inner: OpenedMessage,
   contact: Contact,
   identity: Identity,
 ): Promise<boolean> {
@@ -47,7 +47,7 @@ export async function decryptAndAppend(
 /** The caller holds the sender's lock. */
 export async function decryptAndAppendLocked(
   envelope: WireEnvelope,
-  inner: InnerMessage,
+  inner: OpenedMessage,
   contact: Contact,
   identity: Identity,
   context: LockContext,
@@ -72,23 +72,19 @@ export async function decryptAndAppendLocked(
         read: (acceptLoss) => readLater(received, acceptLoss),
       });
       return false;
-    case "unreadable":
-      return giveUp(reading, received, context);
+    case "other_session":
+      if (inner.tofuSigningKeyB64) return false; // written by anyone
+      if (!(await tryRecoverDesync(contact, reading.current, identity, false, context))) {
+        return false;
+      }
+      return noteUnreadable(received);
+    case "spent":
+      return noteUnreadable(received);
   }
 }
 
-const readLater = (
-  { envelope, inner, contact, identity }: ReceivedEnvelope,
-  acceptLoss: boolean,
-): Promise<boolean> =>
-  runForProfile(identity.secretKey.slot, () =>
-    withSessionLock(contact.orvelId, (context) =>
-      decryptAndAppendLocked(envelope, inner, contact, identity, context, { acceptLoss }),
-    ),
-  );
-
 async function take(
-  { text, receipt, missing, opened }: Extract<Reading, { kind: "read" }>,
+  { text, receipt, missing, opened }: ReadMessage,
   received: ReceivedEnvelope,
   context: LockContext,
 ): Promise<boolean> {
@@ -101,7 +97,7 @@ async function take(
   const opkId = receipt.usedOpening?.opkId ?? null;
   if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
   if (opened) noteOpeningRead(contact, identity, opened === "adopted");
-  if (isReset) await tryRecoverDesync(contact, {}, identity, true, context);
+  if (isReset) await tryRecoverDesync(contact, null, identity, true, context);
   return true;
 }
 
@@ -114,16 +110,18 @@ const asksUsToReset = (
   payload.asksForReset &&
   amInitiatorFor(identity.orvelId, contact.orvelId);
 
-async function giveUp(
-  { verdict, session }: Extract<Reading, { kind: "unreadable" }>,
-  { envelope, contact, identity }: ReceivedEnvelope,
-  context: LockContext,
-): Promise<boolean> {
-  if (verdict === "not_now") return false;
-  const isBroken = verdict === "broken_session";
-  if (isBroken && !(await tryRecoverDesync(contact, session ?? {}, identity, false, context))) {
-    return false;
-  }
+const readLater = (
+  { envelope, inner, contact, identity }: ReceivedEnvelope,
+  acceptLoss: boolean,
+): Promise<boolean> =>
+  runForProfile(identity.secretKey.slot, () =>
+    withSessionLock(contact.orvelId, (context) =>
+      decryptAndAppendLocked(envelope, inner, contact, identity, context, { acceptLoss }),
+    ),
+  );
+
+/** It is lost, and needn't come again. */
+async function noteUnreadable({ envelope, contact }: ReceivedEnvelope): Promise<true> {
   await saveReceipt({ senderId: contact.orvelId, envelopeId: envelope.id });
   return true;
 }

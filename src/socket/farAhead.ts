@@ -54,7 +54,7 @@ const waitForSilence = (senderId: string, queue: Queue): void =>
   silences.set(senderId, SILENCE_MS, () => void readInOrder(senderId, queue, true));
 
 async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean): Promise<void> {
-  if (queue.isRunning) return;
+  if (queue.isRunning) return waitForSilence(senderId, queue);
   queue.isRunning = true;
   try {
     const inOrder = [...queue.messages].sort(([, a], [, b]) => a.sentAt - b.sentAt);

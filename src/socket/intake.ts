@@ -18,7 +18,6 @@ import { fromB64, tryFromB64 } from "@/utils/encoding";
 import { decryptAndAppend } from "./dispatch";
 import { introducedContact } from "./introduction";
 import { fetchMailboxOverTor } from "./mailboxSocket";
-import { introduceOurselves } from "./recovery";
 import { handleSelfCopy } from "./selfCopies";
 
 /** Where every envelope of a peer arrives. Here it is decided who sent it, and whether it passes. */
@@ -139,9 +138,10 @@ export const handleIncoming = (
       return "persisted";
     }
     const from = senderOf(envelope);
-    const known = from ? await findContact(from) : null;
-    if (known?.blocked) return "dropped";
-    const sender = known ?? (from ? await addUnknown(from, envelope, identity) : null);
+    const sender = from
+      ? ((await findContact(from)) ?? (await addUnknown(from, envelope, identity)))
+      : null;
+    if (sender?.blocked) return "dropped";
     // The relay may have named the wrong one.
     const others = useContacts
       .getState()
@@ -149,9 +149,7 @@ export const handleIncoming = (
     for (const contact of sender ? [sender, ...others] : others) {
       const inner = openBox(envelope, contact, identity);
       if (!inner) continue;
-      if (await decryptAndAppend(envelope, inner, contact, identity)) return "persisted";
-      if (contact === sender && !known) introduceOurselves(contact, identity);
-      break;
+      return (await decryptAndAppend(envelope, inner, contact, identity)) ? "persisted" : "retry";
     }
     return "retry";
   });

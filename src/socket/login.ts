@@ -2,7 +2,7 @@ import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
 import type { Identity } from "@/crypto/identity";
 import { uploadPreKeys } from "@/crypto/prekeys";
-import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
+import { forgetOldMail, getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { fetchTurnConfig, registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
@@ -54,6 +54,7 @@ export async function followLogin(
 
   markRegisteredBySocketAuth(orvelId);
   inBackground(() => runMigrationHousekeeping(identity));
+  inBackground(forgetOldMail);
   useAppVersion.getState().applyAdvertisement(app);
   inBackground(() => fetchTurnConfig(orvelId, usePreferences.getState().hideCallIp));
 

@@ -8,6 +8,7 @@ import {
   setLastMailboxConnectEpoch,
   verifyMailboxAuth,
 } from "@/net/mailboxId";
+import { moveApp } from "@/platform/appState.node";
 import type { ReceiveOutcome } from "@/types/wire";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { FakeSocket } from "../../test/fakeSocket";
@@ -106,7 +107,10 @@ it("forgets no day, though no login has lasted yet", async () => {
 it("logs in as the next day's mailbox when the day changes", async () => {
   await connectMailboxSocket(persist);
   FakeSocket.newest.come("auth:ok");
-  await vi.advanceTimersByTimeAsync(MAILBOX_EPOCH_MS / 2 + 1999);
+  await vi.advanceTimersByTimeAsync(MAILBOX_EPOCH_MS / 2 + 1000);
+  FakeSocket.newest.come("connect"); // the lane comes back by itself, still as yesterday's mailbox
+  FakeSocket.newest.come("auth:ok");
+  await vi.advanceTimersByTimeAsync(999);
   expect(FakeSocket.opened).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1);
   expect(epochFor(Date.now())).toBe(TODAY + 1);
@@ -114,6 +118,21 @@ it("logs in as the next day's mailbox when the day changes", async () => {
   const { mailboxId, binds } = FakeSocket.newest.auth;
   expect(mailboxId).toBe(await mailboxIdOf(TODAY + 1));
   expect(binds).toMatchObject([{ mailboxId: await mailboxIdOf(TODAY) }]);
+});
+
+it("notices after a sleep that the day has changed", async () => {
+  await connectMailboxSocket(persist);
+  FakeSocket.newest.come("auth:ok");
+  const wake = async () => {
+    moveApp("background");
+    moveApp("active");
+    await vi.advanceTimersByTimeAsync(0);
+    return FakeSocket.opened.length;
+  };
+  expect(await wake()).toBe(1);
+  vi.setSystemTime(NOON + MAILBOX_EPOCH_MS); // the timers have stood still
+  expect(await wake()).toBe(2);
+  expect(FakeSocket.newest.auth.mailboxId).toBe(await mailboxIdOf(TODAY + 1));
 });
 
 it("waits longer after each failed login", async () => {

@@ -9,7 +9,7 @@ import {
   type Mailbox,
   mailboxAuthProof,
   mailboxClaim,
-  msUntilNextDay,
+  msUntilDayEnds,
   setLastMailboxConnectEpoch,
 } from "@/net/mailboxId";
 import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
@@ -222,8 +222,9 @@ function noteLogin(own: Login): void {
     own.isSettled = true;
     noteEmptied(own);
   });
-  const untilTomorrowMs = msUntilNextDay(Date.now()) + ROTATION_DELAY_MS;
-  timers.set("rotation", Math.max(MIN_ROTATION_MS, untilTomorrowMs), reconnect);
+  // A lane that comes back by itself after midnight still names yesterday's mailbox.
+  const dayEndsMs = msUntilDayEnds(own.mailbox, Date.now()) + ROTATION_DELAY_MS;
+  timers.set("rotation", Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
   void rebindUnifiedPush();
 }
 
@@ -262,7 +263,9 @@ function dropLogin(): void {
 
 function armWakeTriggers(): () => void {
   const retryAtOnce = () => {
-    if (!handler || opening || isMailboxAuthed()) return;
+    // Timers stand still while the phone sleeps, so a login may have outlived its day.
+    const isOfToday = login !== null && msUntilDayEnds(login.mailbox, Date.now()) > 0;
+    if (!handler || opening || (isOfToday && isMailboxAuthed())) return;
     timers.clear("reconnect");
     reconnect();
   };

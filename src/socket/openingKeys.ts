@@ -59,7 +59,7 @@ export interface OpeningAnswer<T> {
  * Gives the sessions that the opening may have begun to `read`, until it reads the message in one.
  * Null when it doesn't, or when a secret is missing.
  */
-export async function answerOpening<T>(
+export async function answerOpening<T extends object>(
   identity: Identity,
   peerPublicKeyB64: string,
   opening: X3dhInit,
@@ -73,7 +73,6 @@ export async function answerOpening<T>(
   if (!spkSecret || (opkId !== null && !opkSecret)) return null;
   const pqIds = await pqPrekeyIds(spkId);
   const usesPq = shouldUsePqReceiver(pqIds.length > 0, pqCtB64 !== undefined) === "v2";
-  const pqSecrets = usesPq ? await Promise.all(pqIds.map(loadPqSpkSecret)) : [null];
 
   const spk = prekeyHandle(slot, "x25519prekey", spkSecret);
   const opk = opkSecret ? vault.openStored(slot, "x25519prekey", opkSecret).key : null;
@@ -95,10 +94,14 @@ export async function answerOpening<T>(
     }
   };
   try {
-    for (const secret of pqSecrets) {
-      if (usesPq && !secret) continue;
-      const result = read(begin(secret ? prekeyHandle(slot, "mlkem768", secret) : null));
-      if (result !== null) return { result, isDowngrade: pqIds.length > 0 && !usesPq };
+    if (!usesPq) {
+      const result = read(begin(null));
+      return result && { result, isDowngrade: pqIds.length > 0 };
+    }
+    for (const pqId of pqIds) {
+      const secret = await loadPqSpkSecret(pqId);
+      const result = secret && read(begin(prekeyHandle(slot, "mlkem768", secret)));
+      if (result) return { result, isDowngrade: false };
     }
     return null;
   } finally {

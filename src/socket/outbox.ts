@@ -18,7 +18,6 @@ export {
 export {
   directJob,
   isOutboxJobExpired,
-  type NewJob,
   nextOutboxDelayMs,
   OUTBOX_BASE_DELAY_MS,
   OUTBOX_MAX_AGE_MS,

@@ -1,14 +1,14 @@
 import {
   advanceMessageDelivery,
   countOutboxJobsForBubble,
-  deleteOutboxJob,
+  endOutboxJob,
   findOrphanedPendingMessages,
   getActiveDbSlot,
 } from "@/db/local";
 import { useMessages } from "@/store/messages";
+import { rememberShownData } from "@/store/shownData";
 import type { DeliveryStatus } from "@/types/message";
 import type { OutboxJob } from "@/types/queue";
-import { inTurn } from "@/utils/inTurn";
 
 /** What the bubbles in the chats show of their jobs. */
 
@@ -25,25 +25,25 @@ function bubbleOf(job: BubbleJob): { id: string; chatId: string } | null {
   return id ? { id, chatId } : null;
 }
 
-/** A message with several recipients is sent once no other job for it is left. */
+/** For a job that isn't stored. */
 export async function setJobMessageStatus(job: BubbleJob, status: DeliveryStatus): Promise<void> {
   const bubble = bubbleOf(job);
   if (!bubble) return;
   try {
-    if (status === "sent" && (await countOutboxJobsForBubble(bubble.id, job.jobId)) > 0) return;
+    if (status === "sent" && (await countOutboxJobsForBubble(bubble.id)) > 0) return;
     await useMessages.getState().updateDelivery(bubble.chatId, bubble.id, status);
-  } catch {} // the next job or the next start sees to it
+  } catch {} // the next start sees to it
 }
 
-/**
- * Shows how the job ended, and then deletes it: cut off in between, it runs once more, and the
- * bubble never waits for a job that is gone. Jobs of one bubble end one after another.
- */
-export const endJob = (job: BubbleJob, status: "sent" | "failed"): Promise<void> =>
-  inTurn(`bubble ${job.bubbleId ?? job.msgId}`, async () => {
-    await setJobMessageStatus(job, status);
-    await deleteOutboxJob(job.jobId).catch(() => {});
-  });
+/** Deletes the job, if it is stored, and shows how it ended. Where that fails it runs once more. */
+export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise<void> {
+  const bubble = bubbleOf(job);
+  const isStillShown = rememberShownData();
+  const isTold = await endOutboxJob(job.jobId, bubble?.id ?? null, status).catch(() => false);
+  if (bubble && isTold && isStillShown()) {
+    useMessages.getState().showDelivery(bubble.chatId, bubble.id, status);
+  }
+}
 
 /** For a screen whose send has failed: what is queued still goes out. */
 export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string): Promise<void> {

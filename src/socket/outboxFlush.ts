@@ -3,8 +3,10 @@ import { randomUuid } from "@/crypto/uuid";
 import { enqueueOutboxJob, getActiveDbSlot, loadDueOutboxJobs, nextOutboxDueAt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
-import type { OutboxJob } from "@/types/queue";
+import type { Message } from "@/types/message";
+import type { NewJob, OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { namedTimers } from "@/utils/namedTimers";
@@ -16,7 +18,6 @@ import {
   directJob,
   isOutboxJobExpired,
   mustWait,
-  type NewJob,
   postpone,
 } from "./outboxJobs";
 import { withCurrentProfile } from "./ownProfile";
@@ -38,19 +39,38 @@ const inHand = new Set<string>();
 const flushing = new Map<string, Promise<void>>();
 
 /**
- * Stores the job and sends it at once, where that is possible; else it waits for a flush. Fails
- * when the attempt does, or when the job must wait but couldn't be stored.
+ * Stores the job, together with a new bubble where it has one, and sends it at once if that is
+ * possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be stored,
+ * or when the job must wait but couldn't be stored.
  */
 export async function sendOrQueue(
   job: NewJob,
   identity: Identity,
   hints: RelayHints,
+  bubble?: Message,
 ): Promise<"sent" | "queued"> {
   inHand.add(job.jobId);
-  const isStored = await enqueueOutboxJob(job).then(
+  try {
+    if (bubble) await useMessages.getState().append(bubble, job);
+    const isStored = bubble !== undefined || (await isQueued(job));
+    return await sendStored(job, identity, hints, isStored);
+  } finally {
+    inHand.delete(job.jobId);
+  }
+}
+
+const isQueued = (job: NewJob): Promise<boolean> =>
+  enqueueOutboxJob(job).then(
     () => true,
     () => false,
   );
+
+async function sendStored(
+  job: NewJob,
+  identity: Identity,
+  hints: RelayHints,
+  isStored: boolean,
+): Promise<"sent" | "queued"> {
   try {
     await flushing.get(job.recipientOrvelId); // older messages go first
     if (canReach(identity, job.recipientOrvelId)) {
@@ -65,8 +85,6 @@ export async function sendOrQueue(
     else await setJobMessageStatus(job, "failed");
     void armOutboxScheduler(identity);
     throw error;
-  } finally {
-    inHand.delete(job.jobId);
   }
 }
 

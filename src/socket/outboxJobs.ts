@@ -4,7 +4,7 @@ import { DECRYPTION_ERROR, markOutboxAttemptFailed } from "@/db/local";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
-import type { OutboxJob } from "@/types/queue";
+import type { NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { endJob } from "./outboxBubbles";
 import { isConnected } from "./relaySocket";
@@ -17,8 +17,6 @@ import { type Transmission, transmit } from "./transmit";
 export const OUTBOX_BASE_DELAY_MS = 2000;
 export const OUTBOX_MAX_DELAY_MS = 300_000;
 export const OUTBOX_MAX_AGE_MS = DAY_MS;
-
-export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
 
 export const directJob = (
   msgId: string,

@@ -2,10 +2,10 @@ import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import {
-  findUnreadByPeer,
   getGroup,
   getMessage,
   guardProfile,
+  markReadByPeer,
   type Receipt,
   saveReceipt,
 } from "@/db/local";
@@ -15,6 +15,7 @@ import { hook } from "@/runtime/hook";
 import { dispatchSealedCallSignal } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
+import { rememberShownData } from "@/store/shownData";
 import { useTyping } from "@/store/typing";
 import { inTurn } from "@/utils/inTurn";
 import { sanitizeCaps } from "./caps";
@@ -44,13 +45,15 @@ export async function applyPayload(
   received: ReceivedEnvelope,
   receipt: Receipt,
 ): Promise<boolean> {
+  const checkProfile = guardProfile();
   if (payload.type === "message") {
     const { profile } = payload;
-    if (profile) void showProfile(received.contact.orvelId, profile).catch(() => {});
+    // First, for nothing repeats it once the message is stored.
+    if (profile) await showProfile(received.contact.orvelId, profile).catch(() => {});
+    checkProfile();
     await storeReceivedMessage(payload, received, receipt);
     return true;
   }
-  const checkProfile = guardProfile();
   if (!(await takeEffect(payload, received))) return false;
   checkProfile();
   await saveReceipt(receipt);
@@ -131,9 +134,10 @@ async function applyProfileUpdate(senderId: string, update: ProfileUpdate): Prom
 
 /** Only what we wrote to that peer: the ids are its choice. */
 async function markAsRead(senderId: string, messageIds: readonly string[]): Promise<void> {
-  for (const id of await findUnreadByPeer(senderId, messageIds)) {
-    await useMessages.getState().updateDelivery(senderId, id, "read");
-  }
+  const isStillShown = rememberShownData();
+  const changed = await markReadByPeer(senderId, messageIds);
+  if (!isStillShown()) return;
+  for (const id of changed) useMessages.getState().showDelivery(senderId, id, "read");
 }
 
 function showTyping(senderId: string, isTyping: boolean): void {

@@ -74,7 +74,7 @@ export async function storeReceivedMessage(
     type: resolved.type ?? messageType,
   };
   if (!(await appendUnderOwnId(message, envelope.id, receipt))) return saveReceipt(receipt);
-  void showIncomingNotification(senderId, contact.name, text, false);
+  showIncomingNotification(senderId, contact.name, text, false).catch(() => {});
   // A stranger names the host: it hears nothing of us before somebody looks at the picture.
   if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
 }

@@ -1,14 +1,6 @@
-import { type InnerMessage, parseRatchetHeader } from "@/crypto/envelope";
+import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
-import {
-  cloneState,
-  isTooFarAhead,
-  type RatchetSession,
-  ratchetDecrypt,
-  reviveRatchetState,
-} from "@/crypto/ratchet";
-import type { RatchetHeader } from "@/crypto/ratchetCodec";
-import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { type RatchetSession, reviveRatchetState, type X3dhInit } from "@/crypto/ratchet";
 import {
   isOpeningUsed,
   loadFormerSessions,
@@ -19,36 +11,40 @@ import {
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
-import { equalBytes, fromB64, fromUtf8 } from "@/utils/encoding";
 import { roomForMissing } from "./missingMessages";
 import { answerOpening } from "./openingKeys";
 import { amInitiatorFor, isInRecovery } from "./recoveryState";
-import { judgeUnreadable, type Place, placeSession, type Verdict } from "./sessionRules";
+import { isFromBefore, type Place, placeSession } from "./sessionRules";
 import { sessionText } from "./sessions";
+import { type OpenedText, Trial } from "./trial";
 
 /** An envelope whose sender is known, and which has yet to be read in a session with it. */
 export interface ReceivedEnvelope {
   envelope: WireEnvelope;
-  inner: InnerMessage;
+  inner: OpenedMessage;
   contact: Contact;
   identity: Identity;
 }
 
+export interface ReadMessage {
+  text: string;
+  /** To be saved once the text has had its effect. */
+  receipt: Receipt;
+  /** To be noted then as well. */
+  missing: number;
+  /** Of a session that the peer has opened with this message; null for all others. */
+  opened: Place | null;
+}
+
 export type Reading =
-  | {
-      kind: "read";
-      text: string;
-      /** To be saved once the text has had its effect. */
-      receipt: Receipt;
-      /** To be noted then as well. */
-      missing: number;
-      /** Of a session that the peer has opened with this message; null for all others. */
-      opened: Place | null;
-    }
+  | ({ kind: "read" } & ReadMessage)
   | { kind: "known" }
+  /** It can never be read, and says nothing about the session. */
+  | { kind: "spent" }
   /** Messages before it would be lost if it were read now. */
   | { kind: "too_far_ahead" }
-  | { kind: "unreadable"; verdict: Verdict; session: RatchetSession | null };
+  /** The peer writes in a session that isn't here. `current`: the one that is, if any. */
+  | { kind: "other_session"; current: RatchetSession | null };
 
 export interface ReadOptions {
   /** Reads a message however far ahead it is. */
@@ -58,71 +54,55 @@ export interface ReadOptions {
 /** The relay's time, as far as it is known. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
 
-interface OpenedText {
-  text: string;
-  session: RatchetSession;
-  missing: number;
-}
+/** Reads a message in its session. Changes nothing. The caller holds the peer's lock. */
+export async function readInSession(
+  received: ReceivedEnvelope,
+  { acceptLoss = false }: ReadOptions = {},
+): Promise<Reading> {
+  const { envelope, inner, contact, identity } = received;
+  const stored = await loadPeerState(contact.orvelId, envelope.id);
+  if (stored.isHandled) return { kind: "known" };
+  const trial = startTrial(inner, acceptLoss);
+  if (!trial) return { kind: "spent" };
 
-/** What trying a message in several sessions has shown. */
-class Trial {
-  isTooFarAhead = false;
-  isSpent = false;
-  private readonly header: RatchetHeader;
-  private readonly ciphertext: Uint8Array;
-  private readonly nonce: Uint8Array;
-  private readonly room: number;
-
-  constructor({ ratchet, from }: InnerMessage, { acceptLoss }: ReadOptions) {
-    this.header = parseRatchetHeader(ratchet);
-    this.ciphertext = fromB64(ratchet.ciphertextB64);
-    this.nonce = fromB64(ratchet.nonceB64);
-    this.room = acceptLoss ? Number.POSITIVE_INFINITY : roomForMissing(from);
+  const readAt = stored.current?.readAt ?? null;
+  const current = stored.current
+    ? reviveRatchetState(stored.current.text, identity.secretKey.slot)
+    : null;
+  const sentAt = sentAtOf(envelope);
+  const found = await findSession(received, trial, current);
+  if (!found) {
+    if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
+    const isOld = current && isFromBefore(sentAt, { readAt, createdAt: current.createdAtMs ?? 0 });
+    return trial.isSpent || isOld ? { kind: "spent" } : { kind: "other_session", current };
   }
 
-  /** Null when the message can't be read in the session, which stays as it is. */
-  in(stored: RatchetSession): OpenedText | null {
-    const session = cloneState(stored);
-    const { header, ciphertext, nonce } = this;
-    try {
-      const plaintext = ratchetDecrypt(session, header, ciphertext, nonce);
-      if (!plaintext) {
-        const { dhr, Nr } = stored.info;
-        this.isSpent ||= dhr !== undefined && equalBytes(dhr, header.ratchetKey) && header.n < Nr;
-        return null;
-      }
-      const text = fromUtf8(plaintext);
-      plaintext.fill(0);
-      const missing = changeOfMissing(stored, session, header);
-      if (missing <= this.room) {
-        delete session.x3dhInit; // the peer has answered it
-        return { session, text, missing };
-      }
-      this.isTooFarAhead = true;
-    } catch (error) {
-      if (error instanceof VaultKeyUnavailableError) throw error;
-      if (isTooFarAhead(error)) this.isTooFarAhead = true;
-    }
-    return null;
-  }
-}
-
-/** How many messages were passed over to read this one; -1 when it was one of those itself. */
-function changeOfMissing(
-  { info: before }: RatchetSession,
-  { info: after }: RatchetSession,
-  { pn }: RatchetHeader,
-): number {
-  const isSameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
-  if (isSameChain) return after.Nr - before.Nr - 1;
-  const leftInFormerChain = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;
-  return leftInFormerChain + after.Nr - 1;
+  const { from, usedOpening, text, session, missing } = found;
+  const competing = current && { isHeld: holdsOn(received, current), readAt };
+  const place = placeSession(from === "current", competing, sentAt);
+  return {
+    kind: "read",
+    text,
+    missing,
+    opened: usedOpening ? place : null,
+    receipt: {
+      senderId: contact.orvelId,
+      envelopeId: envelope.id,
+      usedOpening,
+      session: {
+        text: sessionText(session),
+        from,
+        becomesCurrent: place !== "aside",
+        readAt: sentAt,
+      },
+    },
+  };
 }
 
 /** Null for a message whose parts aren't what they have to be. */
-function startTrial(inner: InnerMessage, options: ReadOptions): Trial | null {
+function startTrial(inner: OpenedMessage, acceptLoss: boolean): Trial | null {
   try {
-    return new Trial(inner, options);
+    return new Trial(inner, acceptLoss ? Number.POSITIVE_INFINITY : roomForMissing(inner.from));
   } catch {
     return null;
   }
@@ -130,7 +110,7 @@ function startTrial(inner: InnerMessage, options: ReadOptions): Trial | null {
 
 interface Found extends OpenedText {
   from: ReadSession["from"];
-  usedOpening?: Receipt["usedOpening"];
+  usedOpening?: X3dhInit;
 }
 
 /** The session that the message was written in: the current one, one before it, or a new one. */
@@ -147,8 +127,13 @@ async function findSession(
     const inFormer = trial.in(reviveRatchetState(text, identity.secretKey.slot));
     if (inFormer) return { ...inFormer, from: id };
   }
+
   const { x3dh, ratchet } = inner;
-  if (!x3dh || trial.isSpent || (await isOpeningUsed(peerId, x3dh.aliceEKB64))) return null;
+  if (!x3dh || trial.isSpent) return null;
+  if (await isOpeningUsed(peerId, x3dh)) {
+    trial.isSpent = true;
+    return null;
+  }
   const answer = await answerOpening(
     identity,
     contact.publicKeyB64,
@@ -158,8 +143,7 @@ async function findSession(
   );
   if (!answer) return null;
   if (answer.isDowngrade) void useSecurityDiagnostics.getState().recordPqDowngrade();
-  const usedOpening = { key: x3dh.aliceEKB64, opkId: x3dh.opkId };
-  return { ...answer.result, from: null, usedOpening };
+  return { ...answer.result, from: null, usedOpening: x3dh };
 }
 
 /** This side's own opening, made or about to be made, wins over the peer's. */
@@ -169,64 +153,3 @@ const holdsOn = (
 ): boolean =>
   amInitiatorFor(identity.orvelId, contact.orvelId) &&
   (current?.x3dhInit !== undefined || isInRecovery(contact.orvelId));
-
-async function judge(
-  { envelope, inner, contact }: ReceivedEnvelope,
-  isSpent: boolean,
-  current: RatchetSession | null,
-  readAt: number | null,
-): Promise<Verdict> {
-  const { x3dh } = inner;
-  const isUsed = x3dh !== undefined && (await isOpeningUsed(contact.orvelId, x3dh.aliceEKB64));
-  return judgeUnreadable({
-    sentAt: sentAtOf(envelope),
-    opening: !x3dh ? "none" : isUsed ? "used" : "new",
-    isSpent,
-    current: current && { readAt, createdAt: current.createdAtMs ?? 0 },
-  });
-}
-
-/** Reads a message in its session. Changes nothing. The caller holds the peer's lock. */
-export async function readInSession(
-  received: ReceivedEnvelope,
-  options: ReadOptions = {},
-): Promise<Reading> {
-  const { envelope, inner, contact, identity } = received;
-  const stored = await loadPeerState(contact.orvelId, envelope.id);
-  if (stored.isHandled) return { kind: "known" };
-  const trial = startTrial(inner, options);
-  if (!trial) return { kind: "unreadable", verdict: "never", session: null };
-
-  const readAt = stored.current?.readAt ?? null;
-  const current = stored.current
-    ? reviveRatchetState(stored.current.text, identity.secretKey.slot)
-    : null;
-  const found = await findSession(received, trial, current);
-  if (!found) {
-    if (trial.isTooFarAhead && !options.acceptLoss) return { kind: "too_far_ahead" };
-    const verdict = await judge(received, trial.isSpent, current, readAt);
-    return { kind: "unreadable", verdict, session: current };
-  }
-
-  const { from, usedOpening, text, missing } = found;
-  const sentAt = sentAtOf(envelope);
-  const competing = current && { isHeld: holdsOn(received, current), readAt };
-  const place = placeSession(from === "current", competing, sentAt);
-  return {
-    kind: "read",
-    text,
-    missing,
-    opened: usedOpening ? place : null,
-    receipt: {
-      senderId: contact.orvelId,
-      envelopeId: envelope.id,
-      usedOpening,
-      session: {
-        text: sessionText(found.session),
-        from,
-        becomesCurrent: place !== "aside",
-        readAt: sentAt,
-      },
-    },
-  };
-}

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import * as db from "@/db/local";
 import type { WireEnvelope } from "@/types/wire";
+import { DAY_MS } from "@/utils/durations";
 import {
   introduce,
   newPerson,
@@ -99,6 +100,13 @@ describe("a session", () => {
     expect(await texts(b, a)).toEqual(["a1", "a2"]);
   });
 
+  it("isn't opened with someone who is no contact, and costs them no prekey", async () => {
+    const stranger = await newPerson();
+    const { length } = stranger.preKeys.oneTimePreKeys;
+    await expect(send(a, stranger, "hello")).rejects.toThrow("Contact not found");
+    expect(stranger.preKeys.oneTimePreKeys).toHaveLength(length);
+  });
+
   it("opens with prekeys that were replaced while the message waited", async () => {
     await send(a, b, "waited");
     await use(b);
@@ -109,6 +117,20 @@ describe("a session", () => {
     expect(await receive(b)).toEqual(["persisted"]);
     expect(await texts(b, a)).toEqual(["waited"]);
   });
+});
+
+it("forgets the keys of old mail once no relay can have any", async () => {
+  await send(a, b, "a1");
+  await send(b, a, "b1");
+  await receive(a);
+  await receive(b);
+  await use(a);
+  const keptAfterDays = async (days: number) => {
+    vi.spyOn(Date, "now").mockReturnValue(relay.time + days * DAY_MS);
+    await db.forgetOldMail();
+    return (await db.loadFormerSessions(b.identity.orvelId)).length;
+  };
+  expect([await keptAfterDays(31), await keptAfterDays(33)]).toEqual([1, 0]);
 });
 
 it("loses nothing when envelopes get lost, come twice and in any order", async () => {
@@ -230,5 +252,17 @@ describe("a session that one side has lost", () => {
     expect(sendProfile).toHaveBeenCalledOnce();
     await talk();
     expect(await texts(b, a)).toHaveLength(3);
+  });
+
+  it("is opened with other keys when those it was made for are gone", async () => {
+    await send(a, b, "lost");
+    await use(b);
+    await db.clearPrekeySecrets(); // another phone, with the same identity
+    b.preKeys = await ensureDevicePreKeys(b.identity);
+    expect(await receive(b)).toEqual(["persisted"]);
+    await vi.waitFor(() => expect(a.waiting).toHaveLength(1));
+    expect(await receive(a)).toEqual(["persisted"]);
+    await talk();
+    expect(await texts(b, a)).toEqual([expect.stringContaining("a asks")]);
   });
 });

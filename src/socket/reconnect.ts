@@ -8,6 +8,7 @@ import type { RelaySocket } from "./relaySocket";
  */
 
 const LOGIN_LIMIT_MS = 7_000;
+const MAX_LOGIN_LIMIT_MS = 60_000;
 const RECONNECT_MS = 3_000;
 const MAX_RECONNECT_MS = 30_000;
 /** From this attempt on the circuits are thought to be at fault. */
@@ -16,6 +17,7 @@ const MIN_RESET_INTERVAL_MS = 60_000;
 
 const timers = namedTimers<"login" | "reconnect">();
 let attempts = 0;
+let unansweredLogins = 0;
 /** Epoch ms. */
 let lastResetAt = 0;
 
@@ -25,11 +27,23 @@ export function redial(socket: RelaySocket): void {
   socket.connect();
 }
 
-/** To be called at every new connection: the relay should let us in before long. */
-export const expectLogin = (socket: RelaySocket): void =>
-  timers.set("login", LOGIN_LIMIT_MS, () => redial(socket));
+/**
+ * To be called at every new connection: the relay should let us in before long. One that doesn't is
+ * given more time each time, since it may be slow, or have no use for us.
+ */
+export function expectLogin(socket: RelaySocket): void {
+  const limitMs = Math.min(MAX_LOGIN_LIMIT_MS, LOGIN_LIMIT_MS * 2 ** unansweredLogins);
+  timers.set("login", limitMs, () => {
+    unansweredLogins += 1;
+    redial(socket);
+    expectLogin(socket); // the new connection may never come
+  });
+}
 
-export const stopExpectingLogin = (): void => timers.clear("login");
+export function stopExpectingLogin(): void {
+  timers.clear("login");
+  unansweredLogins = 0;
+}
 
 /** `isBack` tells whether the connection has come back in the meantime. */
 export function reconnectLater(socket: RelaySocket, isBack: () => boolean): void {

@@ -20,10 +20,12 @@ import {
 import { isConnected } from "./relaySocket";
 import { buildProfileEnvelope, deliverEnvelope } from "./routes";
 import { type LockContext, saveSessionState, withSessionLock } from "./sessions";
+import { transmit } from "./transmit";
 
 /**
  * How two peers whose sessions no longer match come back to one that works. One of them opens it
- * anew; the other one provokes that with a nudge, a message that the first can't read either.
+ * anew; the other one provokes that with a nudge, a message that the first can't read either, or
+ * asks for it where no session is left to write in.
  */
 
 export const flushOutboxHook = hook<(identity: Identity) => Promise<void>>(async () => {});
@@ -36,6 +38,7 @@ const DESYNC_ATTEMPT_INTERVAL_MS = 60_000;
 const NUDGES_BEFORE_RESET = 2;
 const RECOVERY_FALLBACK_FLUSH_MS = 6000;
 const PROFILE_DELAY_MS = 300;
+const SILENT = { wakeHint: "silent" } as const;
 
 /** Epoch ms, by peer; for the life of the process. */
 const lastDesyncAttemptAt = new Map<string, number>();
@@ -46,34 +49,34 @@ const fallbackFlushes = namedTimers<string>();
 const inBackground = ({ secretKey }: Identity, work: () => Promise<void>): void =>
   void runForProfile(secretKey.slot, work).catch(() => {});
 
+type FailedSession = Pick<RatchetSession, "createdAtMs">;
+
+const isTooEarly = (peerId: string, failed: FailedSession | null, now: number): boolean =>
+  now - (failed?.createdAtMs ?? 0) < DESYNC_MIN_SESSION_AGE_MS ||
+  now - (lastDesyncAttemptAt.get(peerId) ?? 0) < DESYNC_ATTEMPT_INTERVAL_MS;
+
 /**
- * One step; false when it is too early for one. The caller holds the peer's lock. `force`: the peer
- * has asked for it.
+ * One step; false when none could be taken now. The caller holds the peer's lock. `failed`: null
+ * when there is no session, as after a restored backup. `force`: the peer has asked for it.
  */
 export async function tryRecoverDesync(
   contact: Contact,
-  failed: Pick<RatchetSession, "createdAtMs">,
+  failed: FailedSession | null,
   identity: Identity,
   force = false,
   context?: LockContext,
 ): Promise<boolean> {
   const peerId = contact.orvelId;
   const now = Date.now();
-  if (!force) {
-    const isYoung = now - (failed.createdAtMs ?? 0) < DESYNC_MIN_SESSION_AGE_MS;
-    const sinceLastMs = now - (lastDesyncAttemptAt.get(peerId) ?? 0);
-    if (isYoung || sinceLastMs < DESYNC_ATTEMPT_INTERVAL_MS) return false;
-  }
-  lastDesyncAttemptAt.set(peerId, now);
-  enterRecovery(peerId);
+  if (!force && isTooEarly(peerId, failed, now)) return false;
   if (amInitiatorFor(identity.orvelId, peerId)) {
     await withSessionLock(peerId, () => setSessionAside(peerId), context);
     openAnew(contact, identity);
-  } else {
-    const asksForReset = nudgesSent(peerId) >= NUDGES_BEFORE_RESET;
-    const isSent = await sendNudgeOverExistingSession(contact, identity, asksForReset, context);
-    if (isSent) countNudge(peerId);
+  } else if (!(await askForOpening(contact, failed, identity, context))) {
+    return false;
   }
+  lastDesyncAttemptAt.set(peerId, now);
+  enterRecovery(peerId);
   return true;
 }
 
@@ -88,6 +91,38 @@ function openAnew(contact: Contact, identity: Identity): void {
   });
 }
 
+/** False when the peer can't be told now: mail often comes before the relay has let us in. */
+async function askForOpening(
+  contact: Contact,
+  failed: FailedSession | null,
+  identity: Identity,
+  context?: LockContext,
+): Promise<boolean> {
+  if (!isConnected()) return false;
+  const { orvelId, publicKeyB64 } = contact;
+  if (failed) {
+    const asksForReset = nudgesSent(orvelId) >= NUDGES_BEFORE_RESET;
+    const isSent = await sendNudgeOverExistingSession(contact, identity, asksForReset, context);
+    if (isSent) countNudge(orvelId);
+    return isSent;
+  }
+  const peer = { recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64 };
+  const request = { id: randomUuid(), payload: nudge(true), hints: SILENT };
+  inBackground(identity, () => transmit({ ...peer, ...request }, identity)); // in a new session
+  return true;
+}
+
+function nudge(asksForReset: boolean): string {
+  const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  return JSON.stringify({
+    type: "profile_update",
+    senderName: displayName,
+    senderColor: avatarColor,
+    senderStatus: profileStatus,
+    ...(asksForReset && { sessionReset: true }),
+  });
+}
+
 /**
  * In the session as it is stored, and without its opening: the peer shall not answer it, but see
  * that the session is broken.
@@ -99,35 +134,19 @@ export async function sendNudgeOverExistingSession(
   context?: LockContext,
 ): Promise<boolean> {
   if (!isConnected()) return false;
-  const { displayName, avatarColor, profileStatus } = useIdentity.getState();
-  const payload = {
-    type: "profile_update",
-    senderName: displayName,
-    senderColor: avatarColor,
-    senderStatus: profileStatus,
-    ...(asksForReset && { sessionReset: true }),
-  };
   const peerId = contact.orvelId;
   const encrypt = async () => {
     const stored = await loadRatchetSession(peerId);
     if (!stored) return null;
     const { x3dhInit, ...session } = reviveRatchetState(stored, identity.secretKey.slot);
-    const envelope = await buildProfileEnvelope(
-      JSON.stringify(payload),
-      contact,
-      identity,
-      session,
-    );
+    const envelope = await buildProfileEnvelope(nudge(asksForReset), contact, identity, session);
     await saveSessionState(peerId, { ...envelope.newState, ...(x3dhInit && { x3dhInit }) });
     return envelope;
   };
   const envelope = await withSessionLock(peerId, encrypt, context).catch(() => null);
   if (!envelope) return false;
   // Not waited for: the caller may hold the peer's lock.
-  if (contact.relayOnion !== undefined) return true;
-  inBackground(identity, () =>
-    deliverEnvelope(peerId, envelope, randomUuid(), { wakeHint: "silent" }),
-  );
+  inBackground(identity, () => deliverEnvelope(peerId, envelope, randomUuid(), SILENT));
   return true;
 }
 

@@ -43,6 +43,18 @@ it("closes a connection that nobody has used for five minutes", async () => {
   expect(FakeSocket.newest.isClosed).toBe(true);
 });
 
+it("sends nothing on a connection that the phone has slept through", async () => {
+  const pool = createPool();
+  const first = pool.send(ONION, envelope);
+  await logIn();
+  await first;
+  vi.setSystemTime(Date.now() + 300_000); // the timers have stood still
+  const second = pool.send(ONION, envelope);
+  await logIn();
+  expect(await second).toEqual({ ok: true });
+  expect(FakeSocket.opened.map(({ isClosed }) => isClosed)).toEqual([true, false]);
+});
+
 it("opens another one, under another name, after the relay has hung up", async () => {
   const pool = createPool();
   const first = pool.send(ONION, envelope);

@@ -102,6 +102,13 @@ export function createRelayPool(deps: RelayPoolDeps) {
     return entry;
   }
 
+  /** Gives how many it closed. */
+  function closeIdle(now: number): number {
+    const idle = [...entries.values()].filter(({ lastUsed }) => now - lastUsed >= idleMs);
+    for (const entry of idle) entry.close("foreign_relay_idle");
+    return idle.length;
+  }
+
   const isUsable = (entry: Entry): boolean => entry.authed && entry.socket.connected;
 
   async function acquire(onion: string): Promise<Entry> {
@@ -119,6 +126,7 @@ export function createRelayPool(deps: RelayPoolDeps) {
   return {
     /** Null when the relay can't be reached or doesn't answer. */
     async send(onion: string, envelope: WireEnvelope): Promise<MailboxAck | null> {
+      closeIdle(deps.now()); // what the phone has slept through may be dead
       const entry = await acquire(onion).catch(() => null);
       if (!entry) return null;
       entry.lastUsed = deps.now();
@@ -136,13 +144,7 @@ export function createRelayPool(deps: RelayPoolDeps) {
     ): Promise<TorHttpAnswer | null> =>
       deps.request(relayBaseUrl(onion) + path, method, body, headers),
 
-    /** Gives how many it closed. */
-    closeIdle(now: number): number {
-      const idle = [...entries.values()].filter(({ lastUsed }) => now - lastUsed >= idleMs);
-      for (const entry of idle) entry.close("foreign_relay_idle");
-      return idle.length;
-    },
-
+    closeIdle,
     closeAll(): void {
       for (const entry of [...entries.values()]) entry.close("foreign_relay_closed");
     },

@@ -5,7 +5,7 @@ import {
   type PickedItem,
   resolveMedia,
 } from "@/crypto/media";
-import { enqueueOutboxJob } from "@/db/local";
+import { enqueueOutboxJob, wipeUnusedMedia } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -13,7 +13,6 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
-import { deleteMediaFilesFor } from "@/utils/mediaPaths";
 import {
   attachmentMarker,
   buildMultiPayload,
@@ -67,14 +66,14 @@ async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Me
   return { attachments: attachments.map((one, i) => ({ ...one, uri: uploaded[i]?.uri ?? "" })) };
 }
 
-/** The bubble names what is sent now. Nothing needs the files that it named before. */
+/** The bubble names what is sent now, and no longer needs the files that it named before. */
 async function showUploaded(message: Message, { mediaUri, attachments }: Media): Promise<void> {
   const { id, chatId } = message;
   const { setMediaUri, setAttachments } = useMessages.getState();
   if (mediaUri) await setMediaUri(chatId, id, mediaUri);
   if (attachments) await setAttachments(chatId, id, attachments);
-  if (mediaUri && message.mediaUri) await deleteMediaFilesFor([message.mediaUri]);
-  if (attachments) await deleteMediaFilesFor((message.attachments ?? []).map(({ uri }) => uri));
+  if (mediaUri && message.mediaUri) await wipeUnusedMedia([message.mediaUri]);
+  if (attachments) await wipeUnusedMedia((message.attachments ?? []).map(({ uri }) => uri));
 }
 
 /** A bubble with files shows their names as its body. */

@@ -208,8 +208,7 @@ async function spendOpening(
   envelopeId: string,
 ): Promise<void> {
   if (!opening) return;
-  const usedOpening = { key: opening.aliceEKB64, opkId: opening.opkId };
-  await saveReceipt({ senderId: orvelId, envelopeId, usedOpening });
+  await saveReceipt({ senderId: orvelId, envelopeId, usedOpening: opening });
 }
 
 interface Read {
@@ -241,7 +240,7 @@ async function readOpening(
   // A relay may send our own copy back.
   if (!x3dh || x3dh.aliceEKB64 === held?.x3dhInit?.aliceEKB64) return null;
   const { orvelId, publicKeyB64, secretKey } = identity;
-  if (await isOpeningUsed(orvelId, x3dh.aliceEKB64)) return null;
+  if (await isOpeningUsed(orvelId, x3dh)) return null;
   const answer = await answerOpening(identity, publicKeyB64, x3dh, ratchet.ratchetKeyB64, (begun) =>
     read(begun, inner),
   );

@@ -111,6 +111,15 @@ test("what is written offline waits, and goes out after the login", async () => 
   expect(await statusOf("offline")).toBe("sent");
 });
 
+test("a message is stored together with the job that sends it, or not at all", async () => {
+  const { envelopes } = logInToFakeRelay();
+  await withDb((db) => db.execute("ALTER TABLE outbox RENAME TO broken"));
+  await expect(send("lost")).rejects.toThrow("outbox");
+  await withDb((db) => db.execute("ALTER TABLE broken RENAME TO outbox"));
+  expect(await getMessage("lost")).toBeNull();
+  expect(envelopes()).toEqual([]);
+});
+
 test("a refusal reaches the caller, and the message stays queued", async () => {
   logInToFakeRelay(() => ({ ok: false, error: "busy" }));
   await expect(send("refused")).rejects.toThrow("busy");

@@ -137,19 +137,19 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const isLasting = !message.transient && type !== "typing";
     const bubble = bubbleOf(message);
-    // Messages keep the order in which they were written, however long one takes to prepare.
-    const payload = await inTurn(`send to ${recipientOrvelId}`, async () => {
-      if (!message.skipLocalAppend) await useMessages.getState().append(bubble);
-      return payloadOf(type, bubble, isLasting);
-    });
-    checkProfile();
-
-    const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };
-    const job = directJob(bubble.id, recipient, payload);
+    const shown = message.skipLocalAppend ? undefined : bubble;
     const hints = hintsOf(message, bubble);
-    if (!isLasting) return sendNow(job, identity, hints);
-    const outcome = await sendOrQueue(job, identity, hints);
-    if (outcome === "sent" && !NO_SELF_COPY_TYPES.has(type))
+    // Messages keep the order in which they were written, however long one takes to prepare.
+    const { payload, sending } = await inTurn(`send to ${recipientOrvelId}`, async () => {
+      const payload = await payloadOf(type, bubble, isLasting);
+      checkProfile();
+      const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };
+      const job = directJob(bubble.id, recipient, payload);
+      if (isLasting) return { payload, sending: sendOrQueue(job, identity, hints, shown) };
+      if (shown) await useMessages.getState().append(shown);
+      return { payload, sending: sendNow(job, identity, hints) };
+    });
+    if ((await sending) === "sent" && !NO_SELF_COPY_TYPES.has(type))
       copyToOwnDevices(identity, bubble, payload);
   });
 }

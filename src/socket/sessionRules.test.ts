@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { judgeUnreadable, placeSession, type UnreadableMessage } from "./sessionRules";
+import { isFromBefore, placeSession } from "./sessionRules";
 
 const HOUR_MS = 3_600_000;
 const NOW = 1_700_000_000_000;
@@ -32,30 +32,11 @@ test("a message in the current session leaves it there, however old it is", () =
   expect(placeSession(true, { isHeld: true, readAt: NOW }, 0)).toBe("current");
 });
 
-const BROKEN: UnreadableMessage = {
-  sentAt: NOW,
-  opening: "none",
-  isSpent: false,
-  current: { readAt: NOW - HOUR_MS, createdAt: NOW - HOUR_MS },
-};
-
-test.each<[string, Partial<UnreadableMessage>, ReturnType<typeof judgeUnreadable>]>([
-  ["the peer writes in another session", {}, "broken_session"],
-  ["its number was read already", { isSpent: true }, "never"],
-  ["its opening was used", { opening: "used" }, "never"],
-  ["its opening can't be answered", { opening: "new" }, "not_now"],
-  ["there is no session", { current: null }, "not_now"],
-  ["the session has read a later one", { sentAt: NOW - 2 * HOUR_MS }, "never"],
-  [
-    "it is older than a session in which nothing was read",
-    { current: { readAt: null, createdAt: NOW + HOUR_MS } },
-    "never",
-  ],
-  [
-    "it is hardly older than the session",
-    { current: { readAt: null, createdAt: NOW + 1000 } },
-    "broken_session",
-  ],
-])("unreadable, and %s", (_, facts, verdict) => {
-  expect(judgeUnreadable({ ...BROKEN, ...facts })).toBe(verdict);
+test.each([
+  ["later than the last one that was read", NOW, { readAt: NOW - 1, createdAt: 0 }, false],
+  ["overtaken by one that was read", NOW, { readAt: NOW + 1, createdAt: 0 }, true],
+  ["older than the session", NOW, { readAt: null, createdAt: NOW + HOUR_MS }, true],
+  ["hardly older than the session", NOW, { readAt: null, createdAt: NOW + 1000 }, false],
+])("an unreadable message, %s", (_, sentAt, current, isBefore) => {
+  expect(isFromBefore(sentAt, current)).toBe(isBefore);
 });

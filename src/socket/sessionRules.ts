@@ -34,30 +34,17 @@ export function placeSession(
   return isLatest && !current.isHeld ? "adopted" : "aside";
 }
 
-export interface UnreadableMessage {
-  sentAt: number;
-  opening: "none" | "new" | "used";
-  /** Its number was read already, or given up, in the chain that it belongs to. */
-  isSpent: boolean;
-  current: { readAt: number | null; createdAt: number } | null;
-}
-
-export type Verdict =
-  /** It can never be read, and says nothing about the session. */
-  | "never"
-  /** The peer writes in a session that this side doesn't have. */
-  | "broken_session"
-  /** Left at the relay. */
-  | "not_now";
-
 /** More than the clocks of a phone and a relay may differ. */
 const CLOCK_MARGIN_MS = 5 * 60_000;
 
-/** What to do about a message that none of the sessions opens. */
-export function judgeUnreadable({ sentAt, opening, isSpent, current }: UnreadableMessage): Verdict {
-  if (isSpent || opening === "used") return "never";
-  if (opening === "new" || !current) return "not_now";
-  const isOvertaken = current.readAt !== null && sentAt < current.readAt;
-  const isOlder = sentAt < current.createdAt - CLOCK_MARGIN_MS;
-  return isOvertaken || isOlder ? "never" : "broken_session";
+/**
+ * For a message that no session opens. True: it is from before the current one, and says nothing
+ * about it. False: the peer writes in a session that this side doesn't have.
+ */
+export function isFromBefore(
+  sentAt: number,
+  { readAt, createdAt }: { readAt: number | null; createdAt: number },
+): boolean {
+  const isOvertaken = readAt !== null && sentAt < readAt;
+  return isOvertaken || sentAt < createdAt - CLOCK_MARGIN_MS;
 }

@@ -2,11 +2,9 @@ import type { Identity } from "@/crypto/identity";
 import { verifyDetached } from "@/crypto/primitives";
 import {
   initRatchet,
-  MAX_SKIPPED_KEYS,
   type RatchetSession,
   reviveRatchetState,
   serializeRatchetState,
-  trimOldSkippedKeys,
 } from "@/crypto/ratchet";
 import { performX3DH, type SignedPublicPreKey } from "@/crypto/x3dh";
 import {
@@ -161,10 +159,9 @@ function openSession(
   }
 }
 
-/** What is stored of a session. Bounds the keys that it keeps for messages which haven't come. */
+/** What is stored of a session. Its state never holds more than `MAX_SKIPPED_KEYS` keys. */
 export function sessionText(session: RatchetSession): string {
   if (session.slot !== getActiveDbSlot()) throw new ProfileChangedError();
-  trimOldSkippedKeys(session, MAX_SKIPPED_KEYS);
   return serializeRatchetState(session);
 }
 

@@ -16,6 +16,8 @@ export interface OutboxJob {
   bubbleId?: string | null;
 }
 
+export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
+
 export interface ScheduledMessage {
   id: string;
   recipientOrvelId: string;

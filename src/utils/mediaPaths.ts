@@ -68,6 +68,12 @@ const namesInCache = (): Promise<string[]> => files.list(files.cacheDirectory).c
 export const mediaFilesFor = async (reference: string): Promise<string[]> =>
   filesBehind(reference, blobIdOf(reference) ? await namesInCache() : []);
 
+/** One name for the stored file that a reference stands for, however it is written. */
+export function mediaFileName(reference: string): string | null {
+  const [file] = filesBehind(reference, []);
+  return file ? toRelativeMediaPath(file) : null;
+}
+
 /** The path without its "." and ".." parts; null when it leads out of its folder. */
 function resolvePath(path: string): string | null {
   const parts: string[] = [];

@@ -112,8 +112,10 @@ export async function retryFailed(chatId: string): Promise<void> {
 /** Ends when a chat's newest message is this one. */
 export const isNewest = (chatId: string, text: string): Promise<void> =>
   new Promise((resolve) => {
-    const stop = useMessages.subscribe(({ previews }) => {
-      if (previews[chatId]?.body !== text) return;
+    const isThere = () => useMessages.getState().previews[chatId]?.body === text;
+    if (isThere()) return resolve(); // the message can be faster than the call
+    const stop = useMessages.subscribe(() => {
+      if (!isThere()) return;
       stop();
       resolve();
     });

@@ -50,3 +50,26 @@ test("a relay that lies about a signing key once keeps no message back for good"
   await anna.restart(); // the relay sends again what was left
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 3);
 });
+
+test("a stranger's pictures are fetched when somebody looks at them, and not before", async () => {
+  const relays = await startRelays();
+  const [ben, eve] = await startPhones(relays, "Ben", "Eve");
+  await eve.app.contacts.addByOrvelId(ben.orvelId);
+  const uri = `${await eve.app.files.documentDirectory()}picture.jpg`;
+  await eve.app.files.writeBytes(uri, randomBytes(1000));
+  const sendPicture = async (count: number) => {
+    await eve.app.sendMedia(ben.orvelId, [{ uri, type: "image/jpeg" }]);
+    await until(async () => (await ben.app.texts(eve.orvelId)).length === count);
+  };
+  const downloads = () =>
+    relays.official.log.filter(({ name }) => name === "GET /blob/download/:id").length;
+
+  await sendPicture(1);
+  await pause(200);
+  expect(downloads()).toBe(0);
+  expect(await ben.app.openMedia(eve.orvelId)).toHaveLength(1);
+  expect(downloads()).toBe(1);
+  await ben.app.contacts.acceptContact(eve.orvelId);
+  await sendPicture(2);
+  await until(() => downloads() === 2);
+});

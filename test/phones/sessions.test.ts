@@ -61,3 +61,24 @@ test("first messages that waited for days are read, though the prekeys are repla
     await seesTexts(stranger, ben, ["do you remember me?", "of course"]);
   }
 });
+
+test("a session of which nothing is left on one phone is opened anew, on whichever it was", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length > 0);
+  await ben.app.write(anna.orvelId, "hello");
+  for (const [loser, peer] of [
+    [anna, ben],
+    [ben, anna],
+  ] as const) {
+    await until(async () => (await loser.app.texts(peer.orvelId)).length > 0);
+    await relays.jump(70_000);
+    await loser.app.db.deleteAllSessions(peer.orvelId); // as when a contact is added once more
+    await until(async () => {
+      await peer.app.write(loser.orvelId, "are you there?");
+      return (await loser.app.texts(peer.orvelId)).includes("are you there?");
+    });
+  }
+});

@@ -15,12 +15,16 @@ import {
   syncAppBadge,
 } from "@/runtime/services";
 import type { Message } from "@/types/message";
+import type { NewJob } from "@/types/queue";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";
 import type { ActionsCreator, MessagesData } from "./state";
 
 export interface ArrivalActions {
-  /** Replaces a stored message of the same id: for messages made on this phone. */
-  append(message: Message): Promise<void>;
+  /**
+   * Replaces a stored message of the same id: for messages made on this phone. The job that sends
+   * it is stored with it.
+   */
+  append(message: Message, job?: NewJob): Promise<void>;
   /**
    * For messages of peers, whose ids are theirs to choose. What is to be noted of its envelope is
    * stored with it. "known": there is a message of that id, and nothing has changed. Fails in duress
@@ -85,7 +89,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   }
 
   return {
-    append: async (message) => {
+    append: async (message, job) => {
       const { chatId, direction } = message;
       const isStillShown = rememberShownData();
       if (isDuress()) {
@@ -93,7 +97,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
         if (isStillShown()) set((state) => addToChat(state, message));
         return;
       }
-      await saveMessage(message);
+      await saveMessage(message, job);
       const isSeen = direction === "out" || isOnScreen(chatId);
       if (!isSeen) void incrementUnread(chatId).catch(() => {});
       if (!isStillShown()) return;

@@ -28,6 +28,8 @@ export interface ChangeActions {
   ): Promise<void>;
   /** Moves the status on, see `nextDeliveryStatus`. */
   updateDelivery(chatId: string, messageId: string, status: DeliveryStatus): Promise<void>;
+  /** The same for a status that is stored already. */
+  showDelivery(chatId: string, messageId: string, status: DeliveryStatus): void;
   setMediaUri(chatId: string, messageId: string, uri: string): Promise<void>;
   setAttachments(
     chatId: string,
@@ -127,11 +129,13 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
     updateDelivery: (chatId, messageId, status) =>
       storeThenShow(
         () => advanceMessageDelivery(messageId, status),
-        () =>
-          change(chatId, messageId, ({ deliveryStatus = "sent" }) => ({
-            deliveryStatus: nextDeliveryStatus(deliveryStatus, status),
-          })),
+        () => get().showDelivery(chatId, messageId, status),
       ),
+
+    showDelivery: (chatId, messageId, status) =>
+      change(chatId, messageId, ({ deliveryStatus = "sent" }) => ({
+        deliveryStatus: nextDeliveryStatus(deliveryStatus, status),
+      })),
 
     setMediaUri: (chatId, messageId, mediaUri) =>
       storeThenShow(

@@ -1,0 +1,71 @@
+import { type InnerMessage, parseRatchetHeader } from "@/crypto/envelope";
+import { cloneState, isTooFarAhead, type RatchetSession, ratchetDecrypt } from "@/crypto/ratchet";
+import type { RatchetHeader } from "@/crypto/ratchetCodec";
+import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { equalBytes, fromB64, fromUtf8 } from "@/utils/encoding";
+
+export interface OpenedText {
+  text: string;
+  /** As it is after the message. */
+  session: RatchetSession;
+  /** How many messages were passed over to read this one; -1 when it was one of those itself. */
+  missing: number;
+}
+
+/** One message, tried in one session after another. */
+export class Trial {
+  /** In a session that was tried, too many would have to be passed over. */
+  isTooFarAhead = false;
+  /** It was read already, or given up. */
+  isSpent = false;
+  private readonly header: RatchetHeader;
+  private readonly ciphertext: Uint8Array;
+  private readonly nonce: Uint8Array;
+
+  /** Fails for a message whose parts aren't what they have to be. */
+  constructor(
+    { ratchet }: InnerMessage,
+    private readonly maxMissing: number,
+  ) {
+    this.header = parseRatchetHeader(ratchet);
+    this.ciphertext = fromB64(ratchet.ciphertextB64);
+    this.nonce = fromB64(ratchet.nonceB64);
+  }
+
+  /** Null when the message can't be read in the session, which stays as it is. */
+  in(stored: RatchetSession): OpenedText | null {
+    const session = cloneState(stored);
+    const { header, ciphertext, nonce } = this;
+    try {
+      const plaintext = ratchetDecrypt(session, header, ciphertext, nonce);
+      if (!plaintext) {
+        const { dhr, Nr } = stored.info;
+        this.isSpent ||= dhr !== undefined && equalBytes(dhr, header.ratchetKey) && header.n < Nr;
+        return null;
+      }
+      const text = fromUtf8(plaintext);
+      plaintext.fill(0);
+      const missing = changeOfMissing(stored, session, header);
+      if (missing <= this.maxMissing) {
+        delete session.x3dhInit; // the peer has answered it
+        return { text, session, missing };
+      }
+      this.isTooFarAhead = true;
+    } catch (error) {
+      if (error instanceof VaultKeyUnavailableError) throw error;
+      if (isTooFarAhead(error)) this.isTooFarAhead = true;
+    }
+    return null;
+  }
+}
+
+function changeOfMissing(
+  { info: before }: RatchetSession,
+  { info: after }: RatchetSession,
+  { pn }: RatchetHeader,
+): number {
+  const isSameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
+  if (isSameChain) return after.Nr - before.Nr - 1;
+  const leftInFormerChain = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;
+  return leftInFormerChain + after.Nr - 1;
+}
