@@ -3,4 +3,10 @@ import { registerRootComponent } from "expo";
 import "./src/i18n";
 import { App } from "./src/App";
 
+// Hot reload swaps screens. A new core can't take over from the one that runs, so the app starts anew.
+if (__DEV__) {
+  const core = /^src\/(?!App|components|screens|theme)/;
+  Object.assign(globalThis, { __unstable_forceFullRefreshPatterns: [core] });
+}
+
 registerRootComponent(App);

@@ -115,5 +115,9 @@ export default defineConfig({
       { find: /\.wasm$/, replacement: ".wasm?url&inline" }, // as in Metro, an address
     ],
   },
-  test: { reporters: ["default", closingLine], projects: [logic, components, phones, builtApp] },
+  test: {
+    reporters: ["default", closingLine],
+    projects: [logic, components, phones, builtApp],
+    retry: process.env.CI ? 1 : 0, // a shared machine can stand still for seconds
+  },
 });

@@ -34,23 +34,27 @@ function buildIfChanged() {
 }
 
 function startDevServer() {
-  const args = ["expo", "start", "--web", "--port", String(DEV_SERVER_PORT), "--host", "localhost"];
+  const args = ["start", "--web", "--port", String(DEV_SERVER_PORT), "--host", "localhost"];
   const env = { ...process.env, EXPO_OFFLINE: "1", BROWSER: "none" };
-  const server = spawn("npx", args, { env, stdio: ["ignore", "inherit", "inherit"] });
+  // Without a terminal it doesn't offer ways to open the app that lead to no relay.
+  const stdio = ["ignore", "pipe", "inherit"];
+  const server = spawn(process.execPath, ["node_modules/expo/bin/cli", ...args], { env, stdio });
+  server.stdout.pipe(process.stdout);
+  server.on("exit", () => process.exit(1));
   process.on("exit", () => server.kill());
 }
 
 async function main() {
   ensurePackages();
-  if (dev) startDevServer();
-  else buildIfChanged();
   const { runnerImport } = await import("vite");
   const { module } = await runnerImport("./relay/main.ts", {
     configFile: false,
     resolve: { alias },
   });
   const app = dev ? { devServerPort: DEV_SERVER_PORT } : { appFolder: WEB };
-  const stop = await module.startAll({ ...app, ports: PORTS });
+  const stop = await module.startAll({ ...app, ports: PORTS }); // first, as a port may be taken
+  if (dev) startDevServer();
+  else buildIfChanged();
   console.log(
     `\nCorvane runs at\n${PORTS.map((port) => `  http://localhost:${port}/`).join("\n")}`,
   );

@@ -1,9 +1,11 @@
 import type { X3dhInit } from "@/crypto/ratchet";
 import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { getActiveDbSlot, withDb } from "./core";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
 import { isEnvelopeHandled, noteHandledEnvelope } from "./handledEnvelopes";
+import { writeOutboxJob } from "./outbox";
 import { inTransaction } from "./transaction";
 
 /**
@@ -50,6 +52,8 @@ export interface Receipt {
   envelopeId: string;
   session?: ReadSession;
   usedOpening?: X3dhInit;
+  /** A message to the peer, which no end of the process can keep back. */
+  answer?: NewJob;
 }
 
 export const loadPeerState = (peerId: string, envelopeId: string): Promise<PeerState> =>
@@ -146,7 +150,7 @@ async function saveRead(
 /** Part of a transaction. */
 export async function writeReceipt(
   db: SqliteConnection,
-  { senderId, envelopeId, session, usedOpening }: Receipt,
+  { senderId, envelopeId, session, usedOpening, answer }: Receipt,
 ): Promise<void> {
   if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
   if (usedOpening) {
@@ -160,6 +164,7 @@ export async function writeReceipt(
       usedOpening.opkId,
     ]);
   }
+  if (answer) await writeOutboxJob(db, answer);
   await noteHandledEnvelope(db, senderId, envelopeId);
 }
 

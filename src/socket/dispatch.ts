@@ -1,6 +1,7 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
+import { randomUuid } from "@/crypto/uuid";
 import { saveReceipt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
@@ -8,6 +9,8 @@ import type { WireEnvelope } from "@/types/wire";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepIntroduction } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
+import { directJob } from "./outboxJobs";
+import { PROFILE_FOR_LATER } from "./ownProfile";
 import { applyPayload } from "./receivedEffects";
 import { parseReceivedPayload, type ReceivedPayload } from "./receivedPayload";
 import {
@@ -84,19 +87,21 @@ export async function decryptAndAppendLocked(
 }
 
 async function take(
-  { text, receipt, missing, opened }: ReadMessage,
+  { text, missing, isLate, opened, ...reading }: ReadMessage,
   received: ReceivedEnvelope,
   context: LockContext,
 ): Promise<boolean> {
   const { contact, identity } = received;
+  const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
   const payload = parseReceivedPayload(text);
   const isReset = asksUsToReset(payload, received);
+  const receipt = { ...reading.receipt, ...(opened && !isReset && { answer }) };
   if (isReset) await saveReceipt(receipt);
-  else if (!(await applyPayload(payload, received, receipt))) return false;
+  else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
   noteMissing(contact.orvelId, missing);
   const opkId = receipt.usedOpening?.opkId ?? null;
   if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
-  if (opened) noteOpeningRead(contact, identity, opened === "adopted");
+  if (opened) noteOpeningRead(contact.orvelId, identity, opened === "adopted");
   if (isReset) await tryRecoverDesync(contact, null, identity, true, context);
   return true;
 }

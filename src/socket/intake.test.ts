@@ -185,6 +185,21 @@ describe("a payload", () => {
     expect((await texts(own, peer)).sort()).toEqual(["a taken id", "no id"]);
   });
 
+  it("that comes late changes nothing that a later one has told", async () => {
+    const onion = (letter: string) => `${letter.repeat(56)}.onion`;
+    const update = (senderName: string, mailboxRelay: string) =>
+      sendPayload(peer, own, { type: "profile_update", senderName, mailboxRelay }, senderName);
+    await sendPayload(peer, own, { type: "direct_msg", text: "hello", senderName: "Al" }, "hello");
+    await update("Bo", onion("b"));
+    await update("Cy", onion("c"));
+    await receive(own, own.waiting.splice(0).reverse());
+    expect(await db.getContact(peer.identity.orvelId)).toMatchObject({
+      name: "Cy",
+      relayOnion: onion("c"),
+    });
+    expect(await texts(own, peer)).toEqual(["hello"]);
+  });
+
   it("that deletes a message does so before the message has come", async () => {
     await send(peer, own, "regretted");
     await sendPayload(peer, own, { type: "msg_delete", text: "regretted" }, "deletion");

@@ -93,6 +93,9 @@ export const profilePayload = (
     ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined }),
   });
 
+/** A profile update that is written when it is sent. */
+export const PROFILE_FOR_LATER = JSON.stringify({ type: "profile_update", senderName: "" });
+
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or
  * relay, and the photo may be for others.

@@ -46,6 +46,10 @@ export const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
 
 export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_TYPES.has(type);
 
+/** Of our own payloads, which begin with their type. */
+export const isProfileUpdate = (payload: string): boolean =>
+  payload.startsWith('{"type":"profile_update"');
+
 /** For a payload whose sender didn't choose a hint. Messages that only steer a group are silent. */
 export function silentWakeHintFor(payload: string): "silent" | undefined {
   const { type, body } = parseRecord(payload) ?? {};

@@ -17,9 +17,8 @@ import { canReach, canSend } from "./outboxJobs";
 import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
 import type { AvatarFields } from "./payload";
 import { sendProfileToHook } from "./recovery";
-import { buildProfileEnvelope, deliverEnvelope } from "./routes";
 import type { LockContext } from "./sessions";
-import { encryptInSession } from "./transmit";
+import { transmit } from "./transmit";
 
 export {
   avatarFieldsFor,
@@ -62,26 +61,25 @@ const fingerprintOf = ({ look, senderStatus, avatar, photoVis, reach }: OwnProfi
   );
 
 /** Completes when a relay has accepted it. */
-async function deliverProfile(
-  contact: Contact,
+const deliverProfile = (
+  { orvelId, publicKeyB64 }: Contact,
   identity: Identity,
   payload: string,
   wakeHint?: WireEnvelope["wakeHint"],
   context?: LockContext,
-): Promise<void> {
-  const { orvelId, publicKeyB64 } = contact;
-  const { isOpening, ...envelope } = await encryptInSession(
-    orvelId,
-    publicKeyB64,
+): Promise<void> =>
+  transmit(
+    {
+      id: randomUuid(),
+      recipientOrvelId: orvelId,
+      recipientPublicKeyB64: publicKeyB64,
+      payload,
+      hints: wakeHint && { wakeHint },
+      marksOpening: true,
+    },
     identity,
-    (session) => buildProfileEnvelope(payload, contact, identity, session),
     context,
   );
-  await deliverEnvelope(orvelId, envelope, randomUuid(), {
-    ...(wakeHint && { wakeHint }),
-    ...(isOpening && { init: true }),
-  });
-}
 
 export const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
 

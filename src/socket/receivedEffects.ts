@@ -21,8 +21,14 @@ import { inTurn } from "@/utils/inTurn";
 import { sanitizeCaps } from "./caps";
 import { receivedAvatar } from "./profileBroadcast";
 import { storeReceivedMessage } from "./receivedMessages";
-import type { ProfileUpdate, ReceivedPayload, SenderProfile } from "./receivedPayload";
-import type { ReceivedEnvelope } from "./receivedRatchet";
+import type {
+  Content,
+  ProfileUpdate,
+  ReceivedMessage,
+  ReceivedPayload,
+  SenderProfile,
+} from "./receivedPayload";
+import { type ReceivedEnvelope, sentAtOf } from "./receivedRatchet";
 
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
 
@@ -38,19 +44,18 @@ const TYPING_MS = 5000;
 
 /**
  * The receipt is saved with the effect, or after it. False when it can't be handled now: whatever
- * fails here makes the envelope come again.
+ * fails here makes the envelope come again. `isLate`: a later message was read before.
  */
 export async function applyPayload(
   payload: ReceivedPayload,
   received: ReceivedEnvelope,
   receipt: Receipt,
+  isLate: boolean,
 ): Promise<boolean> {
   const checkProfile = guardProfile();
+  await showProfile(payload.profile, received, isLate);
+  checkProfile();
   if (payload.type === "message") {
-    const { profile } = payload;
-    // First, for nothing repeats it once the message is stored.
-    if (profile) await showProfile(received.contact.orvelId, profile).catch(() => {});
-    checkProfile();
     await storeReceivedMessage(payload, received, receipt);
     return true;
   }
@@ -61,7 +66,7 @@ export async function applyPayload(
 }
 
 async function takeEffect(
-  payload: Exclude<ReceivedPayload, { type: "message" }>,
+  payload: Exclude<Content, ReceivedMessage>,
   received: ReceivedEnvelope,
 ): Promise<boolean> {
   const { contact, identity } = received;
@@ -70,7 +75,7 @@ async function takeEffect(
     case "group_msg":
       return handleGroupMessage(received, payload.fields);
     case "profile_update":
-      await applyProfileUpdate(senderId, payload);
+      await applyProfileUpdate(payload, received);
       return true;
     case "msg_delete": {
       const { messageId, groupId } = payload;
@@ -107,20 +112,34 @@ async function takeEffect(
   }
 }
 
-const showProfile = (senderId: string, profile: SenderProfile): Promise<void> =>
-  useContacts
-    .getState()
-    .updateContactProfile(
-      senderId,
-      profile.senderName,
-      profile.senderColor,
-      receivedAvatar(profile.avatar),
-      profile.senderStatus,
-    );
+/** The relay's time of the latest profile update that was read, by reader and sender. */
+const updatedAt = new Map<string, number>();
+const updateKey = ({ identity, contact }: ReceivedEnvelope): string =>
+  `${identity.orvelId} ${contact.orvelId}`;
+const isOutdated = (received: ReceivedEnvelope): boolean =>
+  sentAtOf(received.envelope) < (updatedAt.get(updateKey(received)) ?? 0);
 
-async function applyProfileUpdate(senderId: string, update: ProfileUpdate): Promise<void> {
-  const { profile, deliveryToken, mailboxRoot, mailboxRelay } = update;
-  if (profile) await showProfile(senderId, profile);
+/** Of a late message only the photo counts: not every one has it. */
+async function showProfile(
+  profile: SenderProfile | null,
+  received: ReceivedEnvelope,
+  isLate: boolean,
+): Promise<void> {
+  if (!profile || isOutdated(received)) return;
+  const { senderName, senderColor, senderStatus, avatar } = profile;
+  const [name, color, status] = isLate ? [] : [senderName, senderColor, senderStatus];
+  await useContacts
+    .getState()
+    .updateContactProfile(received.contact.orvelId, name, color, receivedAvatar(avatar), status);
+}
+
+/** How the peer can be reached. */
+async function applyProfileUpdate(
+  { deliveryToken, mailboxRoot, mailboxRelay, ...update }: ProfileUpdate,
+  received: ReceivedEnvelope,
+): Promise<void> {
+  if (isOutdated(received)) return;
+  const senderId = received.contact.orvelId;
   const { updateContactRelay, updateContactCaps } = useContacts.getState();
   const relay = relayRefFromOnion(mailboxRelay);
   if (mailboxRelay === null || relay) {
@@ -130,6 +149,7 @@ async function applyProfileUpdate(senderId: string, update: ProfileUpdate): Prom
   if (caps) await updateContactCaps(senderId, caps);
   if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
   if (mailboxRoot) await setContactMailboxRoot(senderId, mailboxRoot);
+  updatedAt.set(updateKey(received), sentAtOf(received.envelope));
 }
 
 /** Only what we wrote to that peer: the ids are its choice. */

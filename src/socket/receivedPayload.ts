@@ -1,7 +1,7 @@
 import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
 import type { AvatarFields, PayloadType } from "./payload";
 
-/** What a peer tells of itself, in profile updates and beside its messages. */
+/** What a peer tells of itself in every payload. */
 export interface SenderProfile {
   senderName: string;
   senderColor?: string;
@@ -11,8 +11,6 @@ export interface SenderProfile {
 
 export interface ProfileUpdate {
   type: "profile_update";
-  /** Absent: the profile stays as it is. */
-  profile: SenderProfile | null;
   deliveryToken?: string;
   mailboxRoot?: string;
   /** Undefined: not told. Null: the official relay. */
@@ -26,13 +24,14 @@ export interface ReceivedMessage {
   /** As it is stored; a marker in the text may tell a better one. */
   messageType: string;
   text: string;
-  profile: SenderProfile | null;
   replyToId: string | null;
   expiresAt: number | null;
 }
 
-/** A peer's plaintext, read once. */
-export type ReceivedPayload =
+/** A peer's plaintext, read once. `profile`: null where it tells nothing. */
+export type ReceivedPayload = Content & { profile: SenderProfile | null };
+
+export type Content =
   | ReceivedMessage
   | ProfileUpdate
   | { type: "msg_delete"; messageId: string; groupId: string | null }
@@ -83,23 +82,22 @@ const messageOf = (messageType: string, text: string, fields: Fields = {}): Rece
   type: "message",
   messageType,
   text,
-  profile: profileOf(fields),
   replyToId: within(fields.replyToId, MAX_LINE_LENGTH) ?? null,
   expiresAt: numberOrNull(fields.expiresAt),
 });
 
-function parseSenderKey(text: unknown): ReceivedPayload {
+function parseSenderKey(text: unknown): Content {
   const { groupId, ciphertextB64, nonceB64 } = (isText(text) && parseRecord(text)) || {};
   if (!isText(groupId) || !isText(ciphertextB64) || !isText(nonceB64)) return MALFORMED;
   return { type: "sender_key_dist", groupId, ciphertextB64, nonceB64 };
 }
 
-function parseTyping(text: unknown): ReceivedPayload {
+function parseTyping(text: unknown): Content {
   const fields = isText(text) ? parseRecord(text) : null;
   return fields ? { type: "typing", isTyping: fields.isTyping === true } : MALFORMED;
 }
 
-function parseKnown(type: PayloadType, fields: Fields): ReceivedPayload {
+function parseKnown(type: PayloadType, fields: Fields): Content {
   const { text } = fields;
   switch (type) {
     case "direct_msg":
@@ -109,7 +107,6 @@ function parseKnown(type: PayloadType, fields: Fields): ReceivedPayload {
     case "profile_update":
       return {
         type,
-        profile: profileOf(fields),
         deliveryToken: isFilled(fields.deliveryToken) ? fields.deliveryToken : undefined,
         mailboxRoot: isFilled(fields.mailboxRoot) ? fields.mailboxRoot : undefined,
         mailboxRelay: fields.mailboxRelay,
@@ -155,8 +152,10 @@ const isKnownType = (type: unknown): type is PayloadType => KNOWN_TYPES.has(type
 /** Text that is no payload, and a payload of an unknown type, are messages as they stand. */
 export function parseReceivedPayload(plaintext: string): ReceivedPayload {
   const fields = plaintext.startsWith("{") ? parseRecord(plaintext) : null;
-  if (!fields) return messageOf("text", plaintext);
+  if (!fields) return { ...messageOf("text", plaintext), profile: null };
   const { type } = fields;
-  if (isKnownType(type)) return parseKnown(type, fields);
-  return messageOf(within(type, MAX_LINE_LENGTH) || "text", plaintext, fields);
+  const content = isKnownType(type)
+    ? parseKnown(type, fields)
+    : messageOf(within(type, MAX_LINE_LENGTH) || "text", plaintext, fields);
+  return { ...content, profile: profileOf(fields) };
 }

@@ -32,6 +32,8 @@ export interface ReadMessage {
   receipt: Receipt;
   /** To be noted then as well. */
   missing: number;
+  /** A later message of the peer has been read already. */
+  isLate: boolean;
   /** Of a session that the peer has opened with this message; null for all others. */
   opened: Place | null;
 }
@@ -84,6 +86,7 @@ export async function readInSession(
     kind: "read",
     text,
     missing,
+    isLate: missing < 0 || (place === "aside" && readAt !== null && sentAt < readAt),
     opened: usedOpening ? place : null,
     receipt: {
       senderId: contact.orvelId,

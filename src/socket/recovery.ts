@@ -6,6 +6,7 @@ import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
+import { fromB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
 import { later } from "@/utils/pause";
 import {
@@ -18,7 +19,7 @@ import {
   nudgesSent,
 } from "./recoveryState";
 import { isConnected } from "./relaySocket";
-import { buildProfileEnvelope, deliverEnvelope } from "./routes";
+import { buildOutgoingEnvelope, deliverEnvelope } from "./routes";
 import { type LockContext, saveSessionState, withSessionLock } from "./sessions";
 import { transmit } from "./transmit";
 
@@ -37,7 +38,7 @@ const DESYNC_MIN_SESSION_AGE_MS = 30_000;
 const DESYNC_ATTEMPT_INTERVAL_MS = 60_000;
 const NUDGES_BEFORE_RESET = 2;
 const RECOVERY_FALLBACK_FLUSH_MS = 6000;
-const PROFILE_DELAY_MS = 300;
+const ANSWER_DELAY_MS = 300;
 const SILENT = { wakeHint: "silent" } as const;
 
 /** Epoch ms, by peer; for the life of the process. */
@@ -83,7 +84,7 @@ export async function tryRecoverDesync(
 /** The profile is the first message of the new session. */
 function openAnew(contact: Contact, identity: Identity): void {
   const peerId = contact.orvelId;
-  introduceOurselves(contact, identity);
+  inBackground(identity, () => sendProfileToHook(contact, identity));
   fallbackFlushes.set(peerId, RECOVERY_FALLBACK_FLUSH_MS, () => {
     if (!isInRecovery(peerId)) return;
     leaveRecovery(peerId);
@@ -139,7 +140,13 @@ export async function sendNudgeOverExistingSession(
     const stored = await loadRatchetSession(peerId);
     if (!stored) return null;
     const { x3dhInit, ...session } = reviveRatchetState(stored, identity.secretKey.slot);
-    const envelope = await buildProfileEnvelope(nudge(asksForReset), contact, identity, session);
+    const envelope = await buildOutgoingEnvelope(
+      nudge(asksForReset),
+      peerId,
+      fromB64(contact.publicKeyB64),
+      identity,
+      session,
+    );
     await saveSessionState(peerId, { ...envelope.newState, ...(x3dhInit && { x3dhInit }) });
     return envelope;
   };
@@ -150,23 +157,19 @@ export async function sendNudgeOverExistingSession(
   return true;
 }
 
-/** In the current session, or in a new one. */
-export const introduceOurselves = (contact: Contact, identity: Identity): void =>
-  inBackground(identity, () => sendProfileToHook(contact, identity));
-
 /**
- * The peer has opened a session. It learns who we are, and so which session we write in; what
- * waited for its opening goes out.
+ * The peer has opened a session. What waits for it goes out, and with it an answer that shows which
+ * session we write in.
  */
-export function noteOpeningRead(contact: Contact, identity: Identity, isAdopted: boolean): void {
-  const peerId = contact.orvelId;
+export function noteOpeningRead(peerId: string, identity: Identity, isAdopted: boolean): void {
+  const wasAwaited = isAdopted && isInRecovery(peerId);
   if (isAdopted) {
-    const wasInRecovery = isInRecovery(peerId);
     leaveRecovery(peerId);
     forgetNudges(peerId);
-    if (wasInRecovery) later(0, () => inBackground(identity, () => flushOutboxHook(identity)));
   }
-  later(PROFILE_DELAY_MS, () => introduceOurselves(contact, identity));
+  later(wasAwaited ? 0 : ANSWER_DELAY_MS, () =>
+    inBackground(identity, () => flushOutboxHook(identity)),
+  );
 }
 
 /** For a connection that ends. */

@@ -3,16 +3,18 @@ import { silentWakeHintFor } from "./payload";
 import { chooseForm, chooseRoute } from "./routes";
 
 test.each([
-  // isForeign, hasMailbox, hasToken, isOpening
-  [true, false, false, true, "sealed"],
-  [false, true, true, false, "sealed"],
-  [false, true, false, true, "sealed"],
-  [false, false, true, false, "sealed_with_token"],
-  [false, false, true, true, "box"],
-  [false, false, false, false, "box"],
-] as const)("foreign %s, mailbox %s, token %s, opening %s: %s", (...facts) => {
-  const [isForeign, hasMailbox, hasToken, isOpening, form] = facts;
-  expect(chooseForm({ isForeign, hasMailbox, hasToken, isOpening })).toBe(form);
+  // isForeign, isProfile, hasMailbox, hasToken, isOpening
+  [true, false, false, false, true, "sealed"],
+  [true, true, false, false, false, "sealed"],
+  [false, true, true, true, false, "box"],
+  [false, false, true, true, false, "sealed"],
+  [false, false, true, false, true, "sealed"],
+  [false, false, false, true, false, "sealed_with_token"],
+  [false, false, false, true, true, "box"],
+  [false, false, false, false, false, "box"],
+] as const)("foreign %s, profile %s, mailbox %s, token %s, opening %s: %s", (...facts) => {
+  const [isForeign, isProfile, hasMailbox, hasToken, isOpening, form] = facts;
+  expect(chooseForm({ isForeign, isProfile, hasMailbox, hasToken, isOpening })).toBe(form);
 });
 
 test.each([

@@ -13,10 +13,10 @@ import {
 import { findContact } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
-import { fromB64 } from "@/utils/encoding";
 import { sendViaForeignRelay } from "./foreignRelays";
 import { isMailboxAuthed, sendViaMailbox } from "./mailboxSocket";
 import { mayKnowMailboxes } from "./ownProfile";
+import { isProfileUpdate } from "./payload";
 import { isConnected, requestRelay } from "./relaySocket";
 
 /**
@@ -39,14 +39,20 @@ export type RelayHints = Pick<WireEnvelope, "ephemeralTtl" | "wakeHint" | "np" |
 
 export type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
 
-/** The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. */
+/**
+ * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. Both
+ * may have changed for a peer that asks who we are, so a profile goes without, as a box.
+ */
 export function chooseForm(facts: {
   isForeign: boolean;
+  isProfile: boolean;
   hasMailbox: boolean;
   hasToken: boolean;
   isOpening: boolean;
 }): EnvelopeForm {
-  if (facts.isForeign || facts.hasMailbox) return "sealed";
+  if (facts.isForeign) return "sealed";
+  if (facts.isProfile) return "box";
+  if (facts.hasMailbox) return "sealed";
   return facts.hasToken && !facts.isOpening ? "sealed_with_token" : "box";
 }
 
@@ -78,36 +84,6 @@ async function introduceOurselves(
   return { block, senderSigningPublicKey: identity.signingPublicKey };
 }
 
-function buildBox(
-  payload: string,
-  recipientPublicKey: Uint8Array,
-  { orvelId, secretKey }: Identity,
-  session: RatchetSession,
-): OutgoingEnvelope {
-  const { envelope, newState } = encryptMessage(
-    payload,
-    orvelId,
-    recipientPublicKey,
-    secretKey,
-    session,
-  );
-  const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
-  return { event: "envelope", wire, newState };
-}
-
-/** Profiles go as boxes at the own relay: those need nothing that the peer may have changed. */
-export async function buildProfileEnvelope(
-  payload: string,
-  contact: Contact,
-  identity: Identity,
-  session: RatchetSession,
-): Promise<OutgoingEnvelope> {
-  const publicKey = fromB64(contact.publicKeyB64);
-  return isForeign(contact)
-    ? buildOutgoingEnvelope(payload, contact.orvelId, publicKey, identity, session)
-    : buildBox(payload, publicKey, identity, session);
-}
-
 /** Advances the session; the caller holds the peer's lock. */
 export async function buildOutgoingEnvelope(
   payload: string,
@@ -127,18 +103,30 @@ export async function buildOutgoingEnvelope(
   const isOpening = session.x3dhInit !== undefined;
   const form = chooseForm({
     isForeign: isElsewhere,
+    isProfile: isProfileUpdate(payload),
     hasMailbox,
     hasToken: Boolean(deliveryToken),
     isOpening,
   });
-  if (form === "box") return buildBox(payload, recipientPublicKey, identity, session);
+  const { orvelId, secretKey, signingSecretKey } = identity;
 
+  if (form === "box") {
+    const { envelope, newState } = encryptMessage(
+      payload,
+      orvelId,
+      recipientPublicKey,
+      secretKey,
+      session,
+    );
+    const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
+    return { event: "envelope", wire, newState };
+  }
   const firstContact = isOpening ? await introduceOurselves(identity, contact) : undefined;
   const { wire, newState } = encryptMessageV2(
     payload,
-    identity.orvelId,
+    orvelId,
     recipientPublicKey,
-    identity.signingSecretKey,
+    signingSecretKey,
     session,
     Date.now(),
     firstContact,

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { files } from "@/platform/files";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 import { toB64 } from "@/utils/encoding";
@@ -19,6 +19,8 @@ beforeEach(async () => {
   app = await startProcess();
   await app.identity().reset();
 });
+// Else its last registration could meet what the next test asks of the relay.
+afterEach(() => app.identity().reset());
 
 const registrations = () => network.official.log.filter(({ name }) => name === "POST /identity");
 const refuse = (retryAfterMs: number) =>

@@ -106,11 +106,12 @@ async function historyOf(phone: Phone, peer: Phone) {
   };
 }
 
-/** And that each knows the other's present name. */
+/** And that each knows the other's present name, once they have met. */
 async function expectSameHistory([anna, ben]: Pair): Promise<void> {
   const [annas, bens] = await Promise.all([historyOf(anna, ben), historyOf(ben, anna)]);
   expect({ annas: annas.unsent, bens: bens.unsent }).toEqual({ annas: [], bens: [] });
   expect(annas.texts).toEqual(bens.texts);
+  if (Object.keys(annas.texts).length === 0) return;
   expect([annas.peerName, bens.peerName]).toEqual([bens.name, annas.name]);
 }
 

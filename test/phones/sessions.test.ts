@@ -82,3 +82,14 @@ test("a session of which nothing is left on one phone is opened anew, on whichev
     });
   }
 });
+
+test("a first message is answered with a name, though the phone dies as soon as it has read it", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length > 0);
+  await ben.kill();
+  await ben.start();
+  await until(async () => (await anna.app.contacts.get(ben.orvelId))?.name === "Ben");
+});
