@@ -129,6 +129,13 @@ describe("a connection", () => {
     expect(await secondsUntil(() => socket.redials.slice(2), 20)).toEqual([7]);
   });
 
+  it("that a bad challenge has closed comes back, after a login too", async () => {
+    socket.come("auth:ok", { opkCount: 100 });
+    socket.come("auth:challenge", null);
+    expect(isConnected()).toBe(false);
+    expect(await secondsUntil(() => socket.redials, 20)).toEqual([7]);
+  });
+
   it("that is lost comes back in growing steps, with new circuits once a minute", async () => {
     const resets: number[] = [];
     vi.mocked(resetTorNetwork).mockImplementation(async () => void resets.push(Date.now()));
@@ -242,6 +249,18 @@ it("acknowledges what was handled, and leaves the rest at the relay", async () =
   await vi.waitFor(() => {
     expect(socket.sent.map(({ payload }) => payload.id)).toEqual(["persisted", "dropped"]);
   });
+});
+
+it("lets a registration that ends late revive no connection that was closed", async () => {
+  let end = () => {};
+  const retryPublish = () => new Promise<void>((resolve) => (end = resolve));
+  useIdentity.setState({ retryPublish, publishStatus: "published" });
+  const socket = connectFake();
+  socket.come("error_msg", { code: "unknown_identity", for: "auth" });
+  disconnect();
+  end();
+  await new Promise(setImmediate);
+  expect(socket.isClosed).toBe(true);
 });
 
 it("tells that a called contact is offline, and nothing else of that kind", () => {

@@ -114,10 +114,13 @@ function followConnection(connection: Connection): void {
     lose();
   });
   socket.on("auth:challenge", (challenge) => {
+    setLoggedIn(false);
+    expectLogin(socket);
     try {
       socket.emit("auth:response", answerChallenge(challenge, identity));
     } catch {
-      socket.disconnect();
+      socket.disconnect(); // until the login is tried again
+      noteRelay("down");
     }
   });
   socket.on("auth:ok", (greeting) => {

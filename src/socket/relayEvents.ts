@@ -7,7 +7,7 @@ import { useMessages } from "@/store/messages";
 import { isRecord, isText } from "@/utils/json";
 import { handleIncoming, handleIncomingV2 } from "./intake";
 import { isHandled, parseReceivedEnvelope } from "./receivedEnvelope";
-import type { RelaySocket } from "./relaySocket";
+import { getSocket, type RelaySocket } from "./relaySocket";
 
 /** What the relay sends to a logged-in identity, as far as it concerns the engine itself. */
 export function listenToRelay(socket: RelaySocket, identity: Identity): void {
@@ -51,6 +51,7 @@ async function registerAgain(socket: RelaySocket): Promise<void> {
     .getState()
     .retryPublish(true)
     .catch(() => {});
+  if (getSocket() !== socket) return; // closed meanwhile, perhaps for another profile's
   const { publishStatus } = useIdentity.getState();
   if (publishStatus === "published") socket.connect();
   else if (publishStatus === "failed") useConnection.getState().setOnline(false);
