@@ -5,9 +5,9 @@ import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { boot, type StartState } from "@/runtime/boot";
-import { FirstScreen } from "@/screens/first/FirstScreen";
+import { FirstScreen } from "@/screens/chats/FirstScreen";
 import { DevGallery } from "@/screens/gallery/devGallery";
-import { StartProblem } from "@/screens/start/StartProblem";
+import { StartProblem } from "@/screens/shell/StartProblem";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
 
 const PHONE_WIDTH = 480;

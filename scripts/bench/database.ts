@@ -12,7 +12,7 @@ import {
   searchMessages,
   withDb,
 } from "@/db/local";
-import { toMessageRow } from "@/db/messageRows";
+import { toMessageRow } from "@/db/messages/rows";
 import { replaceRow } from "@/db/rows";
 import type { Message } from "@/types/message";
 import { type BenchResult, medianMicros, microsOnce } from "./measure";

@@ -1,6 +1,6 @@
+import { foreignRelayHttp } from "@/net/foreignRelays";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { relayFetch } from "@/net/relayFetch";
-import { foreignRelayHttp } from "@/socket/foreignRelays";
 import type { RelayRef } from "@/types/wire";
 import { isRecord, isText, parseJson, parseRecord } from "@/utils/json";
 

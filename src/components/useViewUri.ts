@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { watchFile } from "@/platform/fileChanges";
 import { files } from "@/platform/files";
+import { watchFile } from "@/platform/files/changes";
 
 const isFile = (uri: string | undefined): uri is string => uri?.startsWith("file://") ?? false;
 

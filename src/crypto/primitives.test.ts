@@ -2,7 +2,7 @@ import { shake128 } from "@noble/hashes/sha3.js";
 import sodium from "libsodium-wrappers-sumo";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { OrvelSodium } from "@/platform/sodium";
-import { ORVEL_EBADLEN } from "@/platform/sodium.types";
+import { ORVEL_EBADLEN } from "@/platform/sodium/types";
 import { fromHex, toB64, toHex, utf8 } from "@/utils/encoding";
 import {
   aeadChacha20Poly1305IetfEncrypt,

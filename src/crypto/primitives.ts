@@ -1,6 +1,6 @@
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { OrvelSodium } from "@/platform/sodium";
-import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK } from "@/platform/sodium.types";
+import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK } from "@/platform/sodium/types";
 import { fromHex, tryFromB64, utf8 } from "@/utils/encoding";
 
 /** The app's cryptography on raw key bytes. Secrets that stay in the vault: `vault.ts`. */

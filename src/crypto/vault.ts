@@ -1,5 +1,5 @@
 import { OrvelSodium } from "@/platform/sodium";
-import { ORVEL_EFAIL, ORVEL_ENOKEY, ORVEL_EVERIFY } from "@/platform/sodium.types";
+import { ORVEL_EFAIL, ORVEL_ENOKEY, ORVEL_EVERIFY } from "@/platform/sodium/types";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { VAULT_PREFIX } from "./primitives";
 import {

@@ -1,4 +1,4 @@
-import { ORVEL_ENOKEY, ORVEL_OK } from "@/platform/sodium.types";
+import { ORVEL_ENOKEY, ORVEL_OK } from "@/platform/sodium/types";
 import { utf8 } from "@/utils/encoding";
 
 /** What a vault key is, and the rules that every operation of the vault shares. */

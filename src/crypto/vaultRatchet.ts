@@ -7,7 +7,7 @@ import {
   ORVEL_ERATCHET_STATE,
   ORVEL_ERATCHET_TOO_MANY_SKIPPED,
   ORVEL_EVERIFY,
-} from "@/platform/sodium.types";
+} from "@/platform/sodium/types";
 import { concatBytes } from "@/utils/encoding";
 import {
   decodeRatchetInfo,

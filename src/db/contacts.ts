@@ -1,8 +1,8 @@
-import type { SqlRow } from "@/platform/sqlite.types";
+import type { SqlRow } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import { isText, parseList } from "@/utils/json";
 import { withDb } from "./core";
-import { deleteMessageRows, wipeMediaFiles } from "./messageMedia";
+import { deleteMessageRows, wipeMediaFiles } from "./messages/media";
 import { flag, replaceRow } from "./rows";
 
 type ContactRow = {

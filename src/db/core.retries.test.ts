@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { getDbFatalError, resetDbConnection, setActiveDbSlot, withDb } from "./core";
 
 const openDatabase = vi.hoisted(() => vi.fn());

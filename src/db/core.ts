@@ -1,9 +1,9 @@
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { hook } from "@/runtime/hook";
 import { toHex } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
-import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./databaseFile";
+import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./connection/databaseFile";
 import {
   DbInitExhaustedError,
   DbKeyMismatchError,
@@ -11,10 +11,10 @@ import {
   isNativeNotReady,
   isRecoverable,
   ProfileChangedError,
-} from "./errors";
-import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./keys";
-import { prepareMediaUses } from "./mediaUses";
-import { deleteExpiredRows, wipeMediaFiles } from "./messageMedia";
+} from "./connection/errors";
+import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./connection/keys";
+import { deleteExpiredRows, wipeMediaFiles } from "./messages/media";
+import { prepareMediaUses } from "./messages/mediaUses";
 import { initSchema } from "./schema";
 import {
   databaseFileOf,
@@ -27,8 +27,8 @@ import {
 
 /** The connection to the active profile's database, and the queue that all work on it goes through. */
 
-export { DbKeyMismatchError, ProfileChangedError } from "./errors";
-export { forgetDbKey, getDbKey } from "./keys";
+export { DbKeyMismatchError, ProfileChangedError } from "./connection/errors";
+export { forgetDbKey, getDbKey } from "./connection/keys";
 export {
   dbEncKeySlot,
   getActiveDbSlot,

@@ -6,7 +6,7 @@ import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, parseJson } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
-import { DECOY_CONVERSATIONS } from "./decoyConversations";
+import { DECOY_CONVERSATIONS } from "./decoyData/conversations";
 
 /** The invented profile that the app shows after the duress PIN. It never touches the database. */
 

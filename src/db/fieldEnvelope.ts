@@ -1,7 +1,7 @@
 import { nacl } from "@/crypto/primitives";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
-import { getDbKey } from "./keys";
+import { getDbKey } from "./connection/keys";
 
 /**
  * Sensitive columns are sealed a second time, under the key of the active profile's database:

@@ -1,5 +1,5 @@
 import { files } from "@/platform/files";
-import type { SqlRow } from "@/platform/sqlite.types";
+import type { SqlRow } from "@/platform/sqlite/types";
 import type { Group, GroupPermissions } from "@/types/group";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { withDb } from "./core";

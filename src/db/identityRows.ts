@@ -1,11 +1,11 @@
 import type { StoredIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { secureStore } from "@/platform/secureStore";
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { getActiveDbSlot, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
 import { secretKeySlot, signSecretKeySlot } from "./slots";
-import { dropWipeMark } from "./wipeMark";
+import { dropWipeMark } from "./wipe/mark";
 
 /** A profile's identity: its public half is a row, its two sealed secrets are items. */
 

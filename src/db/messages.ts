@@ -1,14 +1,20 @@
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import type { NewJob } from "@/types/queue";
+import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
-import { advanceDelivery } from "./deliveryStatus";
 import { encryptBody } from "./fieldEnvelope";
-import { noteMediaUses, noteStoredMedia, unusedMedia } from "./mediaUses";
-import { mediaOfMessages, wipeMediaFiles } from "./messageMedia";
-import { readMessageRows, sealMediaUri, toMessage, toMessageRow, toMessages } from "./messageRows";
+import { advanceDelivery } from "./messages/deliveryStatus";
+import { mediaOfMessages, wipeMediaFiles } from "./messages/media";
+import { noteMediaUses, noteStoredMedia, unusedMedia } from "./messages/mediaUses";
+import {
+  readMessageRows,
+  sealMediaUri,
+  toMessage,
+  toMessageRow,
+  toMessages,
+} from "./messages/rows";
 import { writeOutboxJob } from "./outbox";
 import { flag, replaceRow } from "./rows";
-import { inTransaction } from "./transaction";
 
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
 

@@ -1,11 +1,11 @@
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { DeliveryStatus } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
+import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
-import { advanceDelivery } from "./deliveryStatus";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
+import { advanceDelivery } from "./messages/deliveryStatus";
 import { replaceRow } from "./rows";
-import { inTransaction } from "./transaction";
 
 /** One job for each recipient of an outgoing message, until a relay has accepted it. */
 

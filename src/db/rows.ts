@@ -1,4 +1,4 @@
-import type { SqliteConnection, SqlRow } from "@/platform/sqlite.types";
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 
 async function insert(
   db: SqliteConnection,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openDatabase } from "@/platform/sqlite";
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { initSchema } from "./schema";
 
 const FIRST_VERSION = `

@@ -1,8 +1,8 @@
-import type { SqliteConnection } from "@/platform/sqlite.types";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { messageOf } from "@/utils/messageOf";
-import { CHAT_PREVIEWS, followNewestMessages } from "./chatPreviews";
-import { mendMalformedRows } from "./malformedRows";
-import { inTransaction } from "./transaction";
+import { mendMalformedRows } from "./connection/malformedRows";
+import { inTransaction } from "./connection/transaction";
+import { CHAT_PREVIEWS, followNewestMessages } from "./messages/chatPreviews";
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS identity (

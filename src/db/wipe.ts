@@ -9,16 +9,16 @@ import { inTurn } from "@/utils/inTurn";
 import { interruptAll } from "@/utils/interruption";
 import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
+import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, finishInterruptedWipeFirst, shutDb } from "./core";
-import { databaseFolder } from "./databaseFile";
 import { resetDecoyCache } from "./decoyData";
-import { addProfileIds, readProfileIds } from "./profileIds";
-import { deleteSlot, deleteSlotKeys, identityItems } from "./slotDeletion";
 import { getActiveDbSlot, slotOfDatabaseFile } from "./slots";
-import { Steps } from "./steps";
-import { dropWipeMark, NO_IDS, readWipeMark, type WipeIds, writeWipeMark } from "./wipeMark";
+import { dropWipeMark, NO_IDS, readWipeMark, type WipeIds, writeWipeMark } from "./wipe/mark";
+import { addProfileIds, readProfileIds } from "./wipe/profileIds";
+import { deleteSlot, deleteSlotKeys, identityItems } from "./wipe/slotDeletion";
+import { Steps } from "./wipe/steps";
 
-export { deleteIdentitySlot } from "./slotDeletion";
+export { deleteIdentitySlot } from "./wipe/slotDeletion";
 
 const LOCK_AND_DURESS_ITEMS = [
   "orvel.panic.v1",

@@ -2,9 +2,9 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { setTorTroubles } from "@/platform/tor/troubles";
-import { closeForeignRelays, sendViaForeignRelay } from "@/socket/foreignRelays";
 import { fromUtf8, toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
+import { closeForeignRelays, sendViaForeignRelay } from "./foreignRelays";
 import { getOwnCurrentMailbox } from "./mailboxId";
 import {
   mailboxTopic,

@@ -1,13 +1,13 @@
 import { files } from "@/platform/files";
 import { tor } from "@/platform/tor";
-import type { OrvelTorModule, TorStatus } from "@/platform/tor.types";
+import type { OrvelTorModule, TorStatus } from "@/platform/tor/types";
 import { interruptible } from "@/utils/interruption";
 import { isNumber, isText, parseRecord } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { noteError, noteTor } from "./diagnostics";
 
-export type { TorStatus } from "@/platform/tor.types";
+export type { TorStatus } from "@/platform/tor/types";
 
 export interface TorHttpAnswer {
   status: number;

@@ -4,7 +4,7 @@ import { nacl } from "@/crypto/primitives";
 import { vault } from "@/crypto/vault";
 import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { resetTorNetwork } from "@/net/tor";
-import { moveApp } from "@/platform/appState.node";
+import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
 import { endCall, themedAlert } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
@@ -14,10 +14,10 @@ import { usePreferences } from "@/store/preferences";
 import { toB64 } from "@/utils/encoding";
 import { FakeSocket } from "../../test/fakeSocket";
 import { connect, disconnect, getSocket, isConnected, syncNow } from "./client";
-import { getDeviceId } from "./deviceId";
-import { SPK_ROTATION_INTERVAL_MS } from "./login";
-import { secureRelayUrl } from "./openRelaySocket";
-import { broadcastProfileUpdate } from "./profileBroadcast";
+import { getDeviceId } from "./connection/deviceId";
+import { SPK_ROTATION_INTERVAL_MS } from "./connection/login";
+import { secureRelayUrl } from "./connection/openRelaySocket";
+import { broadcastProfileUpdate } from "./profile/broadcast";
 
 vi.mock("@/net/torSocket", async (original) => ({
   ...(await original<object>()),
@@ -27,11 +27,11 @@ vi.mock("@/net/tor", async (original) => ({
   ...(await original<object>()),
   resetTorNetwork: vi.fn(async () => {}),
 }));
-vi.mock("./profileBroadcast", async (original) => ({
+vi.mock("./profile/broadcast", async (original) => ({
   ...(await original<object>()),
   broadcastProfileUpdate: vi.fn(async () => {}),
 }));
-vi.mock("./intake", async (original) => ({
+vi.mock("./receiving/intake", async (original) => ({
   ...(await original<object>()),
   handleIncomingV2: async ({ id }: { id: string }) => {
     if (id === "broken") throw new Error("broken");

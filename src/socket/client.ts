@@ -2,6 +2,7 @@ import { MAILBOX_ENABLED } from "@/config";
 import type { Identity } from "@/crypto/identity";
 import { preKeyRelay } from "@/crypto/prekeys";
 import { noteError, noteRelay } from "@/net/diagnostics";
+import { closeForeignRelays } from "@/net/foreignRelays";
 import {
   startMailboxPushSubscription,
   stopMailboxPushSubscription,
@@ -14,22 +15,20 @@ import * as engineHooks from "@/store/identity/engineHooks";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { namedTimers } from "@/utils/namedTimers";
-import { answerChallenge } from "./challenge";
-import { closeForeignRelays } from "./foreignRelays";
-import { drainMailboxNow, handleIncomingV2 } from "./intake";
-import { followLogin, forgetLogin } from "./login";
-import { connectMailboxSocket, disconnectMailboxSocket, isMailboxAuthed } from "./mailboxSocket";
-import { openRelaySocket } from "./openRelaySocket";
-import { cancelOutboxScheduler, flushOutbox } from "./outbox";
+import { answerChallenge } from "./connection/challenge";
+import { followLogin, forgetLogin } from "./connection/login";
+import { openRelaySocket } from "./connection/openRelaySocket";
 import {
   expectLogin,
   reconnectLater,
   redial,
   stopExpectingLogin,
   stopReconnecting,
-} from "./reconnect";
-import { stopRecovery } from "./recovery";
-import { listenToRelay } from "./relayEvents";
+} from "./connection/reconnect";
+import { listenToRelay } from "./connection/relayEvents";
+import { connectMailboxSocket, disconnectMailboxSocket, isMailboxAuthed } from "./mailboxSocket";
+import { cancelOutboxScheduler, flushOutbox } from "./outbox";
+import { drainMailboxNow, handleIncomingV2 } from "./receiving/intake";
 import {
   getSocket,
   type RelaySocket,
@@ -38,10 +37,11 @@ import {
   setRelaySocket,
 } from "./relaySocket";
 import { avatarSentTo } from "./send";
+import { stopRecovery } from "./sessions/recovery";
 
 export { useConnection } from "@/store/connection";
-export { drainMailboxNow, throwIfNotAckable } from "./intake";
-export { isSignedPreKeyStale } from "./login";
+export { isSignedPreKeyStale } from "./connection/login";
+export { drainMailboxNow, throwIfNotAckable } from "./receiving/intake";
 export { getSocket, isConnected } from "./relaySocket";
 
 /** The engine's connection to the home relay of the active profile. */

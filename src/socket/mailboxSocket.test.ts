@@ -8,7 +8,7 @@ import {
   setLastMailboxConnectEpoch,
   verifyMailboxAuth,
 } from "@/net/mailboxId";
-import { moveApp } from "@/platform/appState.node";
+import { moveApp } from "@/platform/appState/index.node";
 import type { ReceiveOutcome } from "@/types/wire";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { FakeSocket } from "../../test/fakeSocket";

@@ -1,6 +1,7 @@
 import { MAILBOX_ENABLED } from "@/config";
 import { getActiveDbSlot } from "@/db/local";
 import { homeRelayOnionUrl } from "@/net/homeRelay";
+import { putIntoMailbox } from "@/net/mailboxDelivery";
 import {
   challengeNonce,
   epochFor,
@@ -19,11 +20,10 @@ import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
-import { putIntoMailbox } from "./mailboxDelivery";
-import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "./receivedEnvelope";
+import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "./receiving/envelope";
 
-export { type DrainOptions, fetchMailboxOverTor } from "./mailboxDrain";
-export type { EnvelopeHandler } from "./receivedEnvelope";
+export { type DrainOptions, fetchMailboxOverTor } from "./mailbox/drain";
+export type { EnvelopeHandler } from "./receiving/envelope";
 
 /**
  * The connection to the own relay that names no user: it logs in as the mailbox of the day,

@@ -29,7 +29,7 @@ import {
   sendOrQueue,
   settleOrphanedPendingOnce,
 } from "./outbox";
-import { enterRecovery, leaveRecovery } from "./recoveryState";
+import { enterRecovery, leaveRecovery } from "./sessions/recoveryState";
 
 let me: Identity;
 let ana: Contact;

@@ -7,14 +7,14 @@ export {
   markSendFailedIfNotQueued,
   setJobMessageStatus,
   settleOrphanedPendingOnce,
-} from "./outboxBubbles";
+} from "./outbox/bubbles";
 export {
   armOutboxScheduler,
   cancelOutboxScheduler,
   enqueueForRetry,
   flushOutbox,
   sendOrQueue,
-} from "./outboxFlush";
+} from "./outbox/flush";
 export {
   directJob,
   isOutboxJobExpired,
@@ -23,5 +23,5 @@ export {
   OUTBOX_MAX_AGE_MS,
   OUTBOX_MAX_DELAY_MS,
   sendNow,
-} from "./outboxJobs";
-export { type GroupResend, retryFailedMessage, sendGroupHook } from "./retryMessage";
+} from "./outbox/jobs";
+export { type GroupResend, retryFailedMessage, sendGroupHook } from "./outbox/retryMessage";

@@ -6,9 +6,9 @@ import { fromB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { retractMailboxWakeToken } from "./mailboxSocket";
-import type { PayloadType } from "./payload";
 import { isConnected, requestRelay } from "./relaySocket";
 import { sendMessage } from "./send";
+import type { PayloadType } from "./sending/payload";
 
 /** Small messages without a bubble, and the end of push messages for a profile. */
 

@@ -13,13 +13,13 @@ import { resetMessages, useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
+import { notifyCapFor } from "@/utils/caps";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
-import { notifyCapFor } from "./caps";
 import { cancelOutboxScheduler, flushOutbox } from "./outbox";
-import { sendSelfCopy } from "./selfCopies";
 import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
+import { sendSelfCopy } from "./sending/selfCopies";
 import { saveSessionState } from "./sessions";
 
 const relays = vi.hoisted(() => ({
@@ -32,16 +32,16 @@ vi.mock("./mailboxSocket", async (original) => ({
   isMailboxAuthed: () => relays.mailbox !== undefined,
   sendViaMailbox: async (envelope: WireEnvelope) => relays.mailbox?.(envelope) ?? null,
 }));
-vi.mock("./foreignRelays", async (original) => ({
-  ...(await original<typeof import("./foreignRelays")>()),
+vi.mock("@/net/foreignRelays", async (original) => ({
+  ...(await original<typeof import("@/net/foreignRelays")>()),
   foreignRelayHttp: async (_: unknown, path: string) => ({
     status: 200,
     body: JSON.stringify(preKeysOf(path.split("/").at(-1))),
   }),
   sendViaForeignRelay: async (_: unknown, envelope: WireEnvelope) => relays.foreign(envelope),
 }));
-vi.mock("./selfCopies", async (original) => ({
-  ...(await original<typeof import("./selfCopies")>()),
+vi.mock("./sending/selfCopies", async (original) => ({
+  ...(await original<typeof import("./sending/selfCopies")>()),
   sendSelfCopy: vi.fn(async () => {}),
 }));
 

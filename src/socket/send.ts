@@ -10,20 +10,25 @@ import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { directJob, sendNow, sendOrQueue } from "./outbox";
-import { ownAvatarFor } from "./ownProfile";
-import { type AvatarFields, isSilentType, type MessagePayload, type PayloadType } from "./payload";
+import { ownAvatarFor } from "./profile/ownProfile";
 import { getSocket } from "./relaySocket";
-import type { RelayHints } from "./routes";
-import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./selfCopies";
+import {
+  type AvatarFields,
+  isSilentType,
+  type MessagePayload,
+  type PayloadType,
+} from "./sending/payload";
+import type { RelayHints } from "./sending/routes";
+import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./sending/selfCopies";
 
-export { toDataUri } from "./avatarData";
-export { SILENT_TYPES, silentWakeHintFor } from "./payload";
-export { buildOutgoingEnvelope, deliverToForeignRelay } from "./routes";
-export { notifyPreviewField } from "./transmit";
+export { toDataUri } from "./profile/avatarData";
+export { SILENT_TYPES, silentWakeHintFor } from "./sending/payload";
+export { buildOutgoingEnvelope, deliverToForeignRelay } from "./sending/routes";
+export { notifyPreviewField } from "./sending/transmit";
 
 /**
  * The road of a message to one peer: bubble, payload, outbox, session, relay. Self copies and
- * profiles stand below it; they import `./routes`, `./transmit` and `./outbox`, and not this file.
+ * profiles stand below it; they import `./sending` and `./outbox`, and not this file.
  */
 
 export interface OutgoingMessage {

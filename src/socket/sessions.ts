@@ -22,12 +22,12 @@ import { lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
 import { DAY_MS } from "@/utils/durations";
 import { fromB64 } from "@/utils/encoding";
-import { type FetchedBundle, fetchBundle } from "./preKeyBundle";
 import { getSocket } from "./relaySocket";
-import { type LockContext, withSessionLock } from "./sessionLock";
+import { type LockContext, withSessionLock } from "./sessions/lock";
+import { type FetchedBundle, fetchBundle } from "./sessions/preKeyBundle";
 
-export { amInitiatorFor, isInRecovery } from "./recoveryState";
-export { type LockContext, withSessionLock } from "./sessionLock";
+export { type LockContext, withSessionLock } from "./sessions/lock";
+export { amInitiatorFor, isInRecovery } from "./sessions/recoveryState";
 
 /** The ratchet sessions with peers: one current session for each. */
 

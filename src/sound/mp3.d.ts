@@ -1,4 +1,4 @@
 declare module "*.mp3" {
-  const file: import("@/platform/sounds.types").SoundFile;
+  const file: import("@/platform/sounds/types").SoundFile;
   export default file;
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { SoundFile } from "@/platform/sounds.types";
+import type { SoundFile } from "@/platform/sounds/types";
 
 const system = vi.hoisted(() => ({ reduceMotion: async () => false }));
 const stage = vi.hoisted(() => ({ log: [] as string[], load: async () => {} }));

@@ -1,7 +1,7 @@
 import { AccessibilityInfo } from "react-native";
 import { haptics } from "@/platform/haptics";
 import { sounds } from "@/platform/sounds";
-import type { SoundFile, SoundPlayer } from "@/platform/sounds.types";
+import type { SoundFile, SoundPlayer } from "@/platform/sounds/types";
 import callConnected from "../../assets/sounds/call_connected.mp3";
 import callEnded from "../../assets/sounds/call_ended.mp3";
 import callIncoming from "../../assets/sounds/call_incoming.mp3";

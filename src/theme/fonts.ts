@@ -5,7 +5,7 @@ import { SpaceGrotesk_500Medium } from "@expo-google-fonts/space-grotesk/500Medi
 import { SpaceGrotesk_600SemiBold } from "@expo-google-fonts/space-grotesk/600SemiBold";
 import { SpaceGrotesk_700Bold } from "@expo-google-fonts/space-grotesk/700Bold";
 import { fontStack } from "@/platform/fontStack";
-import type { FontFamily } from "@/platform/fontStack.types";
+import type { FontFamily } from "@/platform/fontStack/types";
 
 /** Loaded before the first screen. */
 export const fontAssets: Record<FontFamily, number> = {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AppStateStatus } from "@/platform/appState.types";
+import type { AppStateStatus } from "@/platform/appState/types";
 import { isPicking, withPickingGuard } from "./picking";
 
 const app = vi.hoisted(() => ({

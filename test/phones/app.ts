@@ -31,7 +31,7 @@ export * as db from "@/db/local";
 export * as homeRelay from "@/net/homeRelay";
 export * as mailbox from "@/net/mailboxId";
 // The phone's own side of the app.
-export { moveApp } from "@/platform/appState.node";
+export { moveApp } from "@/platform/appState/index.node";
 export { bootPlatform } from "@/platform/boot";
 export { setFault } from "@/platform/faults";
 export { files } from "@/platform/files";

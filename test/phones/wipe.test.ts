@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openWithKey } from "@/db/databaseFile";
+import { openWithKey } from "@/db/connection/databaseFile";
 import { fromB64, toHex } from "@/utils/encoding";
 import { type Phone, startPhone } from "./phone";
 import { startRelays } from "./relays";

@@ -1,4 +1,4 @@
-import { ORVEL_EBADLEN, ORVEL_EFAIL, ORVEL_OK } from "../sodium.types";
+import { ORVEL_EBADLEN, ORVEL_EFAIL, ORVEL_OK } from "./types";
 
 /**
  * Turns a function that returns its results or throws into one that fills the caller's buffers

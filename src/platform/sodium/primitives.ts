@@ -4,9 +4,9 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import sodium from "libsodium-wrappers-sumo";
 import { guarded } from "../faults";
 import { proveWork, run } from "../heavy/run";
-import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK, type SodiumPrimitives } from "../sodium.types";
 import { fill, fillAll } from "./codes";
 import { randomBytes } from "./random";
+import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK, type SodiumPrimitives } from "./types";
 
 const halves = (pair: { publicKey: Uint8Array; privateKey: Uint8Array }) => [
   pair.publicKey,

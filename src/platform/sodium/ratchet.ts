@@ -6,13 +6,6 @@ import {
   RATCHET_INFO_LEN,
   RATCHET_STATE_LEN,
 } from "@/crypto/ratchetCodec";
-import {
-  ORVEL_EBADLEN,
-  ORVEL_ENOKEY,
-  ORVEL_ERATCHET_STATE,
-  ORVEL_OK,
-  type SodiumRatchet,
-} from "@/platform/sodium.types";
 import { fromUtf8 } from "@/utils/encoding";
 import { secretOf } from "./keyMemory";
 import { dhPairOf, moveSecret, pqPairOf } from "./ratchetKeys";
@@ -20,6 +13,13 @@ import { RatchetRefusal } from "./ratchetRefusal";
 import { trimSkipped, writeInfo } from "./ratchetState";
 import { decrypt, encrypt, startAlice, startBob } from "./ratchetSteps";
 import { isUnlocked, openForSlot, SEAL_OVERHEAD, sealForSlot } from "./sealing";
+import {
+  ORVEL_EBADLEN,
+  ORVEL_ENOKEY,
+  ORVEL_ERATCHET_STATE,
+  ORVEL_OK,
+  type SodiumRatchet,
+} from "./types";
 
 /** Beside the types of the vault's keys, so that a state never loads as a key. */
 const RATCHET_STATE_TYPE = 16;

@@ -2,10 +2,10 @@ import { hkdf } from "@noble/hashes/hkdf.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import sodium from "libsodium-wrappers-sumo";
 import { MLKEM_PUB, type RatchetKeyPair } from "@/crypto/ratchetCodec";
-import { ORVEL_ERATCHET_LOW_ORDER, ORVEL_ERATCHET_PQ } from "@/platform/sodium.types";
 import { concatBytes, utf8 } from "@/utils/encoding";
 import { randomBytes } from "./random";
 import { RatchetRefusal } from "./ratchetRefusal";
+import { ORVEL_ERATCHET_LOW_ORDER, ORVEL_ERATCHET_PQ } from "./types";
 
 const ROOT_INFO = utf8("CorvaneRatchet");
 const MESSAGE_KEY_INPUT = Uint8Array.of(1);

@@ -17,14 +17,6 @@ import {
   STATE_AT,
   writeU32,
 } from "@/crypto/ratchetCodec";
-import {
-  ORVEL_EFAIL,
-  ORVEL_ERATCHET_DOWNGRADE,
-  ORVEL_ERATCHET_NO_CHAIN,
-  ORVEL_ERATCHET_PQ,
-  ORVEL_ERATCHET_TOO_MANY_SKIPPED,
-  ORVEL_EVERIFY,
-} from "@/platform/sodium.types";
 import { concatBytes, equalBytes } from "@/utils/encoding";
 import { randomBytes } from "./random";
 import {
@@ -50,6 +42,14 @@ import {
   setCounter,
   skippedKey,
 } from "./ratchetState";
+import {
+  ORVEL_EFAIL,
+  ORVEL_ERATCHET_DOWNGRADE,
+  ORVEL_ERATCHET_NO_CHAIN,
+  ORVEL_ERATCHET_PQ,
+  ORVEL_ERATCHET_TOO_MANY_SKIPPED,
+  ORVEL_EVERIFY,
+} from "./types";
 
 /**
  * The Double Ratchet, with an ML-KEM secret beside each Diffie-Hellman one, on the plain state.

@@ -1,5 +1,5 @@
 import { OrvelSodium } from "../sodium";
-import { ORVEL_OK } from "../sodium.types";
+import { ORVEL_OK } from "./types";
 
 /** Once, before the first call of any other operation. */
 export function startSodium(): void {

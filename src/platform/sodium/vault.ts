@@ -1,13 +1,5 @@
 import { fromUtf8 } from "@/utils/encoding";
 import { guarded } from "../faults";
-import {
-  ORVEL_EBADLEN,
-  ORVEL_EFAIL,
-  ORVEL_ENOKEY,
-  ORVEL_EVERIFY,
-  ORVEL_OK,
-  type SodiumVault,
-} from "../sodium.types";
 import { type HeldKey, heldKeys, holdSecret, releaseSecret, secretOf } from "./keyMemory";
 import { primitives } from "./primitives";
 import {
@@ -19,6 +11,14 @@ import {
   sealForSlot,
   unlockSlot,
 } from "./sealing";
+import {
+  ORVEL_EBADLEN,
+  ORVEL_EFAIL,
+  ORVEL_ENOKEY,
+  ORVEL_EVERIFY,
+  ORVEL_OK,
+  type SodiumVault,
+} from "./types";
 
 const X25519 = 1;
 const ED25519 = 2;

@@ -3,8 +3,8 @@ import createModule from "@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs";
 import type { FacadeVFS } from "@journeyapps/wa-sqlite/src/FacadeVFS.js";
 import { inTurn } from "@/utils/inTurn";
 import { guarded } from "../faults";
-import type { OpenDatabase, SqlRow, SqlValue } from "../sqlite.types";
 import { addExportFunction } from "./exportFunction";
+import type { OpenDatabase, SqlRow, SqlValue } from "./types";
 
 interface EngineParts {
   wasmBinary: ArrayBuffer | Uint8Array;

@@ -1,6 +1,6 @@
-import type { TorStatus } from "../tor.types";
 import type { TorEmitter } from "./events";
 import { troubles } from "./troubles";
+import type { TorStatus } from "./types";
 
 const SOCKS_PORT = 9050;
 const STEPS = 10;

@@ -1,4 +1,4 @@
-import type { TorEventName, TorEvents, TorService } from "../tor.types";
+import type { TorEventName, TorEvents, TorService } from "./types";
 
 type Listener = (event: TorEvents[TorEventName]) => void;
 

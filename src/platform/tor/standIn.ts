@@ -1,9 +1,9 @@
 import { guarded, isAbsent } from "../faults";
-import type { OrvelTorModule, TorService } from "../tor.types";
 import { createBootstrap } from "./bootstrap";
 import { createTorEmitter } from "./events";
 import { createHttp } from "./http";
 import { createLanes } from "./lanes";
+import type { OrvelTorModule, TorService } from "./types";
 
 const MAX_LOG_LINES = 200;
 const FIRST_TRANSPORT_PORT = 47_000;

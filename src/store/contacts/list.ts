@@ -6,8 +6,8 @@ import {
   ProfileChangedError,
   saveContact,
 } from "@/db/local";
-import { sameCaps } from "@/socket/caps";
 import type { Contact } from "@/types/contact";
+import { sameCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
 import { messageOf } from "@/utils/messageOf";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";

@@ -1,0 +1,114 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { Message } from "@/types/message";
+import { isRecord, isText, parseList } from "@/utils/json";
+import { mediaFileName } from "@/utils/mediaPaths";
+import { pause } from "@/utils/pause";
+import { inTransaction } from "../connection/transaction";
+import { decryptSecretOrNull } from "../fieldEnvelope";
+
+/**
+ * Which messages show which media file: a forwarded picture is one file for several. The references
+ * in the rows are sealed, so the names of the files stand here once more.
+ */
+
+const TABLE = `
+CREATE TABLE IF NOT EXISTS media_uses (
+  file TEXT NOT NULL,
+  message_id TEXT NOT NULL,
+  PRIMARY KEY (file, message_id)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS idx_media_uses_message ON media_uses (message_id);`;
+
+/** Made last: where they are, the table is complete. */
+const endUses = (name: string, event: string): string => `
+CREATE TRIGGER IF NOT EXISTS ${name} AFTER ${event} ON messages BEGIN
+  DELETE FROM media_uses WHERE message_id = OLD.id;
+END;`;
+const LAST_TRIGGER = "media_uses_changed";
+const TRIGGERS =
+  endUses("media_uses_deleted", "DELETE") +
+  endUses(LAST_TRIGGER, "UPDATE OF media_uri, attachments");
+
+const ROWS_A_STEP = 200;
+
+export type MediaColumns = { media_uri: string | null; attachments: string | null };
+type MediaRow = MediaColumns & { id: string };
+
+export async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<string[]> {
+  const references: unknown[] = [];
+  for (const { media_uri, attachments } of rows) {
+    references.push(await decryptSecretOrNull(media_uri));
+    references.push(...(parseList(attachments, isRecord) ?? []).map(({ uri }) => uri));
+  }
+  return references.filter((reference) => isText(reference) && reference !== "") as string[];
+}
+
+async function note(
+  db: SqliteConnection,
+  messageId: string,
+  references: readonly string[],
+): Promise<void> {
+  const names = references.map(mediaFileName).filter((name) => name !== null);
+  if (names.length === 0) return;
+  await db.run(
+    "INSERT OR IGNORE INTO media_uses (file, message_id) SELECT value, ? FROM json_each(?)",
+    [messageId, JSON.stringify(names)],
+  );
+}
+
+/** Part of the transaction that stores the message. */
+export const noteMediaUses = (
+  db: SqliteConnection,
+  { id, mediaUri, attachments }: Pick<Message, "id" | "mediaUri" | "attachments">,
+): Promise<void> =>
+  note(db, id, [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)]);
+
+const noteRow = async (db: SqliteConnection, row: MediaRow): Promise<void> =>
+  note(db, row.id, await mediaUrisOfRows([row]));
+
+/** Part of each transaction that changes a message's media. */
+export async function noteStoredMedia(db: SqliteConnection, messageId: string): Promise<void> {
+  const row = await db.first<MediaRow>(
+    "SELECT id, media_uri, attachments FROM messages WHERE id = ?",
+    [messageId],
+  );
+  if (row) await noteRow(db, row);
+}
+
+/** The references whose files no message shows. */
+export async function unusedMedia(
+  db: SqliteConnection,
+  references: readonly string[],
+): Promise<string[]> {
+  if (references.length === 0) return [];
+  const used = await db.all<{ file: string }>(
+    "SELECT DISTINCT file FROM media_uses WHERE file IN (SELECT value FROM json_each(?))",
+    [JSON.stringify(references.map(mediaFileName))],
+  );
+  const names = new Set<string | null>(used.map(({ file }) => file));
+  return references.filter((reference) => !names.has(mediaFileName(reference)));
+}
+
+/**
+ * Fills the table of a database that is older than it, in steps that can be repeated. Before
+ * anything is deleted from it.
+ */
+export async function prepareMediaUses(db: SqliteConnection): Promise<void> {
+  if (await db.first("SELECT 1 FROM sqlite_master WHERE name = ?", [LAST_TRIGGER])) return;
+  await db.execute(TABLE);
+  for (let place = Number.MIN_SAFE_INTEGER; ; await pause()) {
+    const rows = await db.all<MediaRow & { place: number }>(
+      `SELECT rowid AS place, id, media_uri, attachments FROM messages
+       WHERE rowid > ? AND (media_uri IS NOT NULL OR attachments IS NOT NULL)
+       ORDER BY rowid LIMIT ${ROWS_A_STEP}`,
+      [place],
+    );
+    const last = rows.at(-1);
+    if (!last) break;
+    await inTransaction(db, async () => {
+      for (const row of rows) await noteRow(db, row);
+    });
+    place = last.place;
+  }
+  await db.execute(TRIGGERS);
+}

@@ -1,0 +1,160 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { Message, MessagePreview } from "@/types/message";
+import { withDb } from "../core";
+import { PREVIEW_COLUMNS } from "./chatPreviews";
+import {
+  AFTER_NEWEST,
+  IS_NEWER,
+  IS_OLDER,
+  type MessageKey,
+  type MessageRow,
+  NEWEST_FIRST,
+  NOT_EXPIRED,
+  openMessageBody,
+  readMessageRows,
+  toMessage,
+  toMessages,
+} from "./rows";
+
+export type { MessageKey } from "./rows";
+
+/**
+ * What a chat list and an open chat read, whatever the number of stored messages. Messages whose
+ * time has passed are left out, and only the bodies of what is returned are opened.
+ */
+
+export const MESSAGE_PAGE_SIZE = 50;
+
+const readOlder = (
+  db: SqliteConnection,
+  chatId: string,
+  { createdAt, id }: MessageKey,
+  limit: number,
+): Promise<MessageRow[]> =>
+  readMessageRows(
+    db,
+    `chat_id = ? AND ${IS_OLDER} AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    [chatId, createdAt, id, Date.now(), limit],
+  );
+
+/** Newest first, as `readOlder`. */
+const readNewer = async (
+  db: SqliteConnection,
+  chatId: string,
+  { createdAt, id }: MessageKey,
+  limit: number,
+): Promise<MessageRow[]> => {
+  const rows = await readMessageRows(
+    db,
+    `chat_id = ? AND ${IS_NEWER} AND ${NOT_EXPIRED} ORDER BY created_at, rowid LIMIT ?`,
+    [chatId, createdAt, id, Date.now(), limit],
+  );
+  return rows.reverse();
+};
+
+/**
+ * One page, newest first: the newest one, the one next to `before` (older) or the one next to
+ * `after` (newer). A page shorter than `limit` is the last one in its direction.
+ */
+export const loadMessagePage = (
+  chatId: string,
+  {
+    before,
+    after,
+    limit = MESSAGE_PAGE_SIZE,
+  }: { before?: MessageKey; after?: MessageKey; limit?: number } = {},
+): Promise<Message[]> =>
+  withDb(async (db) =>
+    toMessages(
+      after
+        ? await readNewer(db, chatId, after, limit)
+        : await readOlder(db, chatId, before ?? AFTER_NEWEST, limit),
+    ),
+  );
+
+/** The page with the message in its middle, newest first; empty when the chat has no such message. */
+export const loadMessagesAround = (
+  chatId: string,
+  messageId: string,
+  limit = MESSAGE_PAGE_SIZE,
+): Promise<Message[]> =>
+  withDb(async (db) => {
+    const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${NOT_EXPIRED}`, [
+      messageId,
+      chatId,
+      Date.now(),
+    ]);
+    if (!row) return [];
+    const key = { createdAt: row.created_at, id: row.id };
+    const newer = await readNewer(db, chatId, key, Math.floor((limit - 1) / 2));
+    const older = await readOlder(db, chatId, key, limit - 1 - newer.length);
+    return toMessages([...newer, row, ...older]);
+  });
+
+type PreviewRow = Pick<
+  MessageRow,
+  "id" | "chat_id" | "direction" | "body" | "created_at" | "type" | "deleted" | "expires_at"
+>;
+
+async function toPreview(row: PreviewRow): Promise<MessagePreview> {
+  return {
+    id: row.id,
+    chatId: row.chat_id,
+    direction: row.direction,
+    body: row.deleted === 1 ? "" : await openMessageBody(row.body),
+    createdAt: row.created_at,
+    type: row.type ?? undefined,
+    deleted: row.deleted === 1,
+    expiresAt: row.expires_at,
+  };
+}
+
+const readNewest = (db: SqliteConnection, chatId: string): Promise<PreviewRow | null> =>
+  db.first<PreviewRow>(
+    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${NOT_EXPIRED}
+     ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+    [chatId, Date.now()],
+  );
+
+export const lastMessageByChat = (chatId: string): Promise<MessagePreview | null> =>
+  withDb(async (db) => {
+    const row = await readNewest(db, chatId);
+    return row && toPreview(row);
+  });
+
+/** The newest message of every chat, by chat id. */
+export const loadChatPreviews = (): Promise<Record<string, MessagePreview>> =>
+  withDb(async (db) => {
+    const now = Date.now();
+    const previews: Record<string, MessagePreview> = {};
+    for (const newest of await db.all<PreviewRow>(`SELECT ${PREVIEW_COLUMNS} FROM chat_previews`)) {
+      const hasExpired = newest.expires_at !== null && newest.expires_at <= now;
+      const row = hasExpired ? await readNewest(db, newest.chat_id) : newest;
+      if (row) previews[row.chat_id] = await toPreview(row);
+    }
+    return previews;
+  });
+
+/** The newest pinned message of a chat. */
+export const getPinnedMessage = (chatId: string): Promise<Message | null> =>
+  withDb(async (db) => {
+    const [row] = await readMessageRows(
+      db,
+      `pinned = 1 AND chat_id = ? AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+      [chatId, Date.now()],
+    );
+    return row ? toMessage(row) : null;
+  });
+
+/** The newest pinned message of every chat that has one, by chat id. */
+export const loadPinnedMessages = (): Promise<Record<string, Message>> =>
+  withDb(async (db) => {
+    const rows = await readMessageRows(
+      db,
+      `pinned = 1 AND ${NOT_EXPIRED} ORDER BY chat_id, created_at, rowid`,
+      [Date.now()],
+    );
+    const newest = new Map(rows.map((row) => [row.chat_id, row]));
+    const messages = await toMessages([...newest.values()]);
+    return Object.fromEntries(messages.map((message) => [message.chatId, message]));
+  });

@@ -1,0 +1,111 @@
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
+import type { Message, MessageAttachment } from "@/types/message";
+import { parseJson, parseRecord } from "@/utils/json";
+import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
+import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { flag } from "../rows";
+import { parseDeliveryStatus } from "./deliveryStatus";
+
+/** Between a row of `messages` and a `Message`. Bodies and media references are sealed. */
+
+export type MessageRow = {
+  id: string;
+  chat_id: string;
+  direction: Message["direction"];
+  body: string;
+  created_at: number;
+  type: string | null;
+  media_uri: string | null;
+  reply_to_id: string | null;
+  reactions: string | null;
+  starred: number;
+  deleted: number;
+  pinned: number;
+  delivery_status: string | null;
+  expires_at: number | null;
+  attachments: string | null;
+  sender_id: string | null;
+};
+
+/** The place of a message among the others. Every `Message` is one. */
+export type MessageKey = Pick<Message, "createdAt" | "id">;
+
+export const AFTER_NEWEST: MessageKey = { createdAt: Number.MAX_SAFE_INTEGER, id: "" };
+
+/** Of messages with the same time the one that was stored later is the newer one. */
+export const NEWEST_FIRST = "created_at DESC, rowid DESC";
+
+const PLACE = "(created_at, rowid)";
+const PLACE_OF_KEY = "(?, (SELECT rowid FROM messages WHERE id = ?))";
+/** With the values of a `MessageKey`. */
+export const IS_OLDER = `${PLACE} < ${PLACE_OF_KEY}`;
+export const IS_NEWER = `${PLACE} > ${PLACE_OF_KEY}`;
+
+/** With the present time. */
+export const NOT_EXPIRED = "(expires_at IS NULL OR expires_at > ?)";
+
+export const readMessageRows = (
+  db: SqliteConnection,
+  rest: string,
+  values: readonly (string | number)[],
+): Promise<MessageRow[]> => db.all<MessageRow>(`SELECT * FROM messages WHERE ${rest}`, values);
+
+/** A body that can't be opened counts as empty. */
+export const openMessageBody = async (sealed: string): Promise<string> =>
+  (await decryptSecretOrNull(sealed)) ?? "";
+
+export const sealMediaUri = async (uri: string | null | undefined): Promise<string | null> =>
+  uri ? encryptBody(toRelativeMediaPath(uri)) : null;
+
+function parseAttachments(json: string | null): MessageAttachment[] | null {
+  const value = parseJson(json);
+  return Array.isArray(value) ? value : null;
+}
+
+const parseReactions = (json: string | null): Message["reactions"] =>
+  (parseRecord(json) as Message["reactions"] | null) ?? undefined;
+
+export async function toMessage(row: MessageRow): Promise<Message> {
+  return {
+    id: row.id,
+    chatId: row.chat_id,
+    direction: row.direction,
+    body: await openMessageBody(row.body),
+    createdAt: row.created_at,
+    type: row.type ?? "text",
+    mediaUri: toAbsoluteMediaUri(await decryptSecretOrNull(row.media_uri)) || null,
+    replyToId: row.reply_to_id,
+    reactions: parseReactions(row.reactions),
+    starred: row.starred === 1,
+    deleted: row.deleted === 1,
+    pinned: row.pinned === 1,
+    deliveryStatus: parseDeliveryStatus(row.delivery_status) ?? "sent",
+    expiresAt: row.expires_at,
+    attachments: parseAttachments(row.attachments),
+    senderId: row.sender_id,
+  };
+}
+
+export const toMessages = (rows: readonly MessageRow[]): Promise<Message[]> =>
+  Promise.all(rows.map(toMessage));
+
+export async function toMessageRow(message: Message): Promise<SqlRow> {
+  return {
+    id: message.id,
+    chat_id: message.chatId,
+    direction: message.direction,
+    body: await encryptBody(message.body),
+    created_at: message.createdAt,
+    type: message.type ?? "text",
+    media_uri: await sealMediaUri(message.mediaUri),
+    reply_to_id: message.replyToId ?? null,
+    reactions: message.reactions ? JSON.stringify(message.reactions) : null,
+    starred: flag(message.starred),
+    deleted: flag(message.deleted),
+    pinned: flag(message.pinned),
+    delivery_status: message.deliveryStatus ?? "sent",
+    expires_at: message.expiresAt ?? null,
+    attachments: message.attachments ? JSON.stringify(message.attachments) : null,
+    sender_id: message.senderId ?? null,
+  };
+}

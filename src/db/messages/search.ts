@@ -1,0 +1,76 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { Message } from "@/types/message";
+import { pause } from "@/utils/pause";
+import { guardProfile, withDb } from "../core";
+import {
+  AFTER_NEWEST,
+  IS_OLDER,
+  type MessageKey,
+  type MessageRow,
+  NEWEST_FIRST,
+  NOT_EXPIRED,
+  openMessageBody,
+  readMessageRows,
+  toMessage,
+} from "./rows";
+
+export const SEARCH_RESULT_LIMIT = 200;
+/** Bodies are sealed, so every row that is searched has to be opened. */
+export const SEARCH_SCAN_LIMIT = 5000;
+/** Rows that are read and opened at once. */
+const STEP = 250;
+
+const FILE_MARKER = "[file:";
+const MARKER_WITHOUT_TEXT =
+  /^\[(image|video|audio|gif|sticker|viewonce|location|poll|call|join_request|group_invite|multi)[:\]]/;
+
+/** What a search sees of a body; null for one without text of its own. */
+export function searchableText(body: string): string | null {
+  if (MARKER_WITHOUT_TEXT.test(body)) return null;
+  const text = body.startsWith(FILE_MARKER) ? body.slice(FILE_MARKER.length).split(":")[0] : body;
+  return text?.trim() || null;
+}
+
+const readSearchedRows = (
+  db: SqliteConnection,
+  before: MessageKey,
+  now: number,
+  limit: number,
+): Promise<MessageRow[]> =>
+  readMessageRows(
+    db,
+    `${IS_OLDER} AND deleted = 0 AND ${NOT_EXPIRED}
+     AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
+     ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    [before.createdAt, before.id, now, limit],
+  );
+
+/** Newest first. Goes through the messages in steps, and leaves the thread to others in between. */
+export async function searchMessages(
+  query: string,
+  {
+    limit = SEARCH_RESULT_LIMIT,
+    scan = SEARCH_SCAN_LIMIT,
+    now = Date.now(),
+  }: { limit?: number; scan?: number; now?: number } = {},
+): Promise<Message[]> {
+  const wanted = query.trim().toLowerCase();
+  if (!wanted) return [];
+  const checkProfile = guardProfile();
+  const found: Message[] = [];
+  let before = AFTER_NEWEST;
+  for (let left = scan; left > 0 && found.length < limit; left -= STEP) {
+    const step = Math.min(left, STEP);
+    const rows = await withDb((db) => readSearchedRows(db, before, now, step));
+    for (const row of rows) {
+      const text = searchableText(await openMessageBody(row.body));
+      if (text?.toLowerCase().includes(wanted)) found.push(await toMessage(row));
+    }
+    const last = rows.at(-1);
+    if (!last || rows.length < step) break;
+    before = { createdAt: last.created_at, id: last.id };
+    await pause();
+    checkProfile();
+  }
+  return found.slice(0, limit);
+}

@@ -1,0 +1,190 @@
+import type { X3dhInit } from "@/crypto/ratchet";
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { NewJob } from "@/types/queue";
+import { DAY_MS } from "@/utils/durations";
+import { inTransaction } from "../connection/transaction";
+import { getActiveDbSlot, withDb } from "../core";
+import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { writeOutboxJob } from "../outbox";
+import { isEnvelopeHandled, noteHandledEnvelope } from "./handledEnvelopes";
+
+/**
+ * What receiving knows of a peer beside its current session: the sessions before it, in which
+ * messages may still be on their way, and the openings that were answered and never open a session
+ * again. None is kept for longer than it can be of use: with its keys old mail could be read.
+ */
+
+const MAX_FORMER_SESSIONS = 8;
+/** Longer than any relay keeps an envelope. */
+const KEPT_MS = 32 * DAY_MS;
+
+/** Forgets what is only there for mail that no relay has any more. */
+export const forgetOldMail = (): Promise<void> =>
+  withDb(async (db) => {
+    const before = [Date.now() - KEPT_MS];
+    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", before);
+    await db.run("DELETE FROM former_sessions WHERE used_at < ?", before);
+  });
+
+export interface PeerState {
+  isHandled: boolean;
+  /** `readAt`: the relay's time of the peer's latest message that was read in it. */
+  current: { text: string; readAt: number | null } | null;
+}
+
+export interface FormerSession {
+  id: number;
+  text: string;
+}
+
+export interface ReadSession {
+  text: string;
+  /** Where it was stored until now; null for a new one. */
+  from: FormerSession["id"] | "current" | null;
+  /** The session before it is kept as a former one. */
+  becomesCurrent: boolean;
+  readAt: number;
+}
+
+/** All that handling an envelope changes, apart from its content. */
+export interface Receipt {
+  senderId: string;
+  envelopeId: string;
+  session?: ReadSession;
+  usedOpening?: X3dhInit;
+  /** A message to the peer, which no end of the process can keep back. */
+  answer?: NewJob;
+}
+
+export const loadPeerState = (peerId: string, envelopeId: string): Promise<PeerState> =>
+  withDb(async (db) => {
+    if (await isEnvelopeHandled(db, peerId, envelopeId)) return { isHandled: true, current: null };
+    const row = await db.first<{ state_json: string; read_at: number | null }>(
+      "SELECT state_json, read_at FROM ratchet_sessions WHERE orvel_id = ?",
+      [peerId],
+    );
+    const text = row && (await decryptSecretOrNull(row.state_json));
+    return { isHandled: false, current: text ? { text, readAt: row.read_at } : null };
+  });
+
+/** The last used first. */
+export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ id: number; state_json: string }>(
+      "SELECT id, state_json FROM former_sessions WHERE orvel_id = ? ORDER BY used_at DESC, id DESC",
+      [peerId],
+    );
+    const sessions: FormerSession[] = [];
+    for (const { id, state_json } of rows) {
+      const text = await decryptSecretOrNull(state_json);
+      if (text) sessions.push({ id, text });
+    }
+    return sessions;
+  });
+
+export const isOpeningUsed = (peerId: string, { aliceEKB64 }: X3dhInit): Promise<boolean> =>
+  withDb(async (db) => {
+    const row = await db.first(
+      "SELECT 1 FROM answered_openings WHERE orvel_id = ? AND opening = ?",
+      [peerId, aliceEKB64],
+    );
+    return row !== null;
+  });
+
+/** For signed prekeys that are deleted: nobody can open a session with them any more. */
+export const forgetOpeningsBelow = (spkId: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM answered_openings WHERE spk_id < ?", [spkId]);
+  });
+
+/** The current session becomes a former one. */
+async function setAside(db: SqliteConnection, peerId: string): Promise<void> {
+  await db.run(
+    `INSERT INTO former_sessions (orvel_id, state_json, used_at)
+     SELECT orvel_id, state_json, ? FROM ratchet_sessions WHERE orvel_id = ?`,
+    [Date.now(), peerId],
+  );
+  await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [peerId]);
+}
+
+async function forgetOldest(db: SqliteConnection, peerId: string): Promise<void> {
+  await db.run(
+    `DELETE FROM former_sessions WHERE orvel_id = ?1 AND id NOT IN (
+       SELECT id FROM former_sessions WHERE orvel_id = ?1 ORDER BY used_at DESC, id DESC LIMIT ?2)`,
+    [peerId, MAX_FORMER_SESSIONS],
+  );
+}
+
+async function saveRead(
+  db: SqliteConnection,
+  peerId: string,
+  { from, becomesCurrent, readAt }: ReadSession,
+  sealed: string,
+): Promise<void> {
+  if (from === "current") {
+    await db.run(
+      `UPDATE ratchet_sessions SET state_json = ?, read_at = MAX(COALESCE(read_at, 0), ?)
+       WHERE orvel_id = ?`,
+      [sealed, readAt, peerId],
+    );
+    return;
+  }
+  if (from !== null) await db.run("DELETE FROM former_sessions WHERE id = ?", [from]);
+  if (becomesCurrent) {
+    await setAside(db, peerId);
+    await db.run("INSERT INTO ratchet_sessions (orvel_id, state_json, read_at) VALUES (?, ?, ?)", [
+      peerId,
+      sealed,
+      readAt,
+    ]);
+  } else {
+    await db.run("INSERT INTO former_sessions (orvel_id, state_json, used_at) VALUES (?, ?, ?)", [
+      peerId,
+      sealed,
+      Date.now(),
+    ]);
+  }
+  await forgetOldest(db, peerId);
+}
+
+/** Part of a transaction. */
+export async function writeReceipt(
+  db: SqliteConnection,
+  { senderId, envelopeId, session, usedOpening, answer }: Receipt,
+): Promise<void> {
+  if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
+  if (usedOpening) {
+    await db.run(
+      `INSERT INTO answered_openings (orvel_id, opening, spk_id) VALUES (?, ?, ?)
+       ON CONFLICT DO NOTHING`,
+      [senderId, usedOpening.aliceEKB64, usedOpening.spkId],
+    );
+    await db.run("DELETE FROM prekey_secrets WHERE slot = ? AND kind = 'opk' AND key_id = ?", [
+      getActiveDbSlot(),
+      usedOpening.opkId,
+    ]);
+  }
+  if (answer) await writeOutboxJob(db, answer);
+  await noteHandledEnvelope(db, senderId, envelopeId);
+}
+
+/** All of it or nothing. After this the envelope is known, and may be acknowledged. */
+export const saveReceipt = (receipt: Receipt): Promise<void> =>
+  withDb((db) => inTransaction(db, () => writeReceipt(db, receipt)));
+
+/** For a session that no longer works: what the peer wrote in it before can still be read. */
+export const setSessionAside = (peerId: string): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await setAside(db, peerId);
+      await forgetOldest(db, peerId);
+    }),
+  );
+
+export const deleteAllSessions = (peerId: string): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [peerId]);
+      await db.run("DELETE FROM former_sessions WHERE orvel_id = ?", [peerId]);
+    }),
+  );

@@ -1,0 +1,13 @@
+import { AppState } from "react-native";
+import type { AppStateService, AppStateStatus } from "./types";
+
+const known = (status: string): AppStateStatus =>
+  status === "active" || status === "inactive" ? status : "background";
+
+export const appState: AppStateService = {
+  current: () => known(AppState.currentState),
+  onChange(listener) {
+    const subscription = AppState.addEventListener("change", (status) => listener(known(status)));
+    return () => subscription.remove();
+  },
+};

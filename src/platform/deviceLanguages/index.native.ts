@@ -1,0 +1,5 @@
+import { getLocales } from "expo-localization";
+import type { DeviceLanguages } from "./types";
+
+export const deviceLanguages: DeviceLanguages = () =>
+  getLocales().flatMap(({ languageCode }) => languageCode?.toLowerCase() ?? []);

@@ -1,4 +1,0 @@
-import type { ApplyPageTheme } from "./pageTheme.types";
-
-/** The system draws the focus and its bars itself. */
-export const applyPageTheme: ApplyPageTheme = () => {};

@@ -1,0 +1,24 @@
+import type { ApplyPageTheme } from "./types";
+
+const STYLE_ID = "page-theme";
+
+function styleElement(): HTMLElement {
+  const existing = document.getElementById(STYLE_ID);
+  if (existing) return existing;
+  const element = document.createElement("style");
+  element.id = STYLE_ID;
+  document.head.append(element);
+  return element;
+}
+
+export const applyPageTheme: ApplyPageTheme = ({ dark, background, focus }) => {
+  styleElement().textContent = `
+    :root { color-scheme: ${dark ? "dark" : "light"}; background: ${background}; }
+    body { background: ${background}; }
+    :focus-visible {
+      outline: 2px solid ${focus} !important;
+      outline-offset: -2px;
+      box-shadow: inset 0 0 0 4px ${background} !important;
+    }
+  `;
+};

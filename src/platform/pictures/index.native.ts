@@ -1,0 +1,27 @@
+import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
+import { files } from "../files";
+import type { Picture, PictureStep, Pictures } from "./types";
+
+function toAction(step: PictureStep): Action {
+  if ("crop" in step) {
+    const { x, y, width, height } = step.crop;
+    return { crop: { originX: x, originY: y, width, height } };
+  }
+  if ("resizeToWidth" in step) return { resize: { width: step.resizeToWidth } };
+  if ("rotate" in step) return { rotate: step.rotate };
+  return { flip: FlipType.Horizontal };
+}
+
+async function moveTo(picture: Picture, to: string): Promise<Picture> {
+  await files.remove(to);
+  await files.move(picture.uri, to);
+  return { ...picture, uri: to };
+}
+
+export const pictures: Pictures = {
+  async edit(uri, steps, { quality, to }) {
+    const saveOptions = { compress: quality, format: SaveFormat.JPEG };
+    const saved = await manipulateAsync(uri, steps.map(toAction), saveOptions);
+    return to ? moveTo(saved, to) : saved;
+  },
+};

@@ -1,4 +1,0 @@
-import type { PressWithSpaceKey } from "./spaceKey.types";
-
-/** The system does. */
-export const pressWithSpaceKey: PressWithSpaceKey = () => {};

@@ -1,0 +1,4 @@
+import type { PressWithSpaceKey } from "./types";
+
+/** The system does. */
+export const pressWithSpaceKey: PressWithSpaceKey = () => {};

@@ -1,3 +1,0 @@
-import type { StartPath } from "./startPath.types";
-
-export const startPath: StartPath = () => globalThis.location?.pathname ?? "";

@@ -1,0 +1,124 @@
+import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
+import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
+import type { Identity } from "@/crypto/identity";
+import { uploadPreKeys } from "@/crypto/prekeys";
+import { forgetOldMail, getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
+import { hook } from "@/runtime/hook";
+import { fetchTurnConfig, registerForPush } from "@/runtime/services";
+import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
+import { useContacts } from "@/store/contacts";
+import { markRegisteredBySocketAuth } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { DAY_MS } from "@/utils/durations";
+import { isNumber, isRecord } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { flushOutbox } from "../outbox";
+import { broadcastProfileUpdate } from "../profile/broadcast";
+import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
+import { getDeviceId } from "./deviceId";
+
+/** What follows every login at the home relay, after a new connection too. */
+
+/** Registered by the move to another relay. */
+export const runMigrationHousekeeping = hook<(identity: Identity) => Promise<void>>(async () => {});
+
+export const SPK_ROTATION_INTERVAL_MS = 7 * DAY_MS;
+const MIN_ONE_TIME_PREKEYS = 20;
+const OLD_PUSH_TOKEN_ITEM = "orvel.pushToken";
+
+interface Greeting {
+  /** One-time prekeys that the relay still has of this identity. */
+  opkCount: number;
+  app: VersionAdvertisement | null;
+}
+
+function parseGreeting(payload: unknown): Greeting {
+  const { opkCount, app } = isRecord(payload) ? payload : {};
+  return {
+    opkCount: isNumber(opkCount) ? opkCount : 0,
+    app: isRecord(app) ? app : null,
+  };
+}
+
+/** What one step can't do, the next login does; the others don't wait for it. */
+const inBackground = (step: () => unknown): void => void (async () => step())().catch(() => {});
+
+export async function followLogin(
+  socket: RelaySocket,
+  identity: Identity,
+  payload: unknown,
+): Promise<void> {
+  const { opkCount, app } = parseGreeting(payload);
+  const { orvelId, secretKey } = identity;
+  const isCurrent = () => getSocket() === socket;
+
+  markRegisteredBySocketAuth(orvelId);
+  inBackground(() => runMigrationHousekeeping(identity));
+  inBackground(forgetOldMail);
+  useAppVersion.getState().applyAdvertisement(app);
+  inBackground(() => fetchTurnConfig(orvelId, usePreferences.getState().hideCallIp));
+
+  const deviceId = await getDeviceId(secretKey.slot);
+  if (!isCurrent()) return;
+  socket.auth.deviceId = deviceId;
+
+  void flushOutbox(identity);
+  if (REMOTE_PUSH_ENABLED) {
+    inBackground(() => registerForPush(identity));
+    inBackground(withdrawOldPushToken);
+  }
+  if (SEALED_TRANSPORT_VERSION === "v2") inBackground(() => registerDeliveryToken(socket));
+
+  if (opkCount < MIN_ONE_TIME_PREKEYS || (await isSignedPreKeyStale(Date.now()))) {
+    await uploadPreKeys(identity, deviceId).catch(() => {});
+  }
+  if (isCurrent()) broadcastOnceThereAreContacts(identity);
+}
+
+/** Earlier versions were woken through the platform's push service. */
+async function withdrawOldPushToken(): Promise<void> {
+  const token = await ss.get(OLD_PUSH_TOKEN_ITEM);
+  if (!token) return;
+  const { ok } = await requestRelay("push:unregister", { token, platform: "android" });
+  if (!ok) return;
+  await Promise.all([
+    ss.delete(OLD_PUSH_TOKEN_ITEM),
+    ss.delete(`${OLD_PUSH_TOKEN_ITEM}.confirmed`),
+  ]);
+}
+
+async function registerDeliveryToken(socket: RelaySocket): Promise<void> {
+  const token = await getOwnDeliveryToken();
+  socket.emit("deliveryToken:register", { tokenHashB64: hashDeliveryToken(token) });
+}
+
+/** Whether the signed prekey is due for replacement. One of unknown age counts from now on. */
+export async function isSignedPreKeyStale(now: number): Promise<boolean> {
+  try {
+    const createdAt = await getSpkCreatedAt();
+    if (createdAt !== null) return now - createdAt >= SPK_ROTATION_INTERVAL_MS;
+    await setSpkCreatedAt(now);
+  } catch {}
+  return false;
+}
+
+let stopWaitingForContacts: (() => void) | null = null;
+
+function broadcastOnceThereAreContacts(identity: Identity): void {
+  forgetLogin();
+  if (useContacts.getState().contacts.length > 0) {
+    inBackground(() => broadcastProfileUpdate(identity));
+    return;
+  }
+  stopWaitingForContacts = useContacts.subscribe(({ loading }) => {
+    if (loading) return;
+    forgetLogin();
+    inBackground(() => broadcastProfileUpdate(identity));
+  });
+}
+
+/** For a connection that ends. */
+export function forgetLogin(): void {
+  stopWaitingForContacts?.();
+  stopWaitingForContacts = null;
+}

@@ -1,0 +1,58 @@
+import type { Identity } from "@/crypto/identity";
+import { noteError } from "@/net/diagnostics";
+import { endCall, t, themedAlert } from "@/runtime/services";
+import { useConnection } from "@/store/connection";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { isRecord, isText } from "@/utils/json";
+import { isHandled, parseReceivedEnvelope } from "../receiving/envelope";
+import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
+import { getSocket, type RelaySocket } from "../relaySocket";
+
+/** What the relay sends to a logged-in identity, as far as it concerns the engine itself. */
+export function listenToRelay(socket: RelaySocket, identity: Identity): void {
+  socket.on("error_msg", (payload) => void noteRefusal(socket, payload));
+  socket.on("msg:delivered", noteDelivery);
+  const receive = (event: string, handle: typeof handleIncoming) =>
+    socket.on(event, async (payload) => {
+      const envelope = parseReceivedEnvelope(payload);
+      if (!envelope || !(await isHandled((one) => handle(one, identity), envelope))) return;
+      socket.emit("envelope:ack", { id: envelope.id });
+    });
+  receive("envelope", handleIncoming);
+  receive("envelope:v2", handleIncomingV2);
+}
+
+function noteDelivery(payload: unknown): void {
+  if (!isRecord(payload)) return;
+  const { msgId, to } = payload;
+  if (!isText(msgId) || !isText(to)) return;
+  void useMessages
+    .getState()
+    .updateDelivery(to, msgId, "delivered")
+    .catch(() => {});
+}
+
+async function noteRefusal(socket: RelaySocket, payload: unknown): Promise<void> {
+  const { code, for: event } = isRecord(payload) ? payload : {};
+  if (code === "peer_offline") {
+    if (event !== "call:invite") return;
+    endCall("peer_offline");
+    themedAlert(t("contacts.offlineTitle"), t("contacts.offlineDesc"));
+    return;
+  }
+  noteError("relay", payload);
+  if (code === "unknown_identity") await registerAgain(socket);
+}
+
+/** The relay has lost our registration, or never had it. */
+async function registerAgain(socket: RelaySocket): Promise<void> {
+  await useIdentity
+    .getState()
+    .retryPublish(true)
+    .catch(() => {});
+  if (getSocket() !== socket) return; // closed meanwhile, perhaps for another profile's
+  const { publishStatus } = useIdentity.getState();
+  if (publishStatus === "published") socket.connect();
+  else if (publishStatus === "failed") useConnection.getState().setOnline(false);
+}

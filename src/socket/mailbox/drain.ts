@@ -1,0 +1,97 @@
+import { MAILBOX_ENABLED } from "@/config";
+import { homeRelayOnionUrl } from "@/net/homeRelay";
+import {
+  challengeNonce,
+  epochFor,
+  getOwnMailboxesForEpochs,
+  MAILBOX_NONCE_BYTES,
+  type Mailbox,
+  mailboxAuthProof,
+  mailboxClaim,
+} from "@/net/mailboxId";
+import { isTorAvailable, startTor, torHttpRequest } from "@/net/tor";
+import type { WireEnvelope } from "@/types/wire";
+import { toB64 } from "@/utils/encoding";
+import { isRecord, parseJson } from "@/utils/json";
+import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "../receiving/envelope";
+
+export interface DrainOptions {
+  /** Another relay than the home relay. */
+  onionUrl?: string;
+  /** Numbers of the days whose mailboxes to empty; today's when there are none. */
+  epochs?: readonly number[];
+}
+
+const HEADERS = { "content-type": "application/json" };
+
+/** Envelopes handled by the last drain of a mailbox. The next one tells the relay to forget them. */
+const handledIds = new Map<string, string[]>();
+let running: Promise<number> | null = null;
+
+/**
+ * Empties mailboxes without a connection that stays. Gives the number of envelopes handled; a
+ * failure leaves the others where they are.
+ */
+export function fetchMailboxOverTor(
+  handler: EnvelopeHandler,
+  options: DrainOptions = {},
+): Promise<number> {
+  if (options.onionUrl || options.epochs) return drain(handler, options);
+  running ??= drain(handler, options).finally(() => {
+    running = null;
+  });
+  return running;
+}
+
+async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<number> {
+  const baseUrl = options.onionUrl ?? homeRelayOnionUrl();
+  if (!baseUrl || !MAILBOX_ENABLED || !isTorAvailable()) return 0;
+  try {
+    await startTor();
+    const mailboxes = await getOwnMailboxesForEpochs(options.epochs ?? [epochFor(Date.now())]);
+    const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
+    let count = 0;
+    for (const { key, envelopes } of mail) {
+      const handled: string[] = [];
+      for (const envelope of envelopes) {
+        if (await isHandled(handler, envelope)) handled.push(envelope.id);
+      }
+      if (handled.length > 0) handledIds.set(key, handled);
+      count += handled.length;
+    }
+    return count;
+  } catch {
+    return 0;
+  }
+}
+
+interface Mail {
+  /** Names relay and mailbox. */
+  key: string;
+  envelopes: WireEnvelope[];
+}
+
+async function fetchMail(baseUrl: string, mailbox: Mailbox): Promise<Mail> {
+  const key = `${baseUrl} ${mailbox.mailboxIdB64}`;
+  const claim = mailboxClaim(mailbox);
+  const nonce = challengeNonce(await post(`${baseUrl}/mailbox/challenge`, claim));
+  if (nonce?.length !== MAILBOX_NONCE_BYTES) return { key, envelopes: [] };
+
+  const answer = await post(`${baseUrl}/mailbox/fetch`, {
+    ...claim,
+    nonce: toB64(nonce),
+    sig: toB64(mailboxAuthProof(mailbox.signSecretKey, nonce)),
+    ackIds: handledIds.get(key),
+  });
+  if (answer === null) return { key, envelopes: [] };
+  handledIds.delete(key);
+  const delivered = isRecord(answer) && Array.isArray(answer.envelopes) ? answer.envelopes : [];
+  const envelopes = delivered.map(parseReceivedEnvelope).filter((envelope) => envelope !== null);
+  return { key, envelopes };
+}
+
+/** The parsed body of status 200, undefined for one that isn't JSON; null when it failed. */
+async function post(url: string, body: object): Promise<unknown> {
+  const answer = await torHttpRequest(url, "POST", JSON.stringify(body), HEADERS);
+  return answer?.status === 200 ? parseJson(answer.body) : null;
+}

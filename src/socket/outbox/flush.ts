@@ -1,0 +1,192 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { enqueueOutboxJob, getActiveDbSlot, loadDueOutboxJobs, nextOutboxDueAt } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import type { NewJob, OutboxJob } from "@/types/queue";
+import { inLanes } from "@/utils/inLanes";
+import { inTurn } from "@/utils/inTurn";
+import { namedTimers } from "@/utils/namedTimers";
+import { withCurrentProfile } from "../profile/ownProfile";
+import { silentWakeHintFor } from "../sending/payload";
+import type { RelayHints } from "../sending/routes";
+import { NoSessionError } from "../sending/transmit";
+import { flushOutboxHook } from "../sessions/recovery";
+import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
+import {
+  attempt,
+  canReach,
+  canSend,
+  directJob,
+  isOutboxJobExpired,
+  mustWait,
+  postpone,
+} from "./jobs";
+
+/** When the jobs are attempted: at once, at a login, and whenever one is due. */
+
+const MIN_TIMER_MS = 1000;
+const MAX_TIMER_MS = 60_000;
+/** Peers that a flush sends to at once: a round trip takes most of a second. */
+const LANES = 8;
+
+/** Jobs that a direct send has in hand; a flush leaves them to it. */
+const inHand = new Set<string>();
+/** Peers that a flush sends to, until it has finished with them. */
+const flushing = new Map<string, Promise<void>>();
+
+/**
+ * Stores the job, together with a new bubble where it has one, and sends it at once if that is
+ * possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be stored,
+ * or when the job must wait but couldn't be stored.
+ */
+export async function sendOrQueue(
+  job: NewJob,
+  identity: Identity,
+  hints: RelayHints,
+  bubble?: Message,
+): Promise<"sent" | "queued"> {
+  inHand.add(job.jobId);
+  try {
+    if (bubble) await useMessages.getState().append(bubble, job);
+    const isStored = bubble !== undefined || (await isQueued(job));
+    return await sendStored(job, identity, hints, isStored);
+  } finally {
+    inHand.delete(job.jobId);
+  }
+}
+
+const isQueued = (job: NewJob): Promise<boolean> =>
+  enqueueOutboxJob(job).then(
+    () => true,
+    () => false,
+  );
+
+async function sendStored(
+  job: NewJob,
+  identity: Identity,
+  hints: RelayHints,
+  isStored: boolean,
+): Promise<"sent" | "queued"> {
+  try {
+    await flushing.get(job.recipientOrvelId); // older messages go first
+    if (canReach(identity, job.recipientOrvelId)) {
+      await attempt(job, identity, { hints });
+      return "sent";
+    }
+    if (!isStored) throw new Error("message_not_queued");
+    void armOutboxScheduler(identity);
+    return "queued";
+  } catch (error) {
+    if (isStored) await postpone([job]);
+    else await setJobMessageStatus(job, "failed");
+    void armOutboxScheduler(identity);
+    throw error;
+  }
+}
+
+/** For what has no bubble: it goes out with the next flush. */
+export async function enqueueForRetry(
+  identity: Identity,
+  contact: Pick<Contact, "orvelId" | "publicKeyB64">,
+  payload: string,
+): Promise<void> {
+  await enqueueOutboxJob(directJob(randomUuid(), contact, payload));
+  await armOutboxScheduler(identity);
+}
+
+let next: { identity: Identity; pass: Promise<void> } | null = null;
+
+/**
+ * Sends what is due. Passes follow one another; calls made while one runs share the next one. Never
+ * fails.
+ */
+export function flushOutbox(identity: Identity): Promise<void> {
+  if (next?.identity === identity) return next.pass;
+  const pass = inTurn("outbox", async () => {
+    next = null;
+    if (!canSend()) return;
+    await runForProfile(identity.secretKey.slot, () => sendDueJobs(identity)).catch(() => {});
+  });
+  next = { identity, pass };
+  return pass;
+}
+
+async function sendDueJobs(identity: Identity): Promise<void> {
+  // What is taken in hand from now on is stored after this reading, and so isn't part of it.
+  const alreadyInHand = new Set(inHand);
+  const now = Date.now();
+  const due = (await loadDueOutboxJobs(now)).filter(({ jobId }) => !alreadyInHand.has(jobId));
+  void settleOrphanedPendingOnce();
+  if (due.length > 0) await loadContactsFirst();
+
+  const byPeer = new Map<string, OutboxJob[]>();
+  let hasWaiting = false;
+  for (const job of due) {
+    const { recipientOrvelId: peerId, createdAt } = job;
+    if (isOutboxJobExpired(createdAt, now) || (await isForNobody(job))) await endJob(job, "failed");
+    else if (mustWait(identity, peerId)) hasWaiting = true;
+    else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
+  }
+  await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
+    const pass = sendToPeer(jobs, identity).finally(() => flushing.delete(peerId));
+    flushing.set(peerId, pass);
+    return pass;
+  });
+  await armTimer(identity, hasWaiting ? now : undefined);
+}
+
+/** The user has removed the contact, and the chat with it. Members of a group need not be contacts. */
+const isForNobody = async ({ kind, recipientOrvelId }: OutboxJob): Promise<boolean> =>
+  kind === "direct" && (await findContact(recipientOrvelId)) === null;
+
+/** Peers are judged by what is stored of them. */
+async function loadContactsFirst(): Promise<void> {
+  const { contacts, hydrate } = useContacts.getState();
+  if (contacts.length === 0) await hydrate();
+}
+
+/**
+ * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
+ * with a message that fails for the first time, but is not held up by one that goes on failing.
+ */
+async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promise<void> {
+  for (const [at, job] of jobs.entries()) {
+    if (!canReach(identity, job.recipientOrvelId)) return;
+    try {
+      const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
+      const hints = { wakeHint: silentWakeHintFor(payload) };
+      await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
+    } catch (error) {
+      const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
+      return postpone(holdsOthers ? jobs.slice(at) : [job]);
+    }
+  }
+}
+
+const timers = namedTimers<"flush">();
+
+/** Sets the one timer for the job that is due next. */
+export const armOutboxScheduler = (identity: Identity): Promise<void> => armTimer(identity);
+
+/**
+ * Jobs due up to `passedAt` were passed over by a flush. They wait for something else than time, and
+ * are looked at again after the longest delay.
+ */
+async function armTimer(identity: Identity, passedAt?: number): Promise<void> {
+  if (identity.secretKey.slot !== getActiveDbSlot()) return;
+  timers.clear("flush");
+  const dueAt = await nextOutboxDueAt(passedAt).catch(() => null);
+  if (dueAt === null && passedAt === undefined) return;
+  const delayMs = (dueAt ?? Number.POSITIVE_INFINITY) - Date.now();
+  timers.set("flush", Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, delayMs)), () => {
+    if (canSend()) void flushOutbox(identity);
+  });
+}
+
+export const cancelOutboxScheduler = (): void => timers.clear("flush");
+
+flushOutboxHook.register(flushOutbox);

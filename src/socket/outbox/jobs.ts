@@ -1,0 +1,82 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { DECRYPTION_ERROR, markOutboxAttemptFailed } from "@/db/local";
+import { findContact, zeroTrustBlocks } from "@/store/contacts";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import type { NewJob, OutboxJob } from "@/types/queue";
+import { DAY_MS } from "@/utils/durations";
+import { isConnected } from "../relaySocket";
+import type { RelayHints } from "../sending/routes";
+import { type Transmission, transmit } from "../sending/transmit";
+import { amInitiatorFor, isInRecovery } from "../sessions";
+import { endJob } from "./bubbles";
+
+/** One job of the outbox: a payload for one peer, always under the same envelope id. */
+
+export const OUTBOX_BASE_DELAY_MS = 2000;
+export const OUTBOX_MAX_DELAY_MS = 300_000;
+export const OUTBOX_MAX_AGE_MS = DAY_MS;
+
+export const directJob = (
+  msgId: string,
+  { orvelId, publicKeyB64 }: Pick<Contact, "orvelId" | "publicKeyB64">,
+  payload: string,
+): NewJob => ({
+  jobId: randomUuid(),
+  msgId,
+  recipientOrvelId: orvelId,
+  recipientPubkeyB64: publicKeyB64,
+  payload,
+  kind: "direct",
+  groupId: null,
+  createdAt: Date.now(),
+});
+
+/** `random` gives numbers from 0 to 1, 1 excluded. */
+export function nextOutboxDelayMs(attempts: number, random: () => number = Math.random): number {
+  const failures = Number.isFinite(attempts) ? Math.max(0, Math.floor(attempts)) : 0;
+  const delay = Math.min(OUTBOX_BASE_DELAY_MS * 2 ** Math.min(failures, 32), OUTBOX_MAX_DELAY_MS);
+  return Math.round(delay * (0.5 + 0.5 * random()));
+}
+
+export const isOutboxJobExpired = (createdAt: number, now: number): boolean =>
+  now - createdAt >= OUTBOX_MAX_AGE_MS;
+
+/** The peer is about to open a new session, or its key isn't the one that the user trusts. */
+export const mustWait = ({ orvelId }: Identity, peerId: string): boolean =>
+  zeroTrustBlocks(peerId) || (isInRecovery(peerId) && !amInitiatorFor(orvelId, peerId));
+
+export const canSend = (): boolean => isConnected() && !isDuress();
+
+export const canReach = (identity: Identity, peerId: string): boolean =>
+  canSend() && !mustWait(identity, peerId);
+
+type Job = NewJob & Partial<Pick<OutboxJob, "attempts">>;
+type Manner = Pick<Transmission, "hints" | "marksOpening">;
+
+/** Counts a failure of the first job, for which the others wait as well. */
+export async function postpone(jobs: readonly Job[]): Promise<void> {
+  const nextAttemptAt = Date.now() + nextOutboxDelayMs(jobs[0]?.attempts ?? 0);
+  for (const { jobId } of jobs) await markOutboxAttemptFailed(jobId, nextAttemptAt).catch(() => {});
+}
+
+async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<void> {
+  const { msgId, recipientOrvelId, payload } = job;
+  if (payload === DECRYPTION_ERROR) throw new Error("unreadable_payload");
+  const contact = await findContact(recipientOrvelId);
+  const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
+  const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
+  await transmit({ ...message, ...how }, identity);
+}
+
+export async function attempt(job: Job, identity: Identity, how: Manner): Promise<void> {
+  await transmitJob(job, identity, how);
+  await endJob(job, "sent");
+}
+
+/** For what is of no use later. */
+export async function sendNow(job: NewJob, identity: Identity, hints: RelayHints): Promise<void> {
+  if (!canReach(identity, job.recipientOrvelId)) throw new Error("offline");
+  await transmitJob(job, identity, { hints });
+}

@@ -1,0 +1,152 @@
+import type { Identity } from "@/crypto/identity";
+import {
+  encryptAndUploadAll,
+  encryptAndUploadMedia,
+  type PickedItem,
+  resolveMedia,
+} from "@/crypto/media";
+import { enqueueOutboxJob, wipeUnusedMedia } from "@/db/local";
+import { hook } from "@/runtime/hook";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, zeroTrustBlocks } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
+import type { Message } from "@/types/message";
+import {
+  attachmentMarker,
+  buildMultiPayload,
+  isMediaMessage,
+  mediaExtFor,
+  mediaMimeFor,
+  mediaWireText,
+} from "../bodyMarkers";
+import { isConnected } from "../relaySocket";
+import type { MessagePayload } from "../sending/payload";
+import { armOutboxScheduler, flushOutbox } from "./flush";
+import { directJob } from "./jobs";
+
+/** What the groups need to send a message of theirs once more, under the bubble that is there. */
+export interface GroupResend {
+  identity: Identity;
+  groupId: string;
+  bubbleId: string;
+  text: string;
+  msgType: string | undefined;
+  mediaUri: string | null;
+}
+
+/** Registered by the groups. False: there is no such group. */
+export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(async () => false);
+
+const isViewOnce = ({ type, body }: Message): boolean =>
+  type === "view_once" || body.startsWith("[viewonce");
+
+type Media = Pick<Message, "mediaUri" | "attachments">;
+
+/** A local file with the content; null when it can't be had. */
+const fileOf = (uri: string, type: string | undefined): Promise<string | null> =>
+  resolveMedia(uri, mediaExtFor(type));
+
+/** Uploads the media again: the relay may have forgotten them. Null when they can't be had. */
+async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Media | null> {
+  if (mediaUri) {
+    const path = await fileOf(mediaUri, type);
+    const mimeType = path && isMediaMessage(type) ? mediaMimeFor(type, path) : undefined;
+    return path ? { mediaUri: await encryptAndUploadMedia(path, mimeType) } : null;
+  }
+  if (!attachments?.length) return {};
+  const items: PickedItem[] = [];
+  for (const attachment of attachments) {
+    const uri = await fileOf(attachment.uri, attachment.type);
+    if (!uri) return null;
+    items.push({ ...attachment, uri, type: attachment.mimeType });
+  }
+  const uploaded = await encryptAndUploadAll(items);
+  return { attachments: attachments.map((one, i) => ({ ...one, uri: uploaded[i]?.uri ?? "" })) };
+}
+
+/** The bubble names what is sent now, and no longer needs the files that it named before. */
+async function showUploaded(message: Message, { mediaUri, attachments }: Media): Promise<void> {
+  const { id, chatId } = message;
+  const { setMediaUri, setAttachments } = useMessages.getState();
+  if (mediaUri) await setMediaUri(chatId, id, mediaUri);
+  if (attachments) await setAttachments(chatId, id, attachments);
+  if (mediaUri && message.mediaUri) await wipeUnusedMedia([message.mediaUri]);
+  if (attachments) await wipeUnusedMedia((message.attachments ?? []).map(({ uri }) => uri));
+}
+
+/** A bubble with files shows their names as its body. */
+function wireTextOf({ type, body, mediaUri, attachments }: Message): string {
+  const isFile = type === "file";
+  if (attachments?.length) return buildMultiPayload(attachments, isFile ? "" : body);
+  if (isFile && mediaUri) return attachmentMarker({ type, uri: mediaUri, fileName: body });
+  return mediaWireText({ type, body, mediaUri });
+}
+
+const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
+  const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  const payload: MessagePayload = {
+    type: "direct_msg",
+    text,
+    senderName: displayName,
+    senderColor: avatarColor,
+    senderStatus: profileStatus,
+    senderImage: null,
+    ...(replyToId && { replyToId }),
+    ...(expiresAt && { expiresAt }),
+  };
+  return JSON.stringify(payload);
+};
+
+/** False when there is nothing to send. */
+async function resend(identity: Identity, message: Message): Promise<boolean> {
+  const { id: bubbleId, chatId, type } = message;
+  const uploaded = await uploadAgain(message);
+  if (!uploaded) return false;
+  await showUploaded(message, uploaded);
+  const current = { ...message, ...uploaded };
+  const text = wireTextOf(current);
+  // Again, if it was settled as forgotten meanwhile. Before the job is there: that may end at once,
+  // and a sent message must not wait again.
+  await useMessages.getState().updateDelivery(chatId, bubbleId, "pending");
+  const mediaUri = current.mediaUri ?? null;
+  const group = { identity, groupId: chatId, bubbleId, text, msgType: type, mediaUri };
+  if (await sendGroupHook(group)) return true;
+  const contact = await findContact(chatId);
+  if (!contact) return false;
+  await enqueueOutboxJob(directJob(bubbleId, contact, payloadOf(text, message)));
+  if (isConnected()) void flushOutbox(identity);
+  else void armOutboxScheduler(identity);
+  return true;
+}
+
+/** Resends a failed message of this phone. False when there was nothing to do. */
+export async function retryFailedMessage(
+  identity: Identity,
+  chatId: string,
+  bubbleId: string,
+): Promise<boolean> {
+  const { byChat, updateDelivery } = useMessages.getState();
+  const message = byChat[chatId]?.find(({ id }) => id === bubbleId);
+  if (message?.direction !== "out" || message.deliveryStatus !== "failed") return false;
+  if (isViewOnce(message)) return false;
+  if (isDuress()) {
+    await updateDelivery(chatId, bubbleId, "pending");
+    await updateDelivery(chatId, bubbleId, "sent");
+    return true;
+  }
+  if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
+  const fail = () => updateDelivery(chatId, bubbleId, "failed").catch(() => {});
+  return runForProfile(identity.secretKey.slot, async () => {
+    try {
+      await updateDelivery(chatId, bubbleId, "pending"); // at once: an upload takes its time
+      const isStarted = await resend(identity, message);
+      if (!isStarted) await fail();
+      return isStarted;
+    } catch (error) {
+      await fail();
+      throw error;
+    }
+  });
+}

@@ -1,0 +1,116 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { loadOutboxJobs, withDb } from "@/db/local";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { utf8 } from "@/utils/encoding";
+import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { cancelOutboxScheduler } from "../outbox";
+import {
+  avatarFieldsFor,
+  broadcastProfileUpdate,
+  profileFingerprint,
+  receivedAvatar,
+  sendProfileTo,
+} from "./broadcast";
+
+let me: Identity;
+let ana: Contact;
+let ben: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  me = createIdentity();
+});
+beforeEach(async () => {
+  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM contacts"));
+  useIdentity.setState({ identity: me, displayName: "Me", avatarImage: "fox", status: "ready" });
+  logInToFakeRelay();
+  [ana, ben] = [await addPeer(), await addPeer()];
+  await addPeer(); // has no session
+  await sendProfileTo(ana, me);
+  await sendProfileTo(ben, me);
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+  usePreferences.setState({ duressActive: false });
+});
+
+/** Whom the profile was sent to, and who answered for it. */
+async function broadcast(
+  answer?: (envelope: WireEnvelope) => unknown,
+  options?: { force: boolean },
+): Promise<string[]> {
+  const { envelopes } = logInToFakeRelay(answer);
+  await broadcastProfileUpdate(me, options);
+  expect(envelopes().every(({ wakeHint }) => wakeHint === "silent")).toBe(true);
+  return envelopes()
+    .map(({ to }) => to)
+    .sort();
+}
+
+test("a change reaches everyone, in the end", async () => {
+  const both = [ana.orvelId, ben.orvelId].sort();
+  const refuseBen = ({ to }: WireEnvelope) => ({ ok: to !== ben.orvelId });
+  expect(await broadcast(refuseBen)).toEqual(both);
+  expect(await broadcast(refuseBen)).toEqual([ben.orvelId]);
+  expect(await broadcast()).toEqual([ben.orvelId]);
+  expect(await broadcast()).toEqual([]);
+  expect(await broadcast(undefined, { force: true })).toEqual(both);
+
+  useIdentity.setState({ displayName: "New name" });
+  usePreferences.setState({ duressActive: true });
+  expect(await broadcast()).toEqual([]);
+  usePreferences.setState({ duressActive: false });
+  expect(await broadcast()).toEqual(both);
+});
+
+test("offline, a single profile waits in the outbox", async () => {
+  goOffline();
+  await sendProfileTo(ana, me);
+  const [job, ...others] = await loadOutboxJobs();
+  expect(others).toEqual([]);
+  expect(Object.entries(JSON.parse(job?.payload ?? ""))).toEqual([
+    ["type", "profile_update"],
+    ["senderName", "Me"],
+    ["senderColor", expect.any(String)],
+    ["senderImage", "fox"],
+    ["senderStatus", ""],
+    ["deliveryToken", expect.any(String)],
+    ["mailboxRoot", expect.any(String)],
+    ["mailboxRelay", null],
+    ["caps", ["sealed-calls", "sealed-first-contact"]],
+  ]);
+});
+
+test("the photo goes to whom it is meant for", () => {
+  const withheld = { senderImage: null, senderImageCleared: true };
+  expect(avatarFieldsFor("contacts", ana, "fox")).toEqual({ senderImage: "fox" });
+  expect(avatarFieldsFor("contacts", ana, "fox", true)).toEqual({ senderImage: null });
+  expect(avatarFieldsFor("contacts", { ...ana, pending: true }, "fox")).toEqual(withheld);
+  expect(avatarFieldsFor("contacts", null, "fox")).toEqual(withheld);
+  expect(avatarFieldsFor("all", null, "fox")).toEqual({ senderImage: "fox" });
+  expect(avatarFieldsFor("none", ana, "fox")).toEqual(withheld);
+});
+
+test.each([
+  ["fox", "fox"],
+  ["data:image/png;base64,AAAA", "data:image/png;base64,AAAA"],
+  ["data:image/bmp;base64,AAAA", undefined],
+  ["file:///documents/x.jpg", undefined],
+  ["x".repeat(33), undefined],
+  [null, undefined],
+])("of a received photo %s, %s is kept", (senderImage, kept) => {
+  expect(receivedAvatar({ senderImage })).toBe(kept);
+  expect(receivedAvatar({ senderImage, senderImageCleared: true })).toBeNull();
+});
+
+test("the fingerprint counts UTF-16 units", () => {
+  expect(profileFingerprint("")).toBe("811c9dc5");
+  expect(profileFingerprint("a")).toBe("e40c292c");
+  expect(profileFingerprint("€")).not.toBe(profileFingerprint(String.fromCharCode(...utf8("€"))));
+});

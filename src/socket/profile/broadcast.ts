@@ -1,0 +1,167 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { loadContacts, loadRatchetSession } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, welcomeContact } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engineHooks";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { inLanes } from "@/utils/inLanes";
+import { inTurn } from "@/utils/inTurn";
+import { isText } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { enqueueForRetry } from "../outbox";
+import { canReach, canSend } from "../outbox/jobs";
+import type { AvatarFields } from "../sending/payload";
+import { transmit } from "../sending/transmit";
+import type { LockContext } from "../sessions";
+import { sendProfileToHook } from "../sessions/recovery";
+import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
+
+export {
+  avatarFieldsFor,
+  mayShareAvatar,
+  ownCapsField,
+  ownDeliveryTokenField,
+  ownMailboxRelayField,
+  ownMailboxRootField,
+} from "./ownProfile";
+
+/** Tells peers who we are, how we look, and how we can be reached. */
+
+/** Peers at once: each costs a round trip. */
+const LANES = 8;
+const MAX_PRESET_NAME_LENGTH = 32;
+const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/;
+
+/** Inline data or the name of a preset; never an address or a file. */
+export const isAcceptableAvatar = (value: unknown): value is string =>
+  isText(value) &&
+  (PICTURE_DATA.test(value) ||
+    (value !== "" && value.length <= MAX_PRESET_NAME_LENGTH && !/[:/\\]/.test(value)));
+
+/** What becomes of a peer's photo. Null: it is removed. Undefined: it stays. */
+export function receivedAvatar(payload: Partial<AvatarFields>): string | null | undefined {
+  if (payload.senderImageCleared === true) return null;
+  return isAcceptableAvatar(payload.senderImage) ? payload.senderImage : undefined;
+}
+
+/** FNV-1a over the text's UTF-16 units. */
+export function profileFingerprint(text: string): string {
+  let hash = 0x811c9dc5;
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 0x01000193);
+  return (hash >>> 0).toString(16).padStart(8, "0");
+}
+
+const fingerprintOf = ({ look, senderStatus, avatar, photoVis, reach }: OwnProfile): string =>
+  profileFingerprint(
+    JSON.stringify({ ...look, senderStatus, senderImage: avatar, photoVis, ...reach }),
+  );
+
+/** Completes when a relay has accepted it. */
+const deliverProfile = (
+  { orvelId, publicKeyB64 }: Contact,
+  identity: Identity,
+  payload: string,
+  wakeHint?: WireEnvelope["wakeHint"],
+  context?: LockContext,
+): Promise<void> =>
+  transmit(
+    {
+      id: randomUuid(),
+      recipientOrvelId: orvelId,
+      recipientPublicKeyB64: publicKeyB64,
+      payload,
+      hints: wakeHint && { wakeHint },
+      marksOpening: true,
+    },
+    identity,
+    context,
+  );
+
+export const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
+
+/** "<fingerprint> <Orvel ID> …": the profile sent last, and the peers that haven't got it. */
+async function readLastBroadcast(orvelId: string): Promise<[fingerprint: string, ...string[]]> {
+  const stored = await ss.get(profileBroadcastHashKey(orvelId)).catch(() => null);
+  const [fingerprint = "", ...missed] = (stored ?? "").split(" ");
+  return [fingerprint, ...missed];
+}
+
+/**
+ * Sends the profile to all peers with a session if it has changed, and else to those that a relay
+ * hasn't accepted it for. Never fails for a single peer.
+ */
+export async function broadcastProfileUpdate(
+  identity: Identity,
+  { force = false } = {},
+): Promise<void> {
+  await inTurn("profile broadcast", async () => {
+    if (!canSend()) return;
+    await runForProfile(identity.secretKey.slot, (checkProfile) =>
+      broadcast(identity, force, checkProfile),
+    );
+  });
+}
+
+async function broadcast(
+  identity: Identity,
+  force: boolean,
+  checkProfile: () => void,
+): Promise<void> {
+  const profile = await readOwnProfile();
+  const fingerprint = fingerprintOf(profile);
+  const [lastFingerprint, ...missedBefore] = await readLastBroadcast(identity.orvelId);
+  const isNew = force || fingerprint !== lastFingerprint;
+  if (!isNew && missedBefore.length === 0) return;
+  checkProfile();
+
+  const contacts = await loadContacts();
+  const due = isNew ? contacts : contacts.filter(({ orvelId }) => missedBefore.includes(orvelId));
+  const missed: string[] = [];
+  await inLanes(due, LANES, async (contact) => {
+    const { orvelId } = contact;
+    try {
+      checkProfile();
+      if (!(await loadRatchetSession(orvelId))) return;
+      if (!canReach(identity, orvelId)) throw new Error("offline");
+      await deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
+    } catch {
+      missed.push(orvelId);
+    }
+  });
+  checkProfile(); // it may have been deleted meanwhile
+  const record = [fingerprint, ...missed].join(" ");
+  await ss.set(profileBroadcastHashKey(identity.orvelId), record).catch(() => {});
+}
+
+/** To one peer, in a new session if there is none; or later, from the outbox. Never fails. */
+export async function sendProfileTo(
+  contact: Contact,
+  identity: Identity,
+  context?: LockContext,
+): Promise<void> {
+  if (isDuress()) return;
+  const send = async (checkProfile: () => void) => {
+    const known = await findContact(contact.orvelId);
+    const payload = profilePayload(await readOwnProfile(), known);
+    checkProfile();
+    try {
+      if (!canReach(identity, contact.orvelId)) throw new Error("offline");
+      await deliverProfile(known ?? contact, identity, payload, undefined, context);
+    } catch {
+      checkProfile();
+      await enqueueForRetry(identity, contact, payload);
+    }
+  };
+  await runForProfile(identity.secretKey.slot, send).catch(() => {});
+}
+
+broadcastHook.register(broadcastProfileUpdate);
+sendProfileToHook.register(sendProfileTo);
+welcomeContact.register((contact) => {
+  const { identity } = useIdentity.getState();
+  if (identity) void sendProfileTo(contact, identity);
+});

@@ -1,0 +1,120 @@
+import { SEALED_TRANSPORT_VERSION } from "@/config";
+import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
+import { getHomeRelay } from "@/net/homeRelay";
+import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { findContact } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { type Preferences, usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import { OWN_CAPS } from "@/utils/caps";
+import { isText, parseRecord } from "@/utils/json";
+import type { AvatarFields } from "../sending/payload";
+import { toDataUri } from "./avatarData";
+
+/** What peers are told of us: all of them the same, but for the photo, which not everyone gets. */
+
+type PhotoVisibility = Preferences["photoVis"];
+type MaybeContact = Pick<Contact, "pending" | "blocked"> | null | undefined;
+
+export const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
+  photoVis === "all" ||
+  (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
+
+/**
+ * Who knows the mailboxes can also log in to them, and delete what waits there. Strangers who have
+ * written get an answer all the same, by way of our relay.
+ */
+export const mayKnowMailboxes = (contact: MaybeContact): boolean =>
+  Boolean(contact && !contact.pending && !contact.blocked);
+
+export function avatarFieldsFor(
+  photoVis: PhotoVisibility,
+  contact: MaybeContact,
+  avatar: string | null,
+  isSent = false,
+): AvatarFields {
+  if (isSent) return { senderImage: null };
+  if (avatar && mayShareAvatar(photoVis, contact)) return { senderImage: avatar };
+  return { senderImage: null, senderImageCleared: true };
+}
+
+/** The own photo as the peer may see it now. */
+export async function ownAvatarFor(contact: MaybeContact): Promise<AvatarFields> {
+  const avatar = await toDataUri(useIdentity.getState().avatarImage);
+  return avatarFieldsFor(usePreferences.getState().photoVis, contact, avatar);
+}
+
+/** Nobody is told how to reach us with sealed envelopes while those aren't in use. */
+async function sealedField<Name extends string>(
+  name: Name,
+  read: () => Promise<string>,
+): Promise<Partial<Record<Name, string>>> {
+  if (SEALED_TRANSPORT_VERSION !== "v2") return {};
+  try {
+    return { [name]: await read() } as Record<Name, string>;
+  } catch {
+    return {};
+  }
+}
+
+export const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
+export const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
+export const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
+export const ownCapsField = () => ({ caps: OWN_CAPS });
+
+export async function readOwnProfile() {
+  const { displayName, avatarColor, profileStatus, avatarImage } = useIdentity.getState();
+  const { photoVis } = usePreferences.getState();
+  const [avatar, token, root] = await Promise.all([
+    toDataUri(avatarImage),
+    ownDeliveryTokenField(),
+    ownMailboxRootField(),
+  ]);
+  return {
+    look: { senderName: displayName, senderColor: avatarColor },
+    senderStatus: profileStatus,
+    avatar,
+    photoVis,
+    reach: { ...token, ...root, ...ownMailboxRelayField(), ...ownCapsField() },
+  };
+}
+export type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
+
+export const profilePayload = (
+  { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
+  contact: MaybeContact,
+): string =>
+  JSON.stringify({
+    type: "profile_update",
+    ...look,
+    ...avatarFieldsFor(photoVis, contact, avatar),
+    senderStatus,
+    ...reach,
+    ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined }),
+  });
+
+/** A profile update that is written when it is sent. */
+export const PROFILE_FOR_LATER = JSON.stringify({ type: "profile_update", senderName: "" });
+
+/**
+ * A payload that has waited, as it would be written now: since then we may have another name or
+ * relay, and the photo may be for others.
+ */
+export async function withCurrentProfile(
+  payload: string,
+  recipientOrvelId: string,
+): Promise<string> {
+  const fields = parseRecord(payload);
+  if (!isText(fields?.senderName)) return payload;
+  const contact = await findContact(recipientOrvelId);
+  if (fields.type === "profile_update") return profilePayload(await readOwnProfile(), contact);
+  const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  const hasPhoto = isText(fields.senderImage) || fields.senderImageCleared === true;
+  return JSON.stringify({
+    ...fields,
+    senderName: displayName,
+    senderColor: avatarColor,
+    ...(isText(fields.senderStatus) && { senderStatus: profileStatus }),
+    ...(hasPhoto && { senderImageCleared: undefined, ...(await ownAvatarFor(contact)) }),
+  });
+}

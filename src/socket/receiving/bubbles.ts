@@ -1,0 +1,87 @@
+import { persistEncryptedBlob } from "@/crypto/media";
+import { sha256 } from "@/crypto/primitives";
+import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
+import { showIncomingNotification } from "@/runtime/services";
+import { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
+import { toB64Url, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import type { ReceivedMessage } from "./payload";
+import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { blobsOf, resolveReceivedText } from "./text";
+
+/** Messages of peers on their way into the chats. */
+
+/** Own messages have such ids, and receipts and deletions name them. */
+const ENVELOPE_ID = /^[A-Za-z0-9_-]{1,64}$/;
+
+/**
+ * Of someone whom the user hasn't accepted. The chat list holds the newest text of every chat, and
+ * strangers could make it so long that the app no longer starts.
+ */
+const MAX_STRANGERS_TEXT = 10_000;
+
+const shortened = (text: string): string =>
+  text.length > MAX_STRANGERS_TEXT ? `${text.slice(0, MAX_STRANGERS_TEXT)}…` : text;
+
+/** For an id that can't be used as it is: the same one for every repeat. */
+const localIdOf = (senderId: string, envelopeId: string): string =>
+  toB64Url(sha256(utf8(`${senderId}\n${envelopeId}`)));
+
+/**
+ * Stores it under the id that its sender chose, unless that names a message of someone else, and the
+ * receipt with it. False, and no change, when the message is there already.
+ */
+async function appendUnderOwnId(
+  message: Message,
+  envelopeId: string,
+  receipt?: Receipt,
+): Promise<boolean> {
+  const { appendReceived } = useMessages.getState();
+  const { chatId, senderId } = message;
+  const localId = localIdOf(senderId ?? chatId, envelopeId);
+  if (ENVELOPE_ID.test(envelopeId)) {
+    if ((await appendReceived({ ...message, id: envelopeId }, receipt)) === "stored") return true;
+    const known = await getMessage(envelopeId);
+    const isRepeat =
+      known?.chatId === chatId && known.senderId === senderId && known.direction === "in";
+    if (isRepeat) return false;
+  }
+  return (await appendReceived({ ...message, id: localId }, receipt)) === "stored";
+}
+
+/** The message and the receipt are stored in one step. */
+export async function storeReceivedMessage(
+  { text, messageType, replyToId, expiresAt }: ReceivedMessage,
+  { envelope, contact }: ReceivedEnvelope,
+  receipt: Receipt,
+): Promise<void> {
+  if (expiresAt !== null && expiresAt <= Date.now()) return saveReceipt(receipt);
+  const senderId = contact.orvelId;
+  const checkProfile = guardProfile();
+  const resolved = await resolveReceivedText(text, localIdOf(senderId, envelope.id));
+  checkProfile();
+  const message: Message = {
+    id: envelope.id,
+    chatId: senderId,
+    direction: "in",
+    createdAt: sentAtOf(envelope),
+    senderId,
+    replyToId,
+    expiresAt,
+    ...resolved,
+    body: contact.pending ? shortened(resolved.body) : resolved.body,
+    type: resolved.type ?? messageType,
+  };
+  if (!(await appendUnderOwnId(message, envelope.id, receipt))) return saveReceipt(receipt);
+  showIncomingNotification(senderId, contact.name, text, false).catch(() => {});
+  // A stranger names the host: it hears nothing of us before somebody looks at the picture.
+  if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
+}
+
+/** One after another for each chat. One that fails is fetched when it is looked at. */
+export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
+  for (const blob of blobs) {
+    void inTurn(`media of ${chatId}`, () => persistEncryptedBlob(blob)).catch(() => {});
+  }
+}

@@ -1,0 +1,132 @@
+import type { OpenedMessage } from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
+import { randomUuid } from "@/crypto/uuid";
+import { saveReceipt } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { directJob } from "../outbox/jobs";
+import { PROFILE_FOR_LATER } from "../profile/ownProfile";
+import { type LockContext, withSessionLock } from "../sessions/lock";
+import { noteOpeningRead, tryRecoverDesync } from "../sessions/recovery";
+import { amInitiatorFor } from "../sessions/recoveryState";
+import { applyPayload } from "./dispatch";
+import { tryWaitingMessages, waitForEarlier } from "./farAhead";
+import { keepIntroduction } from "./introduction";
+import { giveUpMissing, noteMissing } from "./missingMessages";
+import { parseReceivedPayload, type ReceivedPayload } from "./payload";
+import {
+  type ReadMessage,
+  type ReadOptions,
+  type ReceivedEnvelope,
+  readInSession,
+  sentAtOf,
+} from "./readInSession";
+
+export { useTyping } from "@/store/typing";
+export { saveSessionState } from "../sessions";
+export { handleGroupMessage } from "./dispatch";
+
+/**
+ * From an opened envelope to its effect: read in a session, applied, noted as handled. Killed
+ * anywhere on the way, the envelope comes again, and what was done already is found done.
+ */
+
+/** True when the envelope was handled, and the relay may forget it. */
+export async function decryptAndAppend(
+  envelope: WireEnvelope,
+  inner: OpenedMessage,
+  contact: Contact,
+  identity: Identity,
+): Promise<boolean> {
+  const isHandled = await withSessionLock(contact.orvelId, (context) =>
+    decryptAndAppendLocked(envelope, inner, contact, identity, context),
+  );
+  if (isHandled) void tryWaitingMessages(contact.orvelId);
+  return isHandled;
+}
+
+/** The caller holds the sender's lock. */
+export async function decryptAndAppendLocked(
+  envelope: WireEnvelope,
+  inner: OpenedMessage,
+  contact: Contact,
+  identity: Identity,
+  context: LockContext,
+  options?: ReadOptions,
+): Promise<boolean> {
+  if (inner.from !== contact.orvelId) return false;
+  const received = { envelope, inner, contact, identity };
+  const reading = await readInSession(received, options);
+  switch (reading.kind) {
+    case "known":
+      return true;
+    case "read":
+      if (options?.acceptLoss) giveUpMissing(contact.orvelId);
+      return take(
+        reading,
+        { ...received, contact: await keepIntroduction(inner, contact) },
+        context,
+      );
+    case "too_far_ahead":
+      waitForEarlier(contact.orvelId, envelope.id, {
+        sentAt: sentAtOf(envelope),
+        read: (acceptLoss) => readLater(received, acceptLoss),
+      });
+      return false;
+    case "other_session":
+      if (inner.tofuSigningKeyB64) return false; // written by anyone
+      if (!(await tryRecoverDesync(contact, reading.current, identity, false, context))) {
+        return false;
+      }
+      return noteUnreadable(received);
+    case "spent":
+      return noteUnreadable(received);
+  }
+}
+
+async function take(
+  { text, missing, isLate, opened, ...reading }: ReadMessage,
+  received: ReceivedEnvelope,
+  context: LockContext,
+): Promise<boolean> {
+  const { contact, identity } = received;
+  const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
+  const payload = parseReceivedPayload(text);
+  const isReset = asksUsToReset(payload, received);
+  const receipt = { ...reading.receipt, ...(opened && !isReset && { answer }) };
+  if (isReset) await saveReceipt(receipt);
+  else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
+  noteMissing(contact.orvelId, missing);
+  const opkId = receipt.usedOpening?.opkId ?? null;
+  if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
+  if (opened) noteOpeningRead(contact.orvelId, identity, opened === "adopted");
+  if (isReset) await tryRecoverDesync(contact, null, identity, true, context);
+  return true;
+}
+
+/** Only the one who opens sessions anew does as it is asked. */
+const asksUsToReset = (
+  payload: ReceivedPayload,
+  { identity, contact }: ReceivedEnvelope,
+): boolean =>
+  payload.type === "profile_update" &&
+  payload.asksForReset &&
+  amInitiatorFor(identity.orvelId, contact.orvelId);
+
+const readLater = (
+  { envelope, inner, contact, identity }: ReceivedEnvelope,
+  acceptLoss: boolean,
+): Promise<boolean> =>
+  runForProfile(identity.secretKey.slot, () =>
+    withSessionLock(contact.orvelId, (context) =>
+      decryptAndAppendLocked(envelope, inner, contact, identity, context, { acceptLoss }),
+    ),
+  );
+
+/** It is lost, and needn't come again. */
+async function noteUnreadable({ envelope, contact }: ReceivedEnvelope): Promise<true> {
+  await saveReceipt({ senderId: contact.orvelId, envelopeId: envelope.id });
+  return true;
+}

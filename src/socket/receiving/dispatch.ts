@@ -1,0 +1,167 @@
+import { openSenderKeyDistribution } from "@/crypto/channelKey";
+import { saveSenderKey } from "@/crypto/channelKeyStore";
+import { setContactDeliveryToken } from "@/crypto/deliveryToken";
+import {
+  getGroup,
+  getMessage,
+  guardProfile,
+  markReadByPeer,
+  type Receipt,
+  saveReceipt,
+} from "@/db/local";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { hook } from "@/runtime/hook";
+import { dispatchSealedCallSignal } from "@/runtime/services";
+import { useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import { rememberShownData } from "@/store/shownData";
+import { useTyping } from "@/store/typing";
+import { sanitizeCaps } from "@/utils/caps";
+import { inTurn } from "@/utils/inTurn";
+import { receivedAvatar } from "../profile/broadcast";
+import { storeReceivedMessage } from "./bubbles";
+import type {
+  Content,
+  ProfileUpdate,
+  ReceivedMessage,
+  ReceivedPayload,
+  SenderProfile,
+} from "./payload";
+import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+
+/** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
+
+/**
+ * Registered by the groups. False: not now, the envelope shall come again. The session with the
+ * sender is in use until this ends: what it sends must not be waited for.
+ */
+export const handleGroupMessage = hook<
+  (received: ReceivedEnvelope, fields: Record<string, unknown>) => Promise<boolean>
+>(async () => false);
+
+const TYPING_MS = 5000;
+
+/**
+ * The receipt is saved with the effect, or after it. False when it can't be handled now: whatever
+ * fails here makes the envelope come again. `isLate`: a later message was read before.
+ */
+export async function applyPayload(
+  payload: ReceivedPayload,
+  received: ReceivedEnvelope,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<boolean> {
+  const checkProfile = guardProfile();
+  await showProfile(payload.profile, received, isLate);
+  checkProfile();
+  if (payload.type === "message") {
+    await storeReceivedMessage(payload, received, receipt);
+    return true;
+  }
+  if (!(await takeEffect(payload, received))) return false;
+  checkProfile();
+  await saveReceipt(receipt);
+  return true;
+}
+
+async function takeEffect(
+  payload: Exclude<Content, ReceivedMessage>,
+  received: ReceivedEnvelope,
+): Promise<boolean> {
+  const { contact, identity } = received;
+  const senderId = contact.orvelId;
+  switch (payload.type) {
+    case "group_msg":
+      return handleGroupMessage(received, payload.fields);
+    case "profile_update":
+      await applyProfileUpdate(payload, received);
+      return true;
+    case "msg_delete": {
+      const { messageId, groupId } = payload;
+      await useMessages.getState().remoteDelete(groupId ?? senderId, messageId, senderId);
+      // Where the message is still on its way, it is taken for a known one when it comes.
+      if (!(await getMessage(messageId))) await saveReceipt({ senderId, envelopeId: messageId });
+      return true;
+    }
+    case "read_receipt":
+      await markAsRead(senderId, payload.messageIds);
+      return true;
+    case "typing":
+      showTyping(senderId, payload.isTyping);
+      return true;
+    case "sender_key_dist": {
+      const opened = openSenderKeyDistribution(payload, identity.secretKey, contact.publicKeyB64);
+      const isMember = (await getGroup(payload.groupId))?.members.includes(senderId);
+      if (isMember && opened?.senderOrvelId === senderId) {
+        await saveSenderKey(payload.groupId, senderId, opened.senderKey);
+      }
+      return true;
+    }
+    case "call_signal": {
+      const { text, expiresAt } = payload;
+      if (expiresAt !== null && expiresAt <= Date.now()) return true;
+      // In order, but not waited for: calls answer in the session that is in use here.
+      inTurn(`calls of ${senderId}`, () => dispatchSealedCallSignal(senderId, text)).catch(
+        () => {},
+      );
+      return true;
+    }
+    case "malformed":
+      return true;
+  }
+}
+
+/** The relay's time of the latest profile update that was read, by reader and sender. */
+const updatedAt = new Map<string, number>();
+const updateKey = ({ identity, contact }: ReceivedEnvelope): string =>
+  `${identity.orvelId} ${contact.orvelId}`;
+const isOutdated = (received: ReceivedEnvelope): boolean =>
+  sentAtOf(received.envelope) < (updatedAt.get(updateKey(received)) ?? 0);
+
+/** Of a late message only the photo counts: not every one has it. */
+async function showProfile(
+  profile: SenderProfile | null,
+  received: ReceivedEnvelope,
+  isLate: boolean,
+): Promise<void> {
+  if (!profile || isOutdated(received)) return;
+  const { senderName, senderColor, senderStatus, avatar } = profile;
+  const [name, color, status] = isLate ? [] : [senderName, senderColor, senderStatus];
+  await useContacts
+    .getState()
+    .updateContactProfile(received.contact.orvelId, name, color, receivedAvatar(avatar), status);
+}
+
+/** How the peer can be reached. */
+async function applyProfileUpdate(
+  { deliveryToken, mailboxRoot, mailboxRelay, ...update }: ProfileUpdate,
+  received: ReceivedEnvelope,
+): Promise<void> {
+  if (isOutdated(received)) return;
+  const senderId = received.contact.orvelId;
+  const { updateContactRelay, updateContactCaps } = useContacts.getState();
+  const relay = relayRefFromOnion(mailboxRelay);
+  if (mailboxRelay === null || relay) {
+    await updateContactRelay(senderId, canonicalRelay(relay)?.onion ?? null);
+  }
+  const caps = sanitizeCaps(update.caps);
+  if (caps) await updateContactCaps(senderId, caps);
+  if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
+  if (mailboxRoot) await setContactMailboxRoot(senderId, mailboxRoot);
+  updatedAt.set(updateKey(received), sentAtOf(received.envelope));
+}
+
+/** Only what we wrote to that peer: the ids are its choice. */
+async function markAsRead(senderId: string, messageIds: readonly string[]): Promise<void> {
+  const isStillShown = rememberShownData();
+  const changed = await markReadByPeer(senderId, messageIds);
+  if (!isStillShown()) return;
+  for (const id of changed) useMessages.getState().showDelivery(senderId, id, "read");
+}
+
+function showTyping(senderId: string, isTyping: boolean): void {
+  const { setTyping } = useTyping.getState();
+  setTyping(senderId, isTyping);
+  if (isTyping) setTimeout(() => setTyping(senderId, false), TYPING_MS);
+}

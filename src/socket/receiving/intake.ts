@@ -1,0 +1,194 @@
+import { FEDERATION, MAILBOX_ENABLED } from "@/config";
+import {
+  type InnerMessage,
+  type OpenedMessage,
+  openEnvelope,
+  openEnvelopeV2,
+} from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { carriesMessage } from "@/crypto/innerEnvelope";
+import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
+import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, useContacts } from "@/store/contacts";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
+import { fromB64, tryFromB64 } from "@/utils/encoding";
+import { fetchMailboxOverTor } from "../mailboxSocket";
+import { handleSelfCopy } from "../sending/selfCopies";
+import { decryptAndAppend } from "./decryptAndAppend";
+import { introducedContact } from "./introduction";
+
+/** Where every envelope of a peer arrives. Here it is decided who sent it, and whether it passes. */
+
+const RECENT_ENVELOPE_CAP = 512;
+
+/** The sealed envelopes handled last: the same one often comes on two ways. Nonces by id. */
+const recent = new Map<string, string>();
+
+export const isEnvelopeAlreadyPersisted = (id: string, nonce?: string): boolean =>
+  nonce === undefined ? recent.has(id) : recent.get(id) === nonce;
+
+export function markEnvelopePersisted(id: string, nonce = ""): void {
+  if (!id) return;
+  recent.set(id, nonce);
+  const [oldest] = recent.keys();
+  if (recent.size > RECENT_ENVELOPE_CAP && oldest !== undefined) recent.delete(oldest);
+}
+
+export const resetEnvelopeDedupe = (): void => recent.clear();
+
+export function throwIfNotAckable(outcome: ReceiveOutcome): void {
+  if (outcome === "retry") {
+    throw new Error("[mailbox] envelope not persisted — leaving it queued for re-drain");
+  }
+}
+
+/** One visit to the mailbox of the day. Gives how many envelopes were handled. */
+export const drainMailboxNow = async (identity: Identity): Promise<number> =>
+  MAILBOX_ENABLED ? fetchMailboxOverTor((envelope) => handleIncomingV2(envelope, identity)) : 0;
+
+/** Nothing is read while the decoy is shown, nor for a profile that isn't the active one. */
+async function receive(
+  { secretKey }: Identity,
+  work: () => Promise<ReceiveOutcome>,
+): Promise<ReceiveOutcome> {
+  return isDuress() ? "retry" : runForProfile(secretKey.slot, work);
+}
+
+/** Sealed envelopes in hand: at a start the same mail comes on two ways at once. */
+const inHand = new Map<string, Promise<ReceiveOutcome>>();
+
+/** For sealed envelopes, whichever way they came. */
+export function handleIncomingV2(
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<ReceiveOutcome> {
+  const key = [identity.orvelId, envelope.id, envelope.nonce].join(" ");
+  const outcome =
+    inHand.get(key) ??
+    receive(identity, () => takeSealed(envelope, identity)).finally(() => inHand.delete(key));
+  inHand.set(key, outcome);
+  return outcome;
+}
+
+async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<ReceiveOutcome> {
+  const { id, nonce } = envelope;
+  if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
+  const opened = await openSealed(envelope, identity);
+  if (!opened) return "retry";
+  const sender = await admit(opened);
+  if (typeof sender === "string") return sender;
+  if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
+  markEnvelopePersisted(id, nonce);
+  return "persisted";
+}
+
+/** The sender is named inside, so whom to look up is known only after a first try. */
+async function openSealed(
+  { ciphertext, nonce, epk = "" }: WireEnvelope,
+  identity: Identity,
+): Promise<OpenedMessage | null> {
+  const { get, otherSigningKeys } = useContacts.getState();
+  let from = "";
+  const open = (signingKeyOf: (orvelId: string) => string | undefined) =>
+    openEnvelopeV2(
+      { ciphertext, nonce, epk },
+      identity.secretKey,
+      (orvelId) => {
+        from = orvelId;
+        const keyB64 = signingKeyOf(orvelId);
+        return keyB64 ? tryFromB64(keyB64) : null;
+      },
+      Date.now(),
+      { allowFirstContact: FEDERATION },
+    );
+  const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);
+  const contact = from ? await findContact(from) : null;
+  const opened = contact && !get(from) ? open(() => contact.signingPublicKeyB64) : shown;
+
+  // The relay may have lied about the stored key.
+  const other = otherSigningKeys[from];
+  if (opened || !contact || !other) return opened;
+  const openedWithOther = open(() => other);
+  return openedWithOther && { ...openedWithOther, tofuSigningKeyB64: other };
+}
+
+/** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
+async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
+  const contact = await findContact(opened.from);
+  if (contact?.blocked) return "dropped";
+  if (contact?.signingPublicKeyB64) return contact;
+  if (!opened.fc || !opened.tofuSigningKeyB64) return contact ?? "retry";
+  const introduced = introducedContact(opened);
+  if (!introduced) return "dropped";
+  if (!contact) return introduced;
+  return contact.publicKeyB64 === introduced.publicKeyB64 ? contact : "dropped";
+}
+
+/** For boxes, the user's own copies from other devices included. */
+export const handleIncoming = (
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<ReceiveOutcome> =>
+  receive(identity, async () => {
+    if (envelope.selfCopy && envelope.to === identity.orvelId) {
+      await handleSelfCopy(envelope, identity);
+      return "persisted";
+    }
+    const from = senderOf(envelope);
+    const sender = from
+      ? ((await findContact(from)) ?? (await addUnknown(from, envelope, identity)))
+      : null;
+    if (sender?.blocked) return "dropped";
+    // The relay may have named the wrong one.
+    const others = useContacts
+      .getState()
+      .contacts.filter(({ blocked, orvelId }) => !blocked && orvelId !== sender?.orvelId);
+    for (const contact of sender ? [sender, ...others] : others) {
+      const inner = openBox(envelope, contact, identity);
+      if (!inner) continue;
+      return (await decryptAndAppend(envelope, inner, contact, identity)) ? "persisted" : "retry";
+    }
+    return "retry";
+  });
+
+function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
+  if (from || !senderPublicKeyB64) return from ? normalizeOrvelId(from) : null;
+  try {
+    return deriveOrvelId(fromB64(senderPublicKeyB64));
+  } catch {
+    return null;
+  }
+}
+
+/** Only who has really written: the relay can name anyone. */
+const addUnknown = (
+  orvelId: string,
+  envelope: WireEnvelope,
+  identity: Identity,
+): Promise<Contact | null> =>
+  useContacts
+    .getState()
+    .addByOrvelId(orvelId, null, {
+      pending: true,
+      isWanted: (contact) => openBox(envelope, contact, identity)?.from === contact.orvelId,
+    })
+    .catch(() => null);
+
+/** Null when the box isn't from that contact. */
+function openBox(
+  { ciphertext, nonce }: WireEnvelope,
+  { publicKeyB64 }: Contact,
+  { secretKey }: Identity,
+): InnerMessage | null {
+  try {
+    const box = { ciphertextB64: ciphertext, nonceB64: nonce };
+    const inner = openEnvelope(box, fromB64(publicKeyB64), secretKey);
+    return carriesMessage(inner) ? inner : null;
+  } catch (error) {
+    if (error instanceof VaultKeyUnavailableError) throw error;
+    return null;
+  }
+}

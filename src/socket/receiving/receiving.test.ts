@@ -1,0 +1,268 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
+import * as db from "@/db/local";
+import type { WireEnvelope } from "@/types/wire";
+import { DAY_MS } from "@/utils/durations";
+import {
+  introduce,
+  newPerson,
+  type Person,
+  receive,
+  relay,
+  send,
+  startFakeRelay,
+  take,
+  texts,
+  use,
+} from "../../../test/people";
+import { sendProfileToHook } from "../sessions/recovery";
+import { resetEnvelopeDedupe } from "./intake";
+
+/** The same numbers for the same seed. */
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+/** `a` has the greater Orvel ID: its openings win. */
+let a: Person;
+let b: Person;
+
+beforeEach(async () => {
+  startFakeRelay();
+  const [one, other] = [await newPerson(), await newPerson()];
+  [a, b] = one.identity.orvelId > other.identity.orvelId ? [one, other] : [other, one];
+  await introduce(a, b);
+  await introduce(b, a);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+let talks = 0;
+const talk = async () => {
+  await send(a, b, `a asks ${++talks}`);
+  expect(await receive(b)).toEqual(["persisted"]);
+  await send(b, a, `b answers ${talks}`);
+  expect(await receive(a)).toEqual(["persisted"]);
+};
+
+describe("a session", () => {
+  it("opens though the first envelopes were lost", async () => {
+    relay.isLossy = true;
+    await expect(send(a, b, "hello")).rejects.toThrow("lost");
+    relay.isLossy = false;
+    await send(a, b, "hello");
+    await send(a, b, "again");
+    expect(await receive(b, b.waiting.splice(0).reverse())).toEqual(["persisted", "persisted"]);
+    await send(b, a, "answer");
+    expect(await receive(a)).toEqual(["persisted"]);
+    expect((await texts(b, a)).sort()).toEqual(["again", "hello"]);
+    expect(await texts(a, b)).toEqual(["answer"]);
+  });
+
+  it("comes out of two first messages at the same moment, with nothing lost", async () => {
+    for (const text of ["a1", "a2"]) await send(a, b, text);
+    for (const text of ["b1", "b2", "b3"]) await send(b, a, text);
+    const late = a.waiting.splice(1, 1);
+    await receive(a);
+    await receive(b);
+    for (let i = 4; i < 14; i++) {
+      await send(b, a, `b${i}`);
+      await send(a, b, `a${i}`);
+      expect([...(await receive(a)), ...(await receive(b))]).toEqual(["persisted", "persisted"]);
+    }
+    expect(await receive(a, late)).toEqual(["persisted"]);
+    expect(await texts(a, b)).toHaveLength(13);
+    expect(await texts(b, a)).toHaveLength(12);
+  });
+
+  it("survives an opening that the relay got long after it was made", async () => {
+    await send(b, a, "slow");
+    const slow = a.waiting.splice(0);
+    await send(a, b, "a1");
+    await receive(b);
+    await send(b, a, "b1");
+    await receive(a);
+    relay.time += 60_000;
+    await receive(
+      a,
+      slow.map((envelope) => ({ ...envelope, createdAt: relay.time })),
+    );
+    await send(a, b, "a2");
+    await send(b, a, "b2");
+    expect([...(await receive(a)), ...(await receive(b))]).toEqual(["persisted", "persisted"]);
+    expect((await texts(a, b)).sort()).toEqual(["b1", "b2", "slow"]);
+    expect(await texts(b, a)).toEqual(["a1", "a2"]);
+  });
+
+  it("isn't opened with someone who is no contact, and costs them no prekey", async () => {
+    const stranger = await newPerson();
+    const { length } = stranger.preKeys.oneTimePreKeys;
+    await expect(send(a, stranger, "hello")).rejects.toThrow("Contact not found");
+    expect(stranger.preKeys.oneTimePreKeys).toHaveLength(length);
+  });
+
+  it("opens with prekeys that were replaced while the message waited", async () => {
+    await send(a, b, "waited");
+    await use(b);
+    for (let week = 0; week < 4; week++) {
+      await notePreKeysAccepted(b.identity, b.preKeys.signedPreKey.keyId);
+      b.preKeys = await ensureDevicePreKeys(b.identity);
+    }
+    expect(await receive(b)).toEqual(["persisted"]);
+    expect(await texts(b, a)).toEqual(["waited"]);
+  });
+});
+
+it("forgets the keys of old mail once no relay can have any", async () => {
+  await send(a, b, "a1");
+  await send(b, a, "b1");
+  await receive(a);
+  await receive(b);
+  await use(a);
+  const keptAfterDays = async (days: number) => {
+    vi.spyOn(Date, "now").mockReturnValue(relay.time + days * DAY_MS);
+    await db.forgetOldMail();
+    return (await db.loadFormerSessions(b.identity.orvelId)).length;
+  };
+  expect([await keptAfterDays(31), await keptAfterDays(33)]).toEqual([1, 0]);
+});
+
+it("loses nothing when envelopes get lost, come twice and in any order", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  const random = randomFrom(Number(process.env.SEED ?? 7));
+  const sent: [string[], string[]] = [[], []];
+  for (let round = 0; round < 12; round++) {
+    for (let count = Math.floor(random() * 30); count > 0; count--) {
+      const [from, to, list] = random() < 0.5 ? [a, b, sent[0]] : [b, a, sent[1]];
+      const text = `r${round} ${count}`;
+      list.push(text);
+      relay.isLossy = random() < 0.2;
+      await send(from, to, text).catch(() => {});
+      if (relay.isLossy || random() < 0.1) {
+        relay.isLossy = false;
+        await send(from, to, text);
+      }
+    }
+    for (const phone of [a, b]) {
+      const mixed = phone.waiting.splice(0).sort(() => random() - 0.5);
+      phone.waiting = mixed.splice(Math.floor(mixed.length * random()));
+      phone.waiting.push(...mixed.filter(() => random() < 0.1));
+      const outcomes = await receive(phone, mixed);
+      phone.waiting.push(...mixed.filter((_, i) => outcomes[i] === "retry"));
+    }
+    if (random() < 0.3) resetEnvelopeDedupe();
+  }
+  for (const phone of [a, b]) {
+    while (phone.waiting.length > 0) {
+      const rest = phone.waiting.splice(0);
+      const outcomes = await receive(phone, rest);
+      phone.waiting = rest.filter((_, i) => outcomes[i] === "retry");
+      if (phone.waiting.length > 0) await vi.advanceTimersByTimeAsync(10_000);
+    }
+  }
+  expect((await texts(b, a)).sort()).toEqual(sent[0].sort());
+  expect((await texts(a, b)).sort()).toEqual(sent[1].sort());
+});
+
+describe("an envelope that comes again", () => {
+  it("is known, before and after a restart, and by another way", async () => {
+    await send(a, b, "once");
+    const [envelope] = b.waiting;
+    const twice = b.waiting.splice(0).flatMap((one) => [one, one]);
+    expect(await receive(b, twice)).toEqual(["persisted", "persisted"]);
+    resetEnvelopeDedupe();
+    await send(a, b, "once");
+    expect(await receive(b)).toEqual(["persisted"]);
+    // The relay gives it another id: it was read, and can't be read again.
+    expect(await receive(b, [{ ...(envelope as WireEnvelope), id: "other" }])).toEqual([
+      "persisted",
+    ]);
+    expect(await texts(b, a)).toEqual(["once"]);
+    await talk();
+  });
+
+  it("leaves nothing behind when the phone is killed before it is noted", async () => {
+    await send(a, b, "killed");
+    await use(b);
+    await db.withDb((connection) =>
+      connection.execute(
+        `CREATE TEMP TRIGGER killed BEFORE INSERT ON handled_envelopes
+         BEGIN SELECT RAISE(ABORT, 'killed'); END`,
+      ),
+    );
+    await expect(take(b, b.waiting[0] as WireEnvelope)).rejects.toThrow("killed");
+    await db.withDb((connection) => connection.execute("DROP TRIGGER killed"));
+    expect(await texts(b, a)).toEqual([]);
+    expect(await receive(b)).toEqual(["persisted"]);
+    expect(await texts(b, a)).toEqual(["killed"]);
+    await talk();
+  });
+});
+
+describe("a message far ahead of the others", () => {
+  beforeEach(async () => {
+    await talk();
+    for (let i = 0; i < 55; i++) await send(a, b, `m${i}`);
+  });
+
+  it("waits for them", async () => {
+    const last = b.waiting.splice(-1);
+    expect(await receive(b, last)).toEqual(["retry"]);
+    await receive(b);
+    await vi.waitFor(async () => expect(await texts(b, a)).toHaveLength(56));
+    expect(await receive(b, last)).toEqual(["persisted"]);
+  });
+
+  it("is read when they don't come", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    expect(await receive(b, b.waiting.splice(-1))).toEqual(["retry"]);
+    await vi.advanceTimersByTimeAsync(10_000);
+    await vi.waitFor(async () => expect(await texts(b, a)).toContain("m54"));
+    expect(new Set(await receive(b))).toEqual(new Set(["persisted"]));
+  });
+});
+
+describe("a session that one side has lost", () => {
+  it("is opened anew after one nudge, and works again", async () => {
+    await talk();
+    await use(b);
+    const peerId = a.identity.orvelId;
+    const backup = String(await db.loadRatchetSession(peerId));
+    await talk();
+    await use(b);
+    await db.deleteAllSessions(peerId);
+    await db.saveRatchetSession(peerId, backup);
+    vi.spyOn(Date, "now").mockImplementation(() => relay.time + 60_000);
+
+    await send(a, b, "unreadable");
+    const [unreadable] = b.waiting as [WireEnvelope];
+    expect(await receive(b)).toEqual(["persisted"]);
+    await vi.waitFor(() => expect(a.waiting).toMatchObject([{ wakeHint: "silent" }]));
+    expect(await receive(b, [unreadable])).toEqual(["persisted"]);
+
+    const sendProfile = vi.fn(async () => {});
+    sendProfileToHook.register(sendProfile);
+    expect(await receive(a)).toEqual(["persisted"]);
+    expect(sendProfile).toHaveBeenCalledOnce();
+    await talk();
+    expect(await texts(b, a)).toHaveLength(3);
+  });
+
+  it("is opened with other keys when those it was made for are gone", async () => {
+    await send(a, b, "lost");
+    await use(b);
+    await db.clearPrekeySecrets(); // another phone, with the same identity
+    b.preKeys = await ensureDevicePreKeys(b.identity);
+    expect(await receive(b)).toEqual(["persisted"]);
+    await vi.waitFor(() => expect(a.waiting).toHaveLength(1));
+    expect(await receive(a)).toEqual(["persisted"]);
+    await talk();
+    expect(await texts(b, a)).toEqual([expect.stringContaining("a asks")]);
+  });
+});

@@ -1,0 +1,218 @@
+import { MAILBOX_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
+import { getContactDeliveryToken } from "@/crypto/deliveryToken";
+import { encryptMessage, encryptMessageV2, type FirstContact } from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import type { RatchetSession } from "@/crypto/ratchet";
+import { guardProfile } from "@/db/local";
+import { sendViaForeignRelay } from "@/net/foreignRelays";
+import { getHomeRelay, isForeign, resolveRelay } from "@/net/homeRelay";
+import {
+  getContactCurrentMailboxId,
+  getContactMailboxRoot,
+  getOwnMailboxRootB64,
+} from "@/net/mailboxId";
+import { findContact } from "@/store/contacts";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { isMailboxAuthed, sendViaMailbox } from "../mailboxSocket";
+import { mayKnowMailboxes } from "../profile/ownProfile";
+import { isConnected, requestRelay } from "../relaySocket";
+import { isProfileUpdate } from "./payload";
+
+/**
+ * Which form an envelope takes, and which way it goes: to a mailbox at the contact's own relay, to
+ * one at ours, or through the relay socket.
+ */
+
+export type EnvelopeEvent = "envelope" | "envelope:v2";
+export type EncryptedWire = Pick<WireEnvelope, "ciphertext" | "nonce" | "epk" | "deliveryToken">;
+
+export interface OutgoingEnvelope {
+  event: EnvelopeEvent;
+  wire: EncryptedWire;
+  /** To be saved before the envelope leaves. */
+  newState: RatchetSession;
+}
+
+/** What the relay is told beside the envelope. */
+export type RelayHints = Pick<WireEnvelope, "ephemeralTtl" | "wakeHint" | "np" | "ring" | "init">;
+
+export type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
+
+/**
+ * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. Both
+ * may have changed for a peer that asks who we are, so a profile goes without, as a box.
+ */
+export function chooseForm(facts: {
+  isForeign: boolean;
+  isProfile: boolean;
+  hasMailbox: boolean;
+  hasToken: boolean;
+  isOpening: boolean;
+}): EnvelopeForm {
+  if (facts.isForeign) return "sealed";
+  if (facts.isProfile) return "box";
+  if (facts.hasMailbox) return "sealed";
+  return facts.hasToken && !facts.isOpening ? "sealed_with_token" : "box";
+}
+
+export type Route = "foreign_relay" | "mailbox" | "relay_socket";
+
+export function chooseRoute(facts: {
+  isForeign: boolean;
+  event: EnvelopeEvent;
+  hasToken: boolean;
+  hasMailbox: boolean;
+}): Route {
+  if (facts.isForeign) return "foreign_relay";
+  const isForMailbox = facts.event === "envelope:v2" && !facts.hasToken;
+  return isForMailbox && facts.hasMailbox ? "mailbox" : "relay_socket";
+}
+
+const canUseMailboxes = (): boolean => MAILBOX_ENABLED && isMailboxAuthed();
+
+/** Lets a recipient who doesn't know us add us, and answer. */
+async function introduceOurselves(
+  identity: Identity,
+  contact: Contact | null,
+): Promise<FirstContact> {
+  const block = {
+    ik: identity.publicKeyB64,
+    relay: getHomeRelay()?.onion ?? null,
+    root: mayKnowMailboxes(contact) ? await getOwnMailboxRootB64() : "",
+  };
+  return { block, senderSigningPublicKey: identity.signingPublicKey };
+}
+
+/** Advances the session; the caller holds the peer's lock. */
+export async function buildOutgoingEnvelope(
+  payload: string,
+  recipientOrvelId: string,
+  recipientPublicKey: Uint8Array,
+  identity: Identity,
+  session: RatchetSession,
+): Promise<OutgoingEnvelope> {
+  const contact = await findContact(recipientOrvelId);
+  const isElsewhere = contact !== null && isForeign(contact);
+  const hasMailbox =
+    contact !== null &&
+    canUseMailboxes() &&
+    (await getContactMailboxRoot(recipientOrvelId)) !== null;
+  const needsToken = SEALED_TRANSPORT_VERSION === "v2" && !isElsewhere && !hasMailbox;
+  const deliveryToken = needsToken ? await getContactDeliveryToken(recipientOrvelId) : null;
+  const isOpening = session.x3dhInit !== undefined;
+  const form = chooseForm({
+    isForeign: isElsewhere,
+    isProfile: isProfileUpdate(payload),
+    hasMailbox,
+    hasToken: Boolean(deliveryToken),
+    isOpening,
+  });
+  const { orvelId, secretKey, signingSecretKey } = identity;
+
+  if (form === "box") {
+    const { envelope, newState } = encryptMessage(
+      payload,
+      orvelId,
+      recipientPublicKey,
+      secretKey,
+      session,
+    );
+    const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
+    return { event: "envelope", wire, newState };
+  }
+  const firstContact = isOpening ? await introduceOurselves(identity, contact) : undefined;
+  const { wire, newState } = encryptMessageV2(
+    payload,
+    orvelId,
+    recipientPublicKey,
+    signingSecretKey,
+    session,
+    Date.now(),
+    firstContact,
+  );
+  const token = form === "sealed_with_token" && deliveryToken ? { deliveryToken } : {};
+  return { event: "envelope:v2", wire: { ...wire, ...token }, newState };
+}
+
+const toMailbox = (
+  id: string,
+  mailboxId: string,
+  { ciphertext, nonce, epk }: EncryptedWire,
+  { ephemeralTtl, wakeHint, np, ring }: RelayHints,
+): WireEnvelope => ({
+  id,
+  to: mailboxId,
+  ciphertext,
+  nonce,
+  epk,
+  ...(ephemeralTtl && { ephemeralTtl }),
+  ...(wakeHint && { wakeHint }),
+  ...(np && { np }),
+  ...(ring && { ring }),
+});
+
+/** Completes when the contact's relay has the envelope. */
+export async function deliverToForeignRelay(
+  contact: Contact,
+  event: EnvelopeEvent,
+  wire: EncryptedWire,
+  id: string,
+  ephemeralTtl?: number | null,
+  wakeHint?: WireEnvelope["wakeHint"],
+  np?: string,
+  ring?: WireEnvelope["ring"],
+): Promise<void> {
+  const relay = resolveRelay(contact);
+  if (!relay) throw new Error("foreign_relay_unknown");
+  if (event !== "envelope:v2") throw new Error("foreign_contact_needs_sealed_v2");
+  const mailboxId = await getContactCurrentMailboxId(contact.orvelId, Date.now());
+  if (!mailboxId) throw new Error("foreign_contact_mailbox_root_missing");
+  const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };
+  const answer = await sendViaForeignRelay(relay, toMailbox(id, mailboxId, wire, hints));
+  if (!answer?.ok) throw new Error(answer?.error || "foreign_relay_unreachable");
+}
+
+async function deliverToRelaySocket(
+  recipientOrvelId: string,
+  event: EnvelopeEvent,
+  wire: EncryptedWire,
+  id: string,
+  hints: RelayHints,
+): Promise<void> {
+  if (!isConnected()) throw new Error("offline"); // lost while a mailbox was tried
+  const answer = await requestRelay(event, { id, to: recipientOrvelId, ...wire, ...hints });
+  if (!answer.ok) throw new Error(answer.error || "send_failed");
+}
+
+/** Completes when a relay has accepted the envelope, whichever way it went. */
+export async function deliverEnvelope(
+  recipientOrvelId: string,
+  { event, wire }: Pick<OutgoingEnvelope, "event" | "wire">,
+  id: string,
+  hints: RelayHints = {},
+): Promise<void> {
+  const checkProfile = guardProfile();
+  const contact = await findContact(recipientOrvelId);
+  const mailboxId =
+    canUseMailboxes() && !wire.deliveryToken
+      ? await getContactCurrentMailboxId(recipientOrvelId, Date.now())
+      : null;
+  const route = chooseRoute({
+    isForeign: contact !== null && isForeign(contact),
+    event,
+    hasToken: wire.deliveryToken !== undefined,
+    hasMailbox: mailboxId !== null,
+  });
+  if (route === "foreign_relay" && contact) {
+    const { ephemeralTtl, wakeHint, np, ring } = hints;
+    return deliverToForeignRelay(contact, event, wire, id, ephemeralTtl, wakeHint, np, ring);
+  }
+  if (route === "mailbox" && mailboxId) {
+    const answer = await sendViaMailbox(toMailbox(id, mailboxId, wire, hints));
+    if (answer?.ok) return;
+    // The relay takes the same envelope for the recipient's name as well.
+  }
+  checkProfile();
+  return deliverToRelaySocket(recipientOrvelId, event, wire, id, hints);
+}

@@ -1,0 +1,115 @@
+import type { Identity } from "@/crypto/identity";
+import { previewFromPayload, sealNotifyPreview } from "@/crypto/notifyPreview";
+import type { RatchetSession } from "@/crypto/ratchet";
+import { vault } from "@/crypto/vault";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact } from "@/store/contacts";
+import type { WireEnvelope } from "@/types/wire";
+import { notifyKeyFromCaps } from "@/utils/caps";
+import { fromB64 } from "@/utils/encoding";
+import { messageOf } from "@/utils/messageOf";
+import {
+  getOrCreateSession,
+  type LockContext,
+  saveSessionState,
+  withSessionLock,
+} from "../sessions";
+import {
+  buildOutgoingEnvelope,
+  deliverEnvelope,
+  type OutgoingEnvelope,
+  type RelayHints,
+} from "./routes";
+
+/** One payload on its way to one peer. */
+export interface Transmission {
+  /** The envelope's id: the same at every attempt, so that the peer takes it once. */
+  id: string;
+  recipientOrvelId: string;
+  recipientPublicKeyB64: string;
+  payload: string;
+  hints?: RelayHints;
+  /** Marks a box that opens a session. */
+  marksOpening?: boolean;
+}
+
+/** The session with the peer couldn't be opened; any other message to it would fail as well. */
+export class NoSessionError extends Error {}
+
+async function sessionWith(...peer: Parameters<typeof getOrCreateSession>) {
+  try {
+    return await getOrCreateSession(...peer);
+  } catch (error) {
+    throw new NoSessionError(messageOf(error));
+  }
+}
+
+/** `build` encrypts. The advanced session is saved before anything leaves. */
+export const encryptInSession = (
+  peerId: string,
+  peerPublicKeyB64: string,
+  identity: Identity,
+  build: (session: RatchetSession) => OutgoingEnvelope | Promise<OutgoingEnvelope>,
+  context?: LockContext,
+): Promise<OutgoingEnvelope & { isOpening: boolean }> =>
+  withSessionLock(
+    peerId,
+    async (lock) => {
+      const session = await sessionWith(peerId, peerPublicKeyB64, identity, lock);
+      const isOpening = session.x3dhInit !== undefined;
+      const envelope = await build(session);
+      await saveSessionState(peerId, envelope.newState);
+      return { ...envelope, isOpening };
+    },
+    context,
+  );
+
+/**
+ * Encrypts the payload in the peer's session, saves that, and hands the envelope over. Completes
+ * when a relay has accepted it. The connection is the active profile's, and carries nothing that
+ * another one has written.
+ */
+export const transmit = (
+  transmission: Transmission,
+  identity: Identity,
+  context?: LockContext,
+): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
+    const peerKeyB64 = transmission.recipientPublicKeyB64;
+    const build = (session: RatchetSession) =>
+      buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
+    const { isOpening, ...envelope } = await encryptInSession(
+      peerId,
+      peerKeyB64,
+      identity,
+      build,
+      context,
+    );
+    const preview = await notifyPreviewField(payload, peerId, identity, hints.wakeHint);
+    checkProfile();
+    await deliverEnvelope(peerId, envelope, id, {
+      ...hints,
+      ...preview,
+      ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
+    });
+  });
+
+/** Lets the recipient's phone say who wrote before the app has run. */
+export async function notifyPreviewField(
+  payload: string,
+  recipientOrvelId: string,
+  identity: Identity,
+  wakeHint?: WireEnvelope["wakeHint"],
+): Promise<{ np?: string }> {
+  if (wakeHint === "silent") return {};
+  const key = notifyKeyFromCaps((await findContact(recipientOrvelId))?.caps);
+  const preview = key && previewFromPayload(payload, identity.orvelId);
+  if (!preview) return {};
+  try {
+    const sign = (bytes: Uint8Array) => vault.sign(identity.signingSecretKey, bytes);
+    return { np: sealNotifyPreview(key, preview, sign) };
+  } catch {
+    return {};
+  }
+}
