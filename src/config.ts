@@ -13,6 +13,10 @@ export const RELAY_URL = SERVER_URL;
 
 /** The app's page in the store. */
 export const STORE_URL = "https://store.example/apps/corvane";
+/** Where people who don't have the app get it. */
+export const DOWNLOAD_URL = "https://corvane.example/download";
+/** The web origin whose links open the app. */
+export const UNIVERSAL_LINK_HOST = SERVER_URL;
 
 /** Contacts on other relays, and a home relay of one's own. */
 export const FEDERATION = true;

@@ -13,7 +13,7 @@ export interface ContactAddress {
 }
 
 export const ONION_V3_RE = /^[a-z2-7]{56}\.onion$/;
-const ORVEL_ID_RE = /^[0-9A-HJKMNP-TV-Z]{3}-[0-9A-HJKMNP-TV-Z]{4}-[0-9A-HJKMNP-TV-Z]{4}$/;
+export const ORVEL_ID_RE = /^[0-9A-HJKMNP-TV-Z]{3}-[0-9A-HJKMNP-TV-Z]{4}-[0-9A-HJKMNP-TV-Z]{4}$/;
 const MAX_ONION_TEXT_LENGTH = 512;
 const MAX_ADDRESS_LENGTH = 256;
 const SHORT_NAME_LENGTH = 14;

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from "react-native";
 import { Avatar } from "@/components/Avatar";
+import { BrandedQR } from "@/components/BrandedQR";
 import { Identicon } from "@/components/Identicon";
 import type { ThemePalette } from "@/theme";
 import { samplePicture } from "../samplePicture";
@@ -35,6 +36,7 @@ export function PicturesPage({ t }: { t: ThemePalette }) {
         <Avatar t={t} group color="#c0567a" size={72} />
         <Avatar t={t} photoUri={samplePicture(300, 200)} size={96} />
       </View>
+      <BrandedQR value="corvane://v1/04H-MASW-9NF6/ASNFZ4mrzQ%3D%3D" />
     </View>
   );
 }
