@@ -5,7 +5,14 @@ import { publicPart, taggedError } from "@/crypto/prekeySet";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import type { PublicPreKey, SignedPublicPreKey } from "@/crypto/x3dh";
-import { getActiveDbSlot, saveOpkSecrets, setSpkCreatedAt, setSpkKeyId } from "@/db/local";
+import {
+  getActiveDbSlot,
+  guardProfile,
+  saveOpkSecrets,
+  setSpkCreatedAt,
+  setSpkKeyId,
+  tryForProfile,
+} from "@/db/local";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { fetchPowChallenge, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
@@ -65,17 +72,20 @@ export function parseRetryAfterMs(
   return Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : undefined;
 }
 
+/** For the active profile. A switch ends it. */
 export async function persistPrekeySecretsDurably(
   secrets: PreKeySecrets,
 ): Promise<{ ok: boolean }> {
   const { signedPreKey, opkSecrets } = secrets;
   const slot = getActiveDbSlot();
-  if (!(await persistSpkWithReadback(signedPreKey).catch(() => false))) return { ok: false };
-  await Promise.allSettled([
-    setSpkKeyId(signedPreKey.keyId),
-    setSpkCreatedAt(Date.now()),
-    saveOpkSecrets(opkSecrets),
-  ]);
+  if (!(await tryForProfile(persistSpkWithReadback(signedPreKey)))) return { ok: false };
+  await tryForProfile(
+    Promise.all([
+      setSpkKeyId(signedPreKey.keyId),
+      setSpkCreatedAt(Date.now()),
+      saveOpkSecrets(opkSecrets),
+    ]),
+  );
   void mirrorPreKeys(slot, secrets); // a second copy is nothing to wait for
   return { ok: true };
 }
@@ -111,6 +121,7 @@ export async function uploadIdentityAndPrekeys(
   const { identity, secrets, oneTimePreKeys, signedPreKey, pqSignedPreKey } = upload;
   const { orvelId, publicKeyB64, signingPublicKeyB64 } = identity;
   const relay = withoutTrailingSlash(upload.relayBaseUrl);
+  const checkProfile = guardProfile(identity.secretKey.slot);
   const hasSecret = (record: object) => SECRET_FIELDS.some((name) => name in record);
   if ([signedPreKey, ...oneTimePreKeys].some(hasSecret)) {
     return { ok: false, error: "prekeys: refusing to upload — secret material detected" };
@@ -123,11 +134,11 @@ export async function uploadIdentityAndPrekeys(
     powChallenge: upload.powChallenge,
     powNonce: upload.powNonce,
   });
+  checkProfile();
   if (identityRefusal) return identityRefusal;
 
   const { keyId } = signedPreKey;
-  const isActive = identity.secretKey.slot === getActiveDbSlot(); // the user may have switched
-  if (!isActive || !(await persistPrekeySecretsDurably(secrets)).ok) {
+  if (!(await persistPrekeySecretsDurably(secrets)).ok) {
     return {
       ok: false,
       error: `prekeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
@@ -141,8 +152,9 @@ export async function uploadIdentityAndPrekeys(
     oneTimePreKeys,
     pqSignedPreKey,
   });
+  checkProfile();
   if (prekeysRefusal) return prekeysRefusal;
-  await notePreKeysAccepted(identity, keyId).catch(() => {});
+  await tryForProfile(notePreKeysAccepted(identity, keyId));
   return { ok: true };
 }
 
@@ -156,13 +168,15 @@ async function step<T>(name: string, work: () => Promise<T>): Promise<T> {
 
 /**
  * Makes the identity known to its home relay, or to another one. An identity that the relay knows
- * already counts as registered; its prekeys are renewed after the next login.
+ * already counts as registered; its prekeys are renewed after the next login. Fails only when the
+ * identity's profile isn't the active one any more.
  */
 export async function ensureRegistered(
   identity: Identity,
   options: { relayBaseUrl?: string } = {},
 ): Promise<RegistrationResult> {
   const relayBaseUrl = options.relayBaseUrl ?? homeRelayBaseUrl();
+  const checkProfile = guardProfile(identity.secretKey.slot);
   try {
     const { challenge, difficulty } = await step("fetchPowChallenge", () =>
       fetchPowChallenge(relayBaseUrl),
@@ -187,6 +201,7 @@ export async function ensureRegistered(
     }
     return await checkPublished(relayBaseUrl, identity);
   } catch (error) {
+    checkProfile();
     const isTagged = error instanceof Error && error.message.startsWith("[");
     const failure = isTagged ? error : taggedError("ensureRegistered", error);
     return { ok: false, error: failure.message };

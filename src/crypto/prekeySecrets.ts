@@ -3,7 +3,10 @@ import { type PreKeySet, type SignedPreKey, taggedError } from "./prekeySet";
 import { secretB64Equals } from "./primitives";
 import type { StoredSecret } from "./vault";
 
-/** Saves the secrets of prekeys. One that doesn't read back as it was written can't be published. */
+/**
+ * Saves the secrets of prekeys. One that doesn't read back as it was written can't be published. A
+ * change of profile ends all of it: a second try would write into the other profile.
+ */
 
 const READBACK_ATTEMPTS = 2;
 
@@ -14,6 +17,7 @@ async function saveWithReadback(
   save: () => Promise<void>,
   load: () => Promise<string | null>,
 ): Promise<boolean> {
+  const checkProfile = db.guardProfile();
   let failure: Error | null = null;
   for (let attempt = 0; attempt < READBACK_ATTEMPTS; attempt++) {
     try {
@@ -21,6 +25,7 @@ async function saveWithReadback(
       await save();
       if (secretB64Equals(await load(), secret)) return true;
     } catch (error) {
+      checkProfile();
       failure = taggedError(tag, error);
     }
   }
@@ -52,16 +57,12 @@ export async function persistPqSpkWithReadback(
     () => repository.savePqSpkSecret(keyId, secret),
     () => repository.loadPqSpkSecret(keyId),
   );
-  if (isKept) await repository.setPqSpkKeyId(keyId).catch(() => {});
+  if (isKept) await db.tryForProfile(repository.setPqSpkKeyId(keyId));
   return isKept;
 }
 
 /** Without the one-time prekeys when their secrets can't be saved. */
 export async function withSavedOpks(set: PreKeySet): Promise<PreKeySet> {
-  try {
-    await db.saveOpkSecrets(set.opkSecrets);
-    return set;
-  } catch {
-    return { ...set, oneTimePreKeys: [], opkSecrets: new Map() };
-  }
+  const isSaved = await db.tryForProfile(db.saveOpkSecrets(set.opkSecrets).then(() => true));
+  return isSaved ? set : { ...set, oneTimePreKeys: [], opkSecrets: new Map() };
 }

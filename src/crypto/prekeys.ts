@@ -37,9 +37,11 @@ export interface PreKeyRelay {
 }
 export const preKeyRelay = hook<() => PreKeyRelay | null>(() => null);
 
-/** The rows are those of the active profile, the keys those of the identity's. */
-function needActive({ secretKey }: Identity): void {
-  if (db.getActiveDbSlot() !== secretKey.slot) throw new Error("prekeys: the profile has changed");
+/** The rows are those of the active profile, and have to be those of the identity's. */
+function guardIdentity({ secretKey }: Identity): () => void {
+  const checkProfile = db.guardProfile(secretKey.slot);
+  checkProfile();
+  return checkProfile;
 }
 
 async function needKeptPqSpk({ keyId, secretStored }: SignedPreKey): Promise<void> {
@@ -51,6 +53,7 @@ async function needKeptPqSpk({ keyId, secretStored }: SignedPreKey): Promise<voi
 
 /** A set with ids that no stored key has. */
 async function generateNextSet(identity: Identity): Promise<PreKeySet> {
+  const checkProfile = guardIdentity(identity);
   const used = await Promise.all([
     db.prekeyIds("spk").then(([newest]) => newest),
     db.prekeyIds("pqspk").then(([newest]) => newest),
@@ -60,23 +63,25 @@ async function generateNextSet(identity: Identity): Promise<PreKeySet> {
     mirroredSpkId(identity.secretKey.slot),
   ]);
   const setId = nextSetId(...used);
-  needActive(identity);
+  checkProfile();
   return generatePreKeys(identity, firstOpkId(setId), OPK_COUNT, setId, setId);
 }
 
 const turnOf = (slot: string): string => `prekeys.${slot}`;
-const running = new Map<string, Promise<PreKeySet>>();
+/** By the open identity: one that is opened anew, after a change of profile, has a run of its own. */
+const running = new Map<Identity, Promise<PreKeySet>>();
 
 /** The set to publish at a registration: the stored one, unless a relay has accepted it already. */
 export function ensureDevicePreKeys(identity: Identity): Promise<PreKeySet> {
-  const slot = db.getActiveDbSlot();
-  const current = running.get(slot);
-  if (current) return current;
-  const run = inTurn(turnOf(slot), async () => {
-    needActive(identity);
-    return (await loadUnpublishedSet(identity)) ?? (await createSet(identity));
-  }).finally(() => running.delete(slot));
-  running.set(slot, run);
+  const { slot } = identity.secretKey;
+  const checkProfile = db.guardProfile(slot);
+  const run =
+    running.get(identity) ??
+    inTurn(turnOf(slot), async () => {
+      checkProfile();
+      return (await loadUnpublishedSet(identity)) ?? (await createSet(identity));
+    }).finally(() => running.delete(identity));
+  running.set(identity, run);
   return run;
 }
 
@@ -117,7 +122,7 @@ async function saveResealed(
   if (pqSignedPreKey.secretStored !== stored.pqSpk) {
     writes.push(db.savePqSpkSecret(pqSignedPreKey.keyId, pqSignedPreKey.secretStored));
   }
-  await Promise.allSettled(writes);
+  await db.tryForProfile(Promise.all(writes));
 }
 
 async function createSet(identity: Identity): Promise<PreKeySet> {
@@ -129,10 +134,8 @@ async function createSet(identity: Identity): Promise<PreKeySet> {
     );
   }
   await needKeptPqSpk(set.pqSignedPreKey);
-  await Promise.allSettled([db.setSpkKeyId(keyId), db.setSpkCreatedAt(Date.now())]);
-  const saved = await withSavedOpks(set);
-  needActive(identity);
-  return saved;
+  await db.tryForProfile(Promise.all([db.setSpkKeyId(keyId), db.setSpkCreatedAt(Date.now())]));
+  return withSavedOpks(set);
 }
 
 /**
@@ -140,7 +143,7 @@ async function createSet(identity: Identity): Promise<PreKeySet> {
  * longer handed out, and secrets that nobody can ask for any more are deleted.
  */
 export async function notePreKeysAccepted(identity: Identity, spkId: number): Promise<void> {
-  needActive(identity);
+  guardIdentity(identity);
   const acceptedBefore = await db.getAcceptedSpkKeyId();
   if (!mayPublish(spkId, acceptedBefore)) return;
   await db.setAcceptedSpkKeyId(spkId);
@@ -162,7 +165,9 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
  * the answer is lost, nobody knows whether its keys were handed out, and it is left unused.
  */
 export function uploadPreKeys(identity: Identity, deviceId: string): Promise<void> {
+  const checkProfile = db.guardProfile(identity.secretKey.slot);
   return inTurn(turnOf(identity.secretKey.slot), async () => {
+    checkProfile();
     const relay = preKeyRelay();
     if (!relay) return;
     const { set, hasPqSpk } = await createSetForUpload(identity);
@@ -172,8 +177,9 @@ export function uploadPreKeys(identity: Identity, deviceId: string): Promise<voi
       oneTimePreKeys: set.oneTimePreKeys,
       ...(hasPqSpk && { pqSignedPreKey: publicPart(set.pqSignedPreKey) }),
     });
+    checkProfile();
     if (answer.ok !== true) throw new Error(answer.error || "failed to upload prekeys");
-    await notePreKeysAccepted(identity, set.signedPreKey.keyId).catch(() => {});
+    await db.tryForProfile(notePreKeysAccepted(identity, set.signedPreKey.keyId));
     try {
       sendToOwnDevices(relay, identity, set.signedPreKey);
     } catch {
@@ -188,18 +194,17 @@ async function createSetForUpload(
   const set = await generateNextSet(identity);
   const { signedPreKey, pqSignedPreKey } = set;
   const { keyId } = signedPreKey;
-  if (!(await persistSpkWithReadback(signedPreKey).catch(() => false))) {
+  if (!(await db.tryForProfile(persistSpkWithReadback(signedPreKey)))) {
     throw new Error(
       `uploadPreKeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
     );
   }
-  const hasPqSpk = await persistPqSpkWithReadback(
-    db,
-    pqSignedPreKey.keyId,
-    pqSignedPreKey.secretStored,
-  ).catch(() => false);
+  const hasPqSpk = Boolean(
+    await db.tryForProfile(
+      persistPqSpkWithReadback(db, pqSignedPreKey.keyId, pqSignedPreKey.secretStored),
+    ),
+  );
   const saved = await withSavedOpks(set);
-  needActive(identity);
   void mirrorPreKeys(identity.secretKey.slot, saved); // a second copy is nothing to wait for
   return { set: saved, hasPqSpk };
 }

@@ -10,11 +10,11 @@ import {
   isKeyMismatch,
   isNativeNotReady,
   isRecoverable,
-  ProfileChangedError,
 } from "./connection/errors";
 import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./connection/keys";
 import { deleteExpiredRows, wipeMediaFiles } from "./messages/media";
 import { prepareMediaUses } from "./messages/mediaUses";
+import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./profileGuard";
 import { initSchema } from "./schema";
 import {
   databaseFileOf,
@@ -29,6 +29,7 @@ import {
 
 export { DbKeyMismatchError, ProfileChangedError } from "./connection/errors";
 export { forgetDbKey, getDbKey } from "./connection/keys";
+export { guardProfile, tryForProfile } from "./profileGuard";
 export {
   dbEncKeySlot,
   getActiveDbSlot,
@@ -72,21 +73,6 @@ let fatalError: Error | null = null;
 let closing = false;
 let ready = newSignal();
 let lastCall: Promise<unknown> = Promise.resolve();
-/** Counts how often a profile became the active one, or had its database started anew. */
-let activation = 0;
-
-/**
- * Gives a check that fails as soon as the profile which is active now no longer is. Every call of
- * `withDb` makes it by itself, before and after its work, so a chain of such calls never goes on in
- * another profile's database. After any other wait (network, secure store, a lock) the caller makes
- * it: see `runForProfile`.
- */
-export function guardProfile(): () => void {
-  const own = activation;
-  return () => {
-    if (own !== activation) throw new ProfileChangedError();
-  };
-}
 
 async function openOnce(fileName: string, slot: string): Promise<SqliteConnection> {
   const keyHex = toHex(await getDbKey(slot));
@@ -163,6 +149,7 @@ async function runWithRetries<T>(
       checkProfile();
       return result;
     } catch (error) {
+      checkProfile(); // the connection may be another profile's by now
       const final = error instanceof DbInitExhaustedError || attempt === MAX_TRIES;
       if (final || !isRecoverable(error)) throw error;
       await dropConnection();
@@ -171,26 +158,42 @@ async function runWithRetries<T>(
   }
 }
 
-/**
- * The one way to the database. Calls run one after another. The work may be repeated after a
- * failure that a new connection can cure, and must not call `withDb` itself.
- */
-export function withDb<T>(work: (db: SqliteConnection) => T | Promise<T>): Promise<T> {
-  const checkProfile = guardProfile();
-  const result = lastCall.then(() => runWithRetries(async (db) => work(db), checkProfile));
+function enqueue<T>(
+  work: (db: SqliteConnection) => Promise<T>,
+  checkProfile: () => void,
+): Promise<T> {
+  const result = lastCall.then(() => runWithRetries(work, checkProfile));
   lastCall = result.catch(() => {});
   return result;
 }
 
-/** For a profile that isn't the active one: on a connection of its own. */
+/**
+ * The one way to the database, closed in duress mode. Calls run one after another. The work may be
+ * repeated after a failure that a new connection can cure, and must not call `withDb` itself.
+ */
+export const withDb = <T>(work: (db: SqliteConnection) => T | Promise<T>): Promise<T> =>
+  enqueue(async (db) => work(db), guardProfile());
+
+/** Goes on in duress mode, and so gives nothing back. */
+export async function deleteExpiredMessages(): Promise<void> {
+  const now = Date.now();
+  await wipeMediaFiles(await enqueue((db) => deleteExpiredRows(db, now), guardActivation()));
+}
+
+/** For a profile that isn't the active one: on a connection of its own. Closed in duress mode too. */
 export async function withSlotDb<T>(
   slot: string,
   work: (db: SqliteConnection) => Promise<T>,
 ): Promise<T> {
+  const checkMode = guardMode();
+  checkMode();
   await finishInterruptedWipeFirst();
   const db = await openAndInit(databaseFileOf(slot), slot);
   try {
-    return await work(db);
+    checkMode();
+    const result = await work(db);
+    checkMode();
+    return result;
   } finally {
     await closeQuietly(db);
   }
@@ -198,7 +201,7 @@ export async function withSlotDb<T>(
 
 /** For a wipe: no work that was begun before goes on, and no database comes back until `restartDb`. */
 export function shutDb(): void {
-  activation += 1;
+  endEarlierWork();
   refuseNewDbKeys();
 }
 
@@ -233,7 +236,7 @@ export function resetDbConnection(): void {
 }
 
 function reopen(): void {
-  activation += 1;
+  endEarlierWork();
   resetDbConnection();
   renewReadySignal();
   warmUpDb();

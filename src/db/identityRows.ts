@@ -2,7 +2,7 @@ import type { StoredIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { secureStore } from "@/platform/secureStore";
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import { getActiveDbSlot, withDb, withSlotDb } from "./core";
+import { getActiveDbSlot, guardProfile, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
 import { secretKeySlot, signSecretKeySlot } from "./slots";
 import { dropWipeMark } from "./wipe/mark";
@@ -90,6 +90,8 @@ const OWN_TABLES = [
 
 export async function clearIdentity(): Promise<void> {
   const slot = getActiveDbSlot();
+  const checkProfile = guardProfile();
+  checkProfile(); // before anything is gone
   await vault.destroyProfile(slot).catch(() => {});
   await deleteSecrets(slot);
   await withDb((db) => db.execute(OWN_TABLES.map((table) => `DELETE FROM ${table};`).join("\n")));

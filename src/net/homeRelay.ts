@@ -1,5 +1,5 @@
 import { ONION_URL, SERVER_URL } from "@/config";
-import { getActiveDbSlot, itemOfSlot } from "@/db/local";
+import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
 import { isNumber, isRecord, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import {
@@ -62,7 +62,10 @@ async function readSetting(slot: string): Promise<HomeRelaySetting> {
 }
 
 export async function hydrateHomeRelay(): Promise<HomeRelaySetting> {
-  current = await readSetting(getActiveDbSlot());
+  const checkProfile = guardProfile();
+  const setting = await readSetting(getActiveDbSlot());
+  checkProfile();
+  current = setting;
   return current;
 }
 
@@ -70,6 +73,8 @@ export async function hydrateHomeRelay(): Promise<HomeRelaySetting> {
 export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
   const next = { ...setting, relay: canonicalRelay(setting.relay) };
   const { relay, since, previous } = next;
+  const checkProfile = guardProfile();
+  checkProfile();
   await ss.set(
     itemOf(getActiveDbSlot()),
     JSON.stringify({
@@ -78,6 +83,7 @@ export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
       previous: previous && { onion: previous.relay?.onion ?? null, until: previous.until },
     }),
   );
+  checkProfile();
   current = next;
 }
 

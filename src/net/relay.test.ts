@@ -1,5 +1,6 @@
 import { afterEach, expect, it } from "vitest";
 import { assertSecure, OFFICIAL_ONION } from "@/config";
+import { setActiveDbSlot } from "@/db/local";
 import { setFault } from "@/platform/faults";
 import {
   getHomeRelaySetting,
@@ -110,6 +111,16 @@ it("keeps each profile's home relay", async () => {
   await expect(setHomeRelay({ relay: { onion: ONION }, since: 7, previous })).rejects.toThrow();
   setFault("secureStore.setItem", null);
   expect(getHomeRelaySetting()).toEqual({ relay: null, since: 6, previous: null });
+});
+
+it("doesn't take a profile's home relay for that of the next one", async () => {
+  await setHomeRelay({ relay: { onion: ONION }, since: 5, previous: null });
+  resetHomeRelay();
+  const reading = hydrateHomeRelay();
+  setActiveDbSlot("next");
+  await expect(reading).rejects.toThrow("has changed");
+  expect(getHomeRelaySetting().relay).toBeNull();
+  setActiveDbSlot("self");
 });
 
 it.each([

@@ -1,4 +1,4 @@
-import { getActiveDbSlot, guardProfile, ProfileChangedError, switchDbSlot } from "@/db/core";
+import { getActiveDbSlot, guardProfile, switchDbSlot } from "@/db/core";
 import { withTimeLimit } from "@/utils/timeLimit";
 
 export { ProfileChangedError } from "@/db/core";
@@ -6,7 +6,7 @@ export { ProfileChangedError } from "@/db/core";
 /**
  * Keeps work that was begun for one profile (receiving, the outbox, a registration, a broadcast)
  * out of another one's database. A switch waits for such work, but not for long: what still runs
- * afterwards fails with a `ProfileChangedError` at its next call of the database.
+ * afterwards fails with a `ProfileChangedError` at its next check, or call of the database.
  */
 
 const LEAVE_LIMIT_MS = 5_000;
@@ -15,19 +15,22 @@ const LEAVE_LIMIT_MS = 5_000;
 const running = new Map<Promise<unknown>, string>();
 
 /**
- * Fails at once when the slot isn't the active one. The work must call `checkProfile` after each
- * wait for something else than the database: the network, the secure store, a lock. The database
- * checks its own calls.
+ * Fails at once when the slot isn't the active one, and in the end when it no longer is. The work
+ * must call `checkProfile` after each wait for something else than the database: the network, the
+ * key store, files, a lock. The database checks its own calls.
  */
 export async function runForProfile<T>(
   slot: string,
   work: (checkProfile: () => void) => Promise<T>,
 ): Promise<T> {
-  if (slot !== getActiveDbSlot()) throw new ProfileChangedError();
-  const run = work(guardProfile());
+  const checkProfile = guardProfile(slot);
+  checkProfile();
+  const run = work(checkProfile);
   running.set(run, slot);
   try {
-    return await run;
+    const result = await run;
+    checkProfile();
+    return result;
   } finally {
     running.delete(run);
   }

@@ -1,3 +1,4 @@
+import { guardProfile } from "@/db/local";
 import { getVoipTokenForUnregister } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -81,14 +82,18 @@ async function withdraw(
   event: string,
   platform: "android" | "ios",
 ): Promise<void> {
+  const checkProfile = guardProfile();
   const token = await ss.get(tokenItem);
+  checkProfile(); // the relay socket may be another profile's by now
   if (!token) return;
   await requestRelay(event, { token, platform });
   await ss.delete(`${tokenItem}.confirmed`);
 }
 
 async function withdrawVoip(): Promise<void> {
+  const checkProfile = guardProfile();
   const token = await getVoipTokenForUnregister();
+  checkProfile();
   if (token) await requestRelay("voip:unregister", { token, platform: "ios" });
 }
 

@@ -154,7 +154,10 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
       if (shown) await useMessages.getState().append(shown);
       return { payload, sending: sendNow(job, identity, hints) };
     });
-    if ((await sending) === "sent" && !NO_SELF_COPY_TYPES.has(type))
+    const outcome = await sending;
+    checkProfile();
+    if (outcome === "sent" && !NO_SELF_COPY_TYPES.has(type)) {
       copyToOwnDevices(identity, bubble, payload);
+    }
   });
 }

@@ -16,6 +16,7 @@ import {
   ProfileChangedError,
   saveRatchetSession,
   setSessionAside,
+  tryForProfile,
 } from "@/db/local";
 import { dropSession, findContact, useContacts } from "@/store/contacts";
 import { lookupContact } from "@/store/contacts/directory";
@@ -63,12 +64,8 @@ export async function getOrCreateSessionLocked(
   const text = await loadRatchetSession(peerId);
   const stored = text ? reviveRatchetState(text, identity.secretKey.slot) : null;
   if (stored && !isOutdated(stored)) return stored;
-  try {
-    return await createSession(peerId, peerPublicKeyB64, identity);
-  } catch (error) {
-    if (stored) return stored;
-    throw error;
-  }
+  const created = createSession(peerId, peerPublicKeyB64, identity);
+  return stored ? ((await tryForProfile(created)) ?? stored) : created;
 }
 
 async function needContact(peerId: string): Promise<Contact> {
@@ -85,10 +82,10 @@ async function createSession(
   if (!getSocket()) throw new Error("Cannot fetch prekeys offline");
   const checkProfile = guardProfile();
   const fetched = await fetchBundle(peerId, await needContact(peerId));
+  checkProfile();
   const contact = await needContact(peerId); // as it is now: the network may have taken long
   const isFirst = !(await hasSession(peerId));
   const signingPublicKeyB64 = await signingKeyOf(contact, fetched, isFirst);
-  checkProfile();
 
   const bundle = { ...fetched, signingPublicKeyB64, identityKeyB64: peerPublicKeyB64 };
   const session = openSession(identity, bundle);
@@ -123,7 +120,7 @@ async function signingKeyOf(
   const isDoubtful = isFirst && stored && !hasSigned(stored, bundle.signedPreKey);
   const known = (!isDoubtful && stored) || bundle.signingPublicKeyB64 || stored;
   if (known) return known;
-  const record = await lookupContact(contact).catch(() => null);
+  const record = await tryForProfile(lookupContact(contact));
   if (record) useContacts.getState().noteDirectoryKey(contact.orvelId, record.publicKey);
   if (record?.signingPublicKey) return record.signingPublicKey;
   throw new Error(

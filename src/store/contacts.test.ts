@@ -6,6 +6,7 @@ import {
   saveContact,
   saveMessage,
   saveRatchetSession,
+  setActiveDbSlot,
   withDb,
 } from "@/db/local";
 import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
@@ -258,6 +259,21 @@ describe("changes", () => {
     expect(await loadRatchetSession(ana.orvelId)).toBeNull();
     expect(await useMessages.getState().loadChat(ana.orvelId)).toEqual([]);
   });
+});
+
+test("what is asked for in one profile is never done in the next one", async () => {
+  const { orvelId } = ana;
+  setActiveDbSlot("next");
+  await saveContact(contactOf(ana));
+  const before = await allRows();
+  setActiveDbSlot("self");
+  await stored(contactOf(ana));
+  const { setBlocked, markVerified, removeContact } = store();
+  const asked = [setBlocked(orvelId, true), markVerified(orvelId, true), removeContact(orvelId)];
+  setActiveDbSlot("next");
+  await Promise.allSettled(asked);
+  expect(await allRows()).toEqual(before);
+  setActiveDbSlot("self");
 });
 
 test("contacts are found before the list is loaded, but never in duress mode", async () => {

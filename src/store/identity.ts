@@ -41,6 +41,7 @@ import {
   NO_IDENTITY,
   NOT_PUBLISHED,
 } from "./identity/state";
+import { usePreferences } from "./preferences";
 import { isDuress, storeThenShow } from "./shownData";
 
 export type { IdentityStatus, PublishStatus } from "./identity/state";
@@ -217,6 +218,13 @@ leaveProfile.register(() => {
   loads++;
   quietly(disconnect);
   useIdentity.setState({ identity: null, status: "loading" });
+});
+
+/** The decoy must not show the real identity, nor may the engine connect with the decoy's. */
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive === before.duressActive) return;
+  loads++;
+  useIdentity.setState({ ...NO_IDENTITY, status: "loading" }); // until the next `hydrate`
 });
 
 ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);

@@ -368,15 +368,13 @@ describe("duress mode", () => {
 
   test("doesn't show what was still being read or stored when it began", async () => {
     await saveMessage(message("real"));
-    const work = [
-      store().loadChat("chat"),
-      store().loadChatList(),
-      store().appendReceived(message("new")),
-    ];
+    const reading = [store().loadChat("chat"), store().loadChatList()];
+    const storing = store().appendReceived(message("new"));
     setDuress(true);
-    await Promise.all(work);
+    await Promise.all(reading);
+    await expect(storing).rejects.toThrow("not available"); // the envelope comes again
     expect(store()).toMatchObject({ byChat: {}, previews: {}, unreadCounts: {} });
     setDuress(false);
-    expect(await getMessage("new")).not.toBeNull();
+    expect(await getMessage("new")).toBeNull();
   });
 });

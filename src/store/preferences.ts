@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { followDuressMode } from "@/db/profileGuard";
 import { inTurn } from "@/utils/inTurn";
 import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
@@ -183,3 +184,6 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
     });
   },
 }));
+
+// Before any other subscriber hears of it.
+usePreferences.subscribe(({ duressActive }) => followDuressMode(duressActive));

@@ -1,4 +1,4 @@
-import { getActiveDbSlot } from "@/db/local";
+import { getActiveDbSlot, ProfileChangedError } from "@/db/local";
 import { usePreferences } from "./preferences";
 
 /** In duress mode the stores show invented data, and write nothing to the real database. */
@@ -11,6 +11,26 @@ export const isDuress = (): boolean => usePreferences.getState().duressActive;
 export function rememberShownData(): () => boolean {
   const before = { slot: getActiveDbSlot(), duress: isDuress() };
   return () => getActiveDbSlot() === before.slot && isDuress() === before.duress;
+}
+
+/** For a change that has to wait for its turn: it fails when other data are shown by then. */
+export function ifStillShown<T>(work: () => Promise<T>): () => Promise<T> {
+  const isStillShown = rememberShownData();
+  return async () => {
+    if (!isStillShown()) throw new ProfileChangedError();
+    return work();
+  };
+}
+
+/** Reads what a store is to show. Undefined, however it ends, when other data are shown by then. */
+export async function readToShow<T>(read: () => Promise<T>): Promise<T | undefined> {
+  const isStillShown = rememberShownData();
+  try {
+    const result = await read();
+    return isStillShown() ? result : undefined;
+  } catch (error) {
+    if (isStillShown()) throw error;
+  }
 }
 
 /** Stores a change, except in duress mode, and then makes it in memory. */

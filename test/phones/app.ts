@@ -13,6 +13,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { fromB64 } from "@/utils/encoding";
+import { pause } from "@/utils/pause";
 
 // What tests can call in a phone: the functions that the screens call.
 
@@ -41,6 +42,17 @@ export { boot } from "@/runtime/boot";
 export * as client from "@/socket/client";
 export * as outbox from "@/socket/outbox";
 export * as receipts from "@/socket/receipts";
+
+/** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
+export async function setDuress(duressActive: boolean): Promise<void> {
+  usePreferences.setState({ duressActive });
+  await usePreferences.getState().hydrate();
+  await pause(300);
+  await useIdentity.getState().hydrate();
+  await useContacts.getState().hydrate();
+  useMessages.setState({ byChat: {}, loadedChats: {}, previews: {}, pinnedMsg: {}, drafts: {} });
+  await useMessages.getState().loadChatList();
+}
 
 async function recipient(orvelId: string) {
   const { identity } = useIdentity.getState();

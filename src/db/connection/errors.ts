@@ -8,11 +8,14 @@ export class DbKeyMismatchError extends Error {
   }
 }
 
-/** The call belongs to a profile that isn't the active one any more. */
+/**
+ * The work belongs to a profile that isn't the active one any more, or is hidden behind the duress
+ * PIN. It ends with this: whoever catches it and goes on works on another profile's data.
+ */
 export class ProfileChangedError extends Error {
   override name = "ProfileChangedError";
-  constructor() {
-    super("the active profile has changed");
+  constructor(message = "the active profile has changed") {
+    super(message);
   }
 }
 

@@ -1,7 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
-import { deleteExpiredRows, wipeMediaFiles } from "./media";
 
 /** What belongs to a chat and not to a message: draft, unread count and disappearing timer. */
 
@@ -96,8 +95,3 @@ export const getChatEphemeralTimer = (chatId: string): Promise<number> =>
 /** In seconds, by chat id. */
 export const getAllChatEphemeralTimers = (): Promise<Record<string, number>> =>
   readAll("ephemeral_timer");
-
-export async function deleteExpiredMessages(): Promise<void> {
-  const now = Date.now();
-  await wipeMediaFiles(await withDb((db) => deleteExpiredRows(db, now)));
-}

@@ -4,6 +4,7 @@ import type { Identity } from "@/crypto/identity";
 import { uploadPreKeys } from "@/crypto/prekeys";
 import { forgetOldMail, getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { hook } from "@/runtime/hook";
+import { runForProfile } from "@/runtime/profileWork";
 import { fetchTurnConfig, registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
@@ -70,7 +71,8 @@ export async function followLogin(
   if (SEALED_TRANSPORT_VERSION === "v2") inBackground(() => registerDeliveryToken(socket));
 
   if (opkCount < MIN_ONE_TIME_PREKEYS || (await isSignedPreKeyStale(Date.now()))) {
-    await uploadPreKeys(identity, deviceId).catch(() => {});
+    const upload = () => uploadPreKeys(identity, deviceId);
+    await runForProfile(secretKey.slot, upload).catch(() => {});
   }
   if (isCurrent()) broadcastOnceThereAreContacts(identity);
 }

@@ -4,6 +4,7 @@ import {
   endOutboxJob,
   findOrphanedPendingMessages,
   getActiveDbSlot,
+  tryForProfile,
 } from "@/db/local";
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
@@ -39,7 +40,7 @@ export async function setJobMessageStatus(job: BubbleJob, status: DeliveryStatus
 export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise<void> {
   const bubble = bubbleOf(job);
   const isStillShown = rememberShownData();
-  const isTold = await endOutboxJob(job.jobId, bubble?.id ?? null, status).catch(() => false);
+  const isTold = await tryForProfile(endOutboxJob(job.jobId, bubble?.id ?? null, status));
   if (bubble && isTold && isStillShown()) {
     useMessages.getState().showDelivery(bubble.chatId, bubble.id, status);
   }
@@ -47,8 +48,9 @@ export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise
 
 /** For a screen whose send has failed: what is queued still goes out. */
 export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string): Promise<void> {
+  const isStillShown = rememberShownData();
   const jobs = await countOutboxJobsForBubble(bubbleId).catch(() => 0);
-  if (jobs > 0) return;
+  if (jobs > 0 || !isStillShown()) return;
   await useMessages
     .getState()
     .updateDelivery(chatId, bubbleId, "failed")
@@ -64,12 +66,12 @@ export async function settleOrphanedPendingOnce(): Promise<void> {
   if (settled.has(slot)) return;
   settled.add(slot);
   const before = Date.now() - ORPHANED_PENDING_MIN_AGE_MS;
-  const orphans = await findOrphanedPendingMessages(before).catch(() => []);
-  for (const { id, chatId } of orphans) {
+  const orphans = await tryForProfile(findOrphanedPendingMessages(before));
+  for (const { id, chatId } of orphans ?? []) {
     const { byChat, updateDelivery } = useMessages.getState();
     const fail = byChat[chatId]
       ? updateDelivery(chatId, id, "failed")
       : advanceMessageDelivery(id, "failed");
-    await fail.catch(() => {});
+    await tryForProfile(fail);
   }
 }

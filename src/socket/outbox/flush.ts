@@ -1,6 +1,12 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { enqueueOutboxJob, getActiveDbSlot, loadDueOutboxJobs, nextOutboxDueAt } from "@/db/local";
+import {
+  enqueueOutboxJob,
+  guardProfile,
+  loadDueOutboxJobs,
+  nextOutboxDueAt,
+  tryForProfile,
+} from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
@@ -71,6 +77,7 @@ async function sendStored(
   hints: RelayHints,
   isStored: boolean,
 ): Promise<"sent" | "queued"> {
+  const checkProfile = guardProfile(identity.secretKey.slot);
   try {
     await flushing.get(job.recipientOrvelId); // older messages go first
     if (canReach(identity, job.recipientOrvelId)) {
@@ -81,6 +88,7 @@ async function sendStored(
     void armOutboxScheduler(identity);
     return "queued";
   } catch (error) {
+    checkProfile();
     if (isStored) await postpone([job]);
     else await setJobMessageStatus(job, "failed");
     void armOutboxScheduler(identity);
@@ -109,19 +117,21 @@ export function flushOutbox(identity: Identity): Promise<void> {
   const pass = inTurn("outbox", async () => {
     next = null;
     if (!canSend()) return;
-    await runForProfile(identity.secretKey.slot, () => sendDueJobs(identity)).catch(() => {});
+    const send = (checkProfile: () => void) => sendDueJobs(identity, checkProfile);
+    await runForProfile(identity.secretKey.slot, send).catch(() => {});
   });
   next = { identity, pass };
   return pass;
 }
 
-async function sendDueJobs(identity: Identity): Promise<void> {
+async function sendDueJobs(identity: Identity, checkProfile: () => void): Promise<void> {
   // What is taken in hand from now on is stored after this reading, and so isn't part of it.
   const alreadyInHand = new Set(inHand);
   const now = Date.now();
   const due = (await loadDueOutboxJobs(now)).filter(({ jobId }) => !alreadyInHand.has(jobId));
-  void settleOrphanedPendingOnce();
+  void settleOrphanedPendingOnce().catch(() => {});
   if (due.length > 0) await loadContactsFirst();
+  checkProfile();
 
   const byPeer = new Map<string, OutboxJob[]>();
   let hasWaiting = false;
@@ -132,7 +142,7 @@ async function sendDueJobs(identity: Identity): Promise<void> {
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
   await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
-    const pass = sendToPeer(jobs, identity).finally(() => flushing.delete(peerId));
+    const pass = sendToPeer(jobs, identity, checkProfile).finally(() => flushing.delete(peerId));
     flushing.set(peerId, pass);
     return pass;
   });
@@ -153,7 +163,11 @@ async function loadContactsFirst(): Promise<void> {
  * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
  * with a message that fails for the first time, but is not held up by one that goes on failing.
  */
-async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promise<void> {
+async function sendToPeer(
+  jobs: readonly OutboxJob[],
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
     try {
@@ -161,6 +175,7 @@ async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promi
       const hints = { wakeHint: silentWakeHintFor(payload) };
       await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
     } catch (error) {
+      checkProfile();
       const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
       return postpone(holdsOthers ? jobs.slice(at) : [job]);
     }
@@ -169,23 +184,23 @@ async function sendToPeer(jobs: readonly OutboxJob[], identity: Identity): Promi
 
 const timers = namedTimers<"flush">();
 
-/** Sets the one timer for the job that is due next. */
+/** Sets the one timer for the job that is due next. Never fails: another profile has its own. */
 export const armOutboxScheduler = (identity: Identity): Promise<void> => armTimer(identity);
 
 /**
  * Jobs due up to `passedAt` were passed over by a flush. They wait for something else than time, and
  * are looked at again after the longest delay.
  */
-async function armTimer(identity: Identity, passedAt?: number): Promise<void> {
-  if (identity.secretKey.slot !== getActiveDbSlot()) return;
-  timers.clear("flush");
-  const dueAt = await nextOutboxDueAt(passedAt).catch(() => null);
-  if (dueAt === null && passedAt === undefined) return;
-  const delayMs = (dueAt ?? Number.POSITIVE_INFINITY) - Date.now();
-  timers.set("flush", Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, delayMs)), () => {
-    if (canSend()) void flushOutbox(identity);
-  });
-}
+const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async () => {
+    timers.clear("flush");
+    const dueAt = await tryForProfile(nextOutboxDueAt(passedAt));
+    if (dueAt === null && passedAt === undefined) return;
+    const delayMs = (dueAt ?? Number.POSITIVE_INFINITY) - Date.now();
+    timers.set("flush", Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, delayMs)), () => {
+      if (canSend()) void flushOutbox(identity);
+    });
+  }).catch(() => {});
 
 export const cancelOutboxScheduler = (): void => timers.clear("flush");
 

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { DECRYPTION_ERROR, markOutboxAttemptFailed } from "@/db/local";
+import { DECRYPTION_ERROR, markOutboxAttemptFailed, tryForProfile } from "@/db/local";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
@@ -58,7 +58,7 @@ type Manner = Pick<Transmission, "hints" | "marksOpening">;
 /** Counts a failure of the first job, for which the others wait as well. */
 export async function postpone(jobs: readonly Job[]): Promise<void> {
   const nextAttemptAt = Date.now() + nextOutboxDelayMs(jobs[0]?.attempts ?? 0);
-  for (const { jobId } of jobs) await markOutboxAttemptFailed(jobId, nextAttemptAt).catch(() => {});
+  for (const { jobId } of jobs) await tryForProfile(markOutboxAttemptFailed(jobId, nextAttemptAt));
 }
 
 async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<void> {

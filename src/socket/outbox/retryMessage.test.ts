@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { encryptAndUploadMedia, resolveMedia } from "@/crypto/media";
 import { vault } from "@/crypto/vault";
-import { getMessage, loadOutboxJobs, withDb } from "@/db/local";
+import { getMessage, loadOutboxJobs, saveContact, setActiveDbSlot, withDb } from "@/db/local";
 import { useContacts } from "@/store/contacts";
 import { resetMessages, useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
@@ -109,4 +109,18 @@ test("some messages are never resent", async () => {
   useContacts.getState().noteDirectoryKey(ana.orvelId, "another key");
   await expect(retry()).rejects.toThrow("zero_trust_blocked");
   expect(await loadOutboxJobs()).toEqual([]);
+});
+
+test("an upload that outlasts its profile leaves nothing in the next one", async () => {
+  const file = "file:///note.m4a";
+  await failed({ type: "audio", body: "[audio:12s]", mediaUri: file });
+  vi.mocked(encryptAndUploadMedia).mockImplementationOnce(async () => {
+    setActiveDbSlot("next");
+    await saveContact(ana); // known there too
+    return "blob:new:key:nonce";
+  });
+  await expect(retry()).rejects.toThrow("has changed");
+  expect(await loadOutboxJobs()).toEqual([]);
+  setActiveDbSlot("self");
+  expect(await getMessage("bubble")).toMatchObject({ mediaUri: file, deliveryStatus: "pending" });
 });

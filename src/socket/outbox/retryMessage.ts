@@ -100,11 +100,17 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
 };
 
 /** False when there is nothing to send. */
-async function resend(identity: Identity, message: Message): Promise<boolean> {
+async function resend(
+  identity: Identity,
+  message: Message,
+  checkProfile: () => void,
+): Promise<boolean> {
   const { id: bubbleId, chatId, type } = message;
   const uploaded = await uploadAgain(message);
+  checkProfile();
   if (!uploaded) return false;
   await showUploaded(message, uploaded);
+  checkProfile();
   const current = { ...message, ...uploaded };
   const text = wireTextOf(current);
   // Again, if it was settled as forgotten meanwhile. Before the job is there: that may end at once,
@@ -138,13 +144,14 @@ export async function retryFailedMessage(
   }
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
   const fail = () => updateDelivery(chatId, bubbleId, "failed").catch(() => {});
-  return runForProfile(identity.secretKey.slot, async () => {
+  return runForProfile(identity.secretKey.slot, async (checkProfile) => {
     try {
       await updateDelivery(chatId, bubbleId, "pending"); // at once: an upload takes its time
-      const isStarted = await resend(identity, message);
+      const isStarted = await resend(identity, message, checkProfile);
       if (!isStarted) await fail();
       return isStarted;
     } catch (error) {
+      checkProfile();
       await fail();
       throw error;
     }

@@ -9,6 +9,7 @@ import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { tryForProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
@@ -169,13 +170,12 @@ const addUnknown = (
   envelope: WireEnvelope,
   identity: Identity,
 ): Promise<Contact | null> =>
-  useContacts
-    .getState()
-    .addByOrvelId(orvelId, null, {
+  tryForProfile(
+    useContacts.getState().addByOrvelId(orvelId, null, {
       pending: true,
       isWanted: (contact) => openBox(envelope, contact, identity)?.from === contact.orvelId,
-    })
-    .catch(() => null);
+    }),
+  );
 
 /** Null when the box isn't from that contact. */
 function openBox(

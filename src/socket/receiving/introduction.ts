@@ -1,5 +1,6 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
+import { guardProfile } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { useContacts } from "@/store/contacts";
@@ -36,7 +37,9 @@ export async function keepIntroduction(
   if (!tofuSigningKeyB64) return contact;
   const { addContact, changeContact } = useContacts.getState();
   if (fc) {
+    const checkProfile = guardProfile();
     await setContactMailboxRoot(from, fc.root);
+    checkProfile();
     await addContact(contact); // changes nothing when there is one
   }
   const known = await changeContact(from, () => ({ signingPublicKeyB64: tofuSigningKeyB64 }));

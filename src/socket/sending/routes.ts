@@ -163,10 +163,12 @@ export async function deliverToForeignRelay(
   np?: string,
   ring?: WireEnvelope["ring"],
 ): Promise<void> {
+  const checkProfile = guardProfile();
   const relay = resolveRelay(contact);
   if (!relay) throw new Error("foreign_relay_unknown");
   if (event !== "envelope:v2") throw new Error("foreign_contact_needs_sealed_v2");
   const mailboxId = await getContactCurrentMailboxId(contact.orvelId, Date.now());
+  checkProfile();
   if (!mailboxId) throw new Error("foreign_contact_mailbox_root_missing");
   const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };
   const answer = await sendViaForeignRelay(relay, toMailbox(id, mailboxId, wire, hints));
@@ -198,6 +200,7 @@ export async function deliverEnvelope(
     canUseMailboxes() && !wire.deliveryToken
       ? await getContactCurrentMailboxId(recipientOrvelId, Date.now())
       : null;
+  checkProfile();
   const route = chooseRoute({
     isForeign: contact !== null && isForeign(contact),
     event,

@@ -179,8 +179,11 @@ async function takeCopy(
   identity: Identity,
   envelopeId: string,
 ): Promise<void> {
-  const spend = (opening: X3dhInit | undefined) => spendOpening(opening, identity, envelopeId);
   const checkProfile = guardProfile();
+  const spend = async (opening: X3dhInit | undefined) => {
+    checkProfile();
+    await spendOpening(opening, identity, envelopeId);
+  };
   const held = await getSelfRatchet(identity);
   checkProfile();
   const known = held && readInHeld(held, inner);

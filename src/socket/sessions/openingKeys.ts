@@ -10,6 +10,7 @@ import {
   loadPqSpkSecret,
   loadSpkSecret,
   prekeyIds,
+  tryForProfile,
 } from "@/db/local";
 import { fromB64 } from "@/utils/encoding";
 
@@ -30,19 +31,19 @@ export function prekeyHandle(slot: string, type: VaultKeyType, stored: StoredSec
 
 const findSpkSecret = async (slot: string, spkId: number): Promise<StoredSecret | null> =>
   (await loadSpkSecret(spkId)) ??
-  (await loadMirroredSpk(slot, spkId)) ??
+  (await tryForProfile(loadMirroredSpk(slot, spkId))) ??
   (await loadLatestSpkSecret())?.b64 ??
-  (await loadNewestMirroredSpk(slot));
+  (await tryForProfile(loadNewestMirroredSpk(slot)));
 
 const findOpkSecret = async (slot: string, opkId: number): Promise<StoredSecret | null> =>
-  (await loadOpkSecret(opkId)) ?? (await loadMirroredOpk(slot, opkId));
+  (await loadOpkSecret(opkId)) ?? (await tryForProfile(loadMirroredOpk(slot, opkId)));
 
 /**
  * An opening doesn't name its post-quantum prekey. It has the id of the signed one, unless it had
  * to be made again.
  */
 async function pqPrekeyIds(spkId: number): Promise<number[]> {
-  const current = await getPqSpkKeyId().catch(() => null);
+  const current = await tryForProfile(getPqSpkKeyId());
   const all = await prekeyIds("pqspk");
   return [...new Set([spkId, current, ...all])].filter(
     (id) => id !== null && all.includes(id),

@@ -1,4 +1,5 @@
 import type { PreKeyBundle, PublicPreKey, SignedPublicPreKey } from "@/crypto/x3dh";
+import { guardProfile } from "@/db/local";
 import { foreignRelayHttp } from "@/net/foreignRelays";
 import { isForeign, resolveRelay } from "@/net/homeRelay";
 import type { Contact } from "@/types/contact";
@@ -65,6 +66,7 @@ export async function fetchBundle(
   orvelId: string,
   contact: Contact | null,
 ): Promise<FetchedBundle> {
+  const checkProfile = guardProfile();
   const foreign = contact && isForeign(contact) ? resolveRelay(contact) : null;
   for (let attempt = 1; ; attempt++) {
     try {
@@ -75,6 +77,7 @@ export async function fetchBundle(
       const mayCome = error instanceof Error && error.message === NOT_AVAILABLE;
       if (!mayCome || attempt === PREKEY_FETCH_ATTEMPTS) throw error;
       await pause(PREKEY_FETCH_RETRY_MS);
+      checkProfile();
     }
   }
 }

@@ -1,8 +1,8 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
-import { deleteContactRatchetSession } from "@/db/local";
+import { deleteContactRatchetSession, guardProfile } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
-import { isDuress } from "../shownData";
+import { isDuress, rememberShownData } from "../shownData";
 import { lookupContact } from "./directory";
 import { KEY_MISMATCH } from "./newcomers";
 import type { ActionsCreator } from "./state";
@@ -34,7 +34,9 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
     checkKey: async (orvelId) => {
       const contact = get().get(orvelId);
       if (!contact || isDuress()) return null;
+      const checkProfile = guardProfile();
       const { publicKey, signingPublicKey } = await lookupContact(contact);
+      checkProfile();
       get().noteDirectoryKey(orvelId, publicKey, signingPublicKey);
       return get().changedKeys[orvelId] ?? null;
     },
@@ -53,6 +55,7 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
 
     confirmKeyChange: async (orvelId, publicKeyB64) => {
       if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
+      const isStillShown = rememberShownData();
       let isNewKey = false;
       const contact = await get().changeContact(orvelId, (old) => {
         isNewKey = old.publicKeyB64 !== publicKeyB64;
@@ -61,8 +64,10 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
       });
       if (!contact) return null;
       if (isNewKey && !isDuress()) await dropSession(orvelId);
-      get().moveToFront(contact);
-      keepChangedKey(orvelId, null);
+      if (isStillShown()) {
+        get().moveToFront(contact);
+        keepChangedKey(orvelId, null);
+      }
       return contact;
     },
   };

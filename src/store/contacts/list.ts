@@ -1,16 +1,10 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
-import {
-  deleteContact,
-  getContact,
-  loadContacts,
-  ProfileChangedError,
-  saveContact,
-} from "@/db/local";
+import { deleteContact, getContact, loadContacts, saveContact } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import { sameCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
 import { messageOf } from "@/utils/messageOf";
-import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
 import type { ActionsCreator } from "./state";
 
 /** The list and the rows behind it. Everything that changes a contact goes through here. */
@@ -33,7 +27,7 @@ export interface ListActions {
 }
 
 const inContactsTurn = <T>(orvelId: string, work: () => Promise<T>): Promise<T> =>
-  inTurn(`contact ${orvelId}`, work);
+  inTurn(`contact ${orvelId}`, ifStillShown(work));
 
 const isSameValue = (a: unknown, b: unknown): boolean =>
   Array.isArray(a) && Array.isArray(b) ? sameCaps(a, b) : (a ?? null) === (b ?? null);
@@ -48,11 +42,6 @@ function keepSame(before: readonly Contact[], now: readonly Contact[]): Contact[
     const old = shown.get(contact.orvelId);
     return old && hasFields(old, contact) ? old : contact;
   });
-}
-
-/** The row that was read belongs to another profile than the one that would be written. */
-function refuseAfterSwitch(isStillShown: () => boolean): void {
-  if (!isStillShown()) throw new ProfileChangedError();
 }
 
 export const listActions: ActionsCreator<ListActions> = (set, get) => ({
@@ -76,7 +65,6 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
       if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       if (await getContact(contact.orvelId)) return false;
-      refuseAfterSwitch(isStillShown);
       await saveContact(contact);
       if (isStillShown()) get().moveToFront(contact);
       return true;
@@ -86,12 +74,10 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
     inContactsTurn(orvelId, async () => {
       const shown = get().get(orvelId);
       if (shown && hasFields(shown, change(shown))) return shown;
-      const isStillShown = rememberShownData();
       const contact = isDuress() ? shown : await getContact(orvelId);
       if (!contact) return null;
       const fields = change(contact);
       const changed = { ...contact, ...fields };
-      refuseAfterSwitch(isStillShown);
       await storeThenShow(
         async () => hasFields(contact, fields) || saveContact(changed),
         () =>

@@ -1,10 +1,10 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { getContact, ProfileChangedError } from "@/db/local";
+import { getContact, guardProfile } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
-import { isDuress, rememberShownData } from "../shownData";
+import { isDuress } from "../shownData";
 import { lookupContact, lookupNewcomer } from "./directory";
 import { type ActionsCreator, isRemovedAndBlocked } from "./state";
 
@@ -73,7 +73,9 @@ function makeContact(
 export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
   /** A QR code has no signing key. */
   async function fillSigningKey(contact: Contact): Promise<void> {
+    const checkProfile = guardProfile();
     const { publicKey, signingPublicKey } = await lookupContact(contact);
+    checkProfile();
     if (!signingPublicKey) return;
     await get().changeContact(contact.orvelId, ({ publicKeyB64, signingPublicKeyB64 }) =>
       publicKeyB64 === publicKey && !signingPublicKeyB64
@@ -92,15 +94,15 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       const known = await takeKnown();
       if (known) return known;
 
-      const isStillShown = rememberShownData();
+      const checkProfile = guardProfile();
       const { record, relay } = await lookupNewcomer(orvelId, given, !pending);
+      checkProfile();
       if (!keyMatchesOrvelId(record.publicKey, orvelId)) {
         throw new Error(
           `The directory returned a key that does not match ${orvelId}. Refusing to ` +
             "add this contact — ask them to share their QR code instead.",
         );
       }
-      if (!isStillShown()) throw new ProfileChangedError();
       const contact = makeContact(
         {
           orvelId,

@@ -2,7 +2,7 @@ import { effectiveContactName, pinContact } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
-import { isDuress, storeThenShow } from "../shownData";
+import { ifStillShown, isDuress, storeThenShow } from "../shownData";
 import { dropSession } from "./keys";
 import { type ActionsCreator, REMOVED_AND_BLOCKED } from "./state";
 
@@ -92,11 +92,14 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
       ),
 
     removeContact: async (orvelId, { block = false } = {}) => {
+      const removeRest = ifStillShown(async () => {
+        if (!isDuress()) await dropSession(orvelId);
+        const keeps = block || get().get(orvelId)?.blocked;
+        const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
+        if (!kept) await get().forgetContact(orvelId);
+      });
       await useMessages.getState().clearChat(orvelId);
-      if (!isDuress()) await dropSession(orvelId);
-      const keeps = block || get().get(orvelId)?.blocked;
-      const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
-      if (!kept) await get().forgetContact(orvelId);
+      await removeRest();
     },
   };
 };

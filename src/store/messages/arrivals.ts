@@ -16,7 +16,7 @@ import {
 } from "@/runtime/services";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
-import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
 import type { ActionsCreator, MessagesData } from "./state";
 
 export interface ArrivalActions {
@@ -125,9 +125,8 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
 
     loadAllUnreads: async () => {
       if (isDuress()) return;
-      const isStillShown = rememberShownData();
-      const stored = await getAllUnreadCounts();
-      if (!isStillShown()) return;
+      const stored = await readToShow(getAllUnreadCounts);
+      if (!stored) return;
       set(({ unreadCounts }) => ({ unreadCounts: { ...unreadCounts, ...stored } }));
       void syncAppBadge();
     },

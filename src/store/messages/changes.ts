@@ -13,7 +13,7 @@ import {
 } from "@/db/local";
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
-import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
 import { type ActionsCreator, changeMessage, type MessagesData } from "./state";
 
 /** Changes of one message, wherever it is: in memory, or only in the database. */
@@ -89,10 +89,13 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
     messageId: string,
     work: (message: Message) => Promise<void>,
   ): Promise<void> =>
-    inTurn(`changes in ${chatId}`, async () => {
-      const message = await findMessage(chatId, messageId);
-      if (message) await work(message);
-    });
+    inTurn(
+      `changes in ${chatId}`,
+      ifStillShown(async () => {
+        const message = await findMessage(chatId, messageId);
+        if (message) await work(message);
+      }),
+    );
 
   return {
     toggleStar: (chatId, messageId) =>

@@ -3,7 +3,7 @@ import {
   getAllChatEphemeralTimers,
   setChatEphemeralTimer,
 } from "@/db/local";
-import { isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { isDuress, readToShow, storeThenShow } from "../shownData";
 import { type ActionsCreator, hasExpired, type MessagesData } from "./state";
 
 /** Disappearing messages. */
@@ -58,9 +58,8 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
 
     loadAllEphemeralTimers: async () => {
       if (isDuress()) return;
-      const isStillShown = rememberShownData();
-      const stored = await getAllChatEphemeralTimers();
-      if (!isStillShown()) return;
+      const stored = await readToShow(getAllChatEphemeralTimers);
+      if (!stored) return;
       set(({ ephemeralTimers }) => ({ ephemeralTimers: { ...ephemeralTimers, ...stored } }));
     },
 

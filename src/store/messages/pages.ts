@@ -12,7 +12,7 @@ import {
 } from "@/db/local";
 import type { Message, MessagePreview } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
-import { isDuress, rememberShownData } from "../shownData";
+import { isDuress, readToShow, rememberShownData } from "../shownData";
 import { type ActionsCreator, hasExpired, type MessagesData, without } from "./state";
 
 /**
@@ -122,15 +122,14 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
   }
 
   async function loadNewestPage(chatId: string): Promise<Message[]> {
-    const isStillShown = rememberShownData();
-    const unread = get().unreadCounts[chatId] ?? (await getChatState(chatId)).unreadCount;
-    const limit = Math.min(MESSAGE_PAGE_SIZE + unread, MAX_FIRST_PAGE);
-    const [page, pinned, { draft, unreadCount }] = await Promise.all([
-      loadMessagePage(chatId, { limit }),
-      getPinnedMessage(chatId),
-      getChatState(chatId),
-    ]);
-    if (!isStillShown()) return [];
+    const read = await readToShow(async () => {
+      const unread = get().unreadCounts[chatId] ?? (await getChatState(chatId)).unreadCount;
+      const limit = Math.min(MESSAGE_PAGE_SIZE + unread, MAX_FIRST_PAGE);
+      const page = loadMessagePage(chatId, { limit });
+      return Promise.all([limit, page, getPinnedMessage(chatId), getChatState(chatId)]);
+    });
+    if (!read) return [];
+    const [limit, page, pinned, { draft, unreadCount }] = read;
     const list = page.reverse();
     set((state) => ({
       ...showList(withoutOtherChats(state), chatId, list, {
@@ -154,10 +153,9 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       const edge = isOlder ? "hasOlder" : "hasNewer";
       const list = loadedList(get(), chatId);
       if (!list || !get()[edge][chatId] || isDuress()) return;
-      const isStillShown = rememberShownData();
       const next = isOlder ? { before: list[0] } : { after: list.at(-1) };
-      const page = (await loadMessagePage(chatId, next)).reverse();
-      if (!isStillShown()) return;
+      const page = (await readToShow(() => loadMessagePage(chatId, next)))?.reverse();
+      if (!page) return;
       set((state) => {
         const current = loadedList(state, chatId);
         if (!current) return state; // cleared meanwhile
@@ -175,13 +173,11 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
         await Promise.all(contacts.map(({ orvelId }) => get().loadChat(orvelId)));
         return;
       }
-      const isStillShown = rememberShownData();
-      const [previews, pinnedMsg, drafts] = await Promise.all([
-        loadChatPreviews(),
-        loadPinnedMessages(),
-        getAllDrafts(),
-      ]);
-      if (!isStillShown()) return;
+      const read = await readToShow(() =>
+        Promise.all([loadChatPreviews(), loadPinnedMessages(), getAllDrafts()]),
+      );
+      if (!read) return;
+      const [previews, pinnedMsg, drafts] = read;
       set((state) => ({ previews: keepSame(state.previews, previews), pinnedMsg, drafts }));
     },
 
@@ -209,9 +205,8 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       return inChatsTurn(chatId, async () => {
         if (loadedList(get(), chatId)?.some(({ id }) => id === messageId)) return true;
         if (isDuress()) return false;
-        const isStillShown = rememberShownData();
-        const list = (await loadMessagesAround(chatId, messageId)).reverse();
-        if (list.length === 0 || !isStillShown()) return false;
+        const list = (await readToShow(() => loadMessagesAround(chatId, messageId)))?.reverse();
+        if (!list?.length) return false;
         set((state) => showList(state, chatId, list, { hasOlder: true, hasNewer: true }));
         return true;
       });
@@ -219,9 +214,8 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
 
     refreshPreview: async (chatId) => {
       if (isDuress()) return;
-      const isStillShown = rememberShownData();
-      const preview = await lastMessageByChat(chatId);
-      if (!isStillShown()) return;
+      const preview = await readToShow(() => lastMessageByChat(chatId));
+      if (preview === undefined) return;
       set((state) =>
         preview
           ? withPreview(state, chatId, preview)

@@ -1,7 +1,7 @@
 import { loadMessagePage, searchableText, searchMessages } from "@/db/local";
 import type { Message } from "@/types/message";
 import { pause } from "@/utils/pause";
-import { isDuress, rememberShownData } from "../shownData";
+import { isDuress, readToShow, rememberShownData } from "../shownData";
 import type { ActionsCreator } from "./state";
 
 export interface SearchActions {
@@ -30,9 +30,7 @@ export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
       const decoys = Object.values(get().byChat).flat();
       return decoys.filter(holds(wanted, searchableText)).sort((a, b) => b.createdAt - a.createdAt);
     }
-    const isStillShown = rememberShownData();
-    const found = await searchMessages(wanted);
-    return isStillShown() ? found : [];
+    return (await readToShow(() => searchMessages(wanted))) ?? [];
   },
 
   searchChat: async (chatId, text, signal) => {
@@ -42,7 +40,8 @@ export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
     const found: Message[] = [];
     let before: Message | undefined;
     do {
-      const page = await loadMessagePage(chatId, { before, limit: STEP });
+      const page = await readToShow(() => loadMessagePage(chatId, { before, limit: STEP }));
+      if (!page) return [];
       found.push(...page.filter(isWanted));
       before = page.length === STEP ? page.at(-1) : undefined;
       await pause(); // others want the thread and the database too
