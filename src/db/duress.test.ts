@@ -21,7 +21,14 @@ afterEach(() => setDuress(false));
 /** What reads and writes no rows, or needs the connection that only `withDb` gives. */
 const WITHOUT_ROWS = [
   ...[core, fieldEnvelope, wipe].flatMap(Object.keys),
-  ...["databaseFolder", "databaseFileOf", "primarySlotOf", "wipeMediaFiles", "mediaUrisOfRows"],
+  ...[
+    "perProfile",
+    "databaseFolder",
+    "databaseFileOf",
+    "primarySlotOf",
+    "wipeMediaFiles",
+    "mediaUrisOfRows",
+  ],
   ...["effectiveContactName", "searchableText", "parseDeliveryStatus", "nextDeliveryStatus"],
   ...["writeOutboxJob", "writeReceipt", "advanceDelivery", "countUnread"],
   ...["isEnvelopeHandled", "noteHandledEnvelope"],

@@ -17,6 +17,7 @@ export { mediaUrisOfRows } from "./messages/mediaUses";
 export * from "./messages/pages";
 export * from "./messages/search";
 export * from "./outbox";
+export { perProfile } from "./perProfile";
 export * from "./polls";
 export * from "./prekeys";
 export * from "./scheduledMessages";

@@ -73,18 +73,17 @@ export async function hydrateHomeRelay(): Promise<HomeRelaySetting> {
 export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
   const next = { ...setting, relay: canonicalRelay(setting.relay) };
   const { relay, since, previous } = next;
-  const checkProfile = guardProfile();
-  checkProfile();
+  const slot = getActiveDbSlot();
+  guardProfile()();
   await ss.set(
-    itemOf(getActiveDbSlot()),
+    itemOf(slot),
     JSON.stringify({
       onion: relay?.onion ?? null,
       since,
       previous: previous && { onion: previous.relay?.onion ?? null, until: previous.until },
     }),
   );
-  checkProfile();
-  current = next;
+  if (slot === getActiveDbSlot()) current = next;
 }
 
 /** Leaves what is stored as it is. */

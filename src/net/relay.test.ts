@@ -7,6 +7,7 @@ import {
   homeRelayBaseUrl,
   homeRelayBaseUrlForSlot,
   hydrateHomeRelay,
+  isCustomHome,
   isForeign,
   parseHomeRelaySetting,
   resetHomeRelay,
@@ -121,6 +122,15 @@ it("doesn't take a profile's home relay for that of the next one", async () => {
   await expect(reading).rejects.toThrow("has changed");
   expect(getHomeRelaySetting().relay).toBeNull();
   setActiveDbSlot("self");
+});
+
+it("keeps a home relay that is stored late out of the next profile", async () => {
+  const storing = setHomeRelay({ relay: { onion: ONION }, since: 8, previous: null });
+  setActiveDbSlot("next");
+  await storing;
+  expect(isCustomHome()).toBe(false);
+  setActiveDbSlot("self");
+  expect(await hydrateHomeRelay()).toMatchObject({ since: 8 });
 });
 
 it.each([

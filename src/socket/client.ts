@@ -146,7 +146,7 @@ export function disconnect(): void {
   stopCallWakeService();
   forgetLogin();
   cancelOutboxScheduler();
-  avatarSentTo.clear();
+  avatarSentTo().clear();
   stopRecovery();
 }
 

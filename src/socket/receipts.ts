@@ -1,4 +1,4 @@
-import { guardProfile } from "@/db/local";
+import { guardProfile, perProfile } from "@/db/local";
 import { getVoipTokenForUnregister } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -23,7 +23,7 @@ interface TypingSent {
 }
 
 /** By recipient. */
-const lastTypingSent = new Map<string, TypingSent>();
+const lastTypingSent = perProfile(() => new Map<string, TypingSent>());
 
 export function shouldSendSealedTyping(
   last: TypingSent | undefined,
@@ -61,9 +61,9 @@ const sendQuietly = (recipientOrvelId: string, type: PayloadType, plaintext: str
 export function emitTyping(recipientOrvelId: string, isTyping: boolean): void {
   if (!isConnected()) return;
   const now = Date.now();
-  const last = lastTypingSent.get(recipientOrvelId);
+  const last = lastTypingSent().get(recipientOrvelId);
   if (!shouldSendSealedTyping(last, isTyping, now)) return;
-  lastTypingSent.set(recipientOrvelId, { isTyping, at: now });
+  lastTypingSent().set(recipientOrvelId, { isTyping, at: now });
   sendQuietly(recipientOrvelId, "typing", JSON.stringify({ isTyping }));
 }
 

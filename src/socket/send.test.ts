@@ -17,6 +17,7 @@ import { notifyCapFor } from "@/utils/caps";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
+import { disconnect } from "./client";
 import { cancelOutboxScheduler, flushOutbox } from "./outbox";
 import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
 import { sendSelfCopy } from "./sending/selfCopies";
@@ -58,7 +59,7 @@ beforeEach(async () => {
     db.execute("DELETE FROM outbox; DELETE FROM messages; DELETE FROM contacts"),
   );
   resetMessages();
-  avatarSentTo.clear();
+  avatarSentTo().clear();
   vi.mocked(sendSelfCopy).mockClear();
   relays.mailbox = undefined;
   ana = await addPeer();
@@ -141,6 +142,13 @@ test("so does a relay that never answers", async () => {
   expect(await loadOutboxJobs()).toMatchObject([{ msgId: "unheard", attempts: 1 }]);
 });
 
+test("texts written at once leave in that order, however long one takes to prepare", async () => {
+  const texts = ["one", "two", "three", "four"]; // the first one brings the photo
+  const { envelopes } = logInToFakeRelay();
+  await Promise.all(texts.map((text) => send(text)));
+  expect(envelopes().map(({ id }) => id)).toEqual(texts);
+});
+
 test("the payload tells who writes, and shows the photo once a connection", async () => {
   await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
   await send("one", { replyToId: "quoted" });
@@ -159,6 +167,9 @@ test("the payload tells who writes, and shows the photo once a connection", asyn
   });
   expect(two).toMatchObject({ senderImage: null, expiresAt: 5 });
   expect(two).not.toHaveProperty("senderImageCleared");
+  disconnect();
+  await send("three");
+  expect((await queuedPayloads())[2]).toMatchObject({ text: "three", senderImage: "fox" });
 });
 
 test("in duress mode a message ends with its bubble", async () => {

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { perProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -51,7 +52,7 @@ export interface OutgoingMessage {
 }
 
 /** Who has got the own photo since the engine connected, which forgets it when it disconnects. */
-export const avatarSentTo = new Set<string>();
+export const avatarSentTo = perProfile(() => new Set<string>());
 
 function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
   const { type = "direct_msg", expiresAt, recipientOrvelId } = message;
@@ -77,9 +78,9 @@ function bubbleOf(message: OutgoingMessage): Message {
 
 /** Once for each connection, and not with what may get lost. */
 async function avatarOnce(recipientOrvelId: string, isLasting: boolean): Promise<AvatarFields> {
-  const isSent = avatarSentTo.has(recipientOrvelId);
+  const isSent = avatarSentTo().has(recipientOrvelId);
   if (isSent || !isLasting) return { senderImage: null };
-  avatarSentTo.add(recipientOrvelId);
+  avatarSentTo().add(recipientOrvelId);
   return ownAvatarFor(await findContact(recipientOrvelId));
 }
 
@@ -146,6 +147,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
     const hints = hintsOf(message, bubble);
     // Messages keep the order in which they were written, however long one takes to prepare.
     const { payload, sending } = await inTurn(`send to ${recipientOrvelId}`, async () => {
+      checkProfile();
       const payload = await payloadOf(type, bubble, isLasting);
       checkProfile();
       const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };

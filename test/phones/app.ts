@@ -40,6 +40,7 @@ export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
 export { boot } from "@/runtime/boot";
 export * as client from "@/socket/client";
+export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export * as receipts from "@/socket/receipts";
 

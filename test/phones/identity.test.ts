@@ -72,6 +72,17 @@ test("identity, profiles, contacts and chats survive a restart, and a kill in mi
   expect(chat.map(({ body }) => body)).toEqual(chat.map((_, n) => `text ${first + n}`));
 });
 
+test("the push endpoint is withdrawn when the profile is left", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  await until(() => anna.app.isMailboxAuthed());
+  await anna.app.identity.switchSlot(await anna.app.identity.createSlot());
+  const told = await until(() =>
+    relays.official.log.find(({ name }) => name === "mailbox:push:endpoint"),
+  );
+  expect(told.body).toMatchObject({ endpoint: null });
+});
+
 test("mail for one profile never gets into another, however often they are switched", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

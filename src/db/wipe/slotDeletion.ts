@@ -3,6 +3,7 @@ import { vault } from "@/crypto/vault";
 import { ss } from "@/utils/secureStore";
 import { deleteDatabaseFiles } from "../connection/databaseFile";
 import { forgetDbKey } from "../connection/keys";
+import { forgetProfile } from "../perProfile";
 import {
   databaseFileOf,
   dbEncKeySlot,
@@ -35,6 +36,7 @@ export const identityItems = (slot: string, ownId: string): string[] => [
 
 /** Deletes all that one profile has, its database included. */
 export async function deleteSlot(steps: Steps, slot: string): Promise<void> {
+  forgetProfile(slot);
   const { ownId } = (await steps.run(() => readProfileIds(slot))) ?? { ownId: null };
   await deleteSlotKeys(steps, slot);
   await steps.run(() => deleteMirror(slot));

@@ -1,4 +1,5 @@
 import { MAILBOX_ENABLED } from "@/config";
+import { getActiveDbSlot } from "@/db/local";
 import { homeRelayOnionUrl } from "@/net/homeRelay";
 import {
   challengeNonce,
@@ -24,9 +25,13 @@ export interface DrainOptions {
 
 const HEADERS = { "content-type": "application/json" };
 
-/** Envelopes handled by the last drain of a mailbox. The next one tells the relay to forget them. */
+/**
+ * Envelopes handled by the last drain of a mailbox. The next one tells the relay to forget them,
+ * for whichever profile it is: all of them share the mailboxes.
+ */
 const handledIds = new Map<string, string[]>();
-let running: Promise<number> | null = null;
+/** By profile slot, for each drain reads what is for its own profile. */
+const running = new Map<string, Promise<number>>();
 
 /**
  * Empties mailboxes without a connection that stays. Gives the number of envelopes handled; a
@@ -37,10 +42,10 @@ export function fetchMailboxOverTor(
   options: DrainOptions = {},
 ): Promise<number> {
   if (options.onionUrl || options.epochs) return drain(handler, options);
-  running ??= drain(handler, options).finally(() => {
-    running = null;
-  });
-  return running;
+  const slot = getActiveDbSlot();
+  const run = running.get(slot) ?? drain(handler, options).finally(() => running.delete(slot));
+  running.set(slot, run);
+  return run;
 }
 
 async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<number> {

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { setActiveDbSlot } from "@/db/local";
 import { closeForeignRelays, sendViaForeignRelay } from "@/net/foreignRelays";
 import { epochFor, getOwnMailboxesForEpochs } from "@/net/mailboxId";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -83,6 +84,15 @@ it("drains a mailbox without a connection, and has handled mail forgotten", asyn
     undefined,
     [envelope.id],
   ]);
+});
+
+it("is drained for a profile though the drain of the one before still runs", async () => {
+  await sendViaForeignRelay(network.official, envelopeTo(await ownMailbox(today)));
+  const before = fetchMailboxOverTor(receiver("retry").handler);
+  setActiveDbSlot("next");
+  expect(await fetchMailboxOverTor(receiver().handler)).toBe(1);
+  expect(await before).toBe(0);
+  setActiveDbSlot("self");
 });
 
 it("works once for a relay that asks for it, over a single connection", async () => {

@@ -3,7 +3,7 @@ import {
   countOutboxJobsForBubble,
   endOutboxJob,
   findOrphanedPendingMessages,
-  getActiveDbSlot,
+  perProfile,
   tryForProfile,
 } from "@/db/local";
 import { useMessages } from "@/store/messages";
@@ -57,14 +57,13 @@ export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string
     .catch(() => {});
 }
 
-/** Profiles whose orphans this process has settled. */
-const settled = new Set<string>();
+/** Once for each profile, while the app runs. */
+const settlement = perProfile(() => ({ isBegun: false }));
 
 /** Fails old messages that still wait although nothing is left that would send them. */
 export async function settleOrphanedPendingOnce(): Promise<void> {
-  const slot = getActiveDbSlot();
-  if (settled.has(slot)) return;
-  settled.add(slot);
+  if (settlement().isBegun) return;
+  settlement().isBegun = true;
   const before = Date.now() - ORPHANED_PENDING_MIN_AGE_MS;
   const orphans = await tryForProfile(findOrphanedPendingMessages(before));
   for (const { id, chatId } of orphans ?? []) {

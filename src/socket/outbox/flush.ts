@@ -41,8 +41,9 @@ const LANES = 8;
 
 /** Jobs that a direct send has in hand; a flush leaves them to it. */
 const inHand = new Set<string>();
-/** Peers that a flush sends to, until it has finished with them. */
+/** By profile and peer: what a flush still sends there. */
 const flushing = new Map<string, Promise<void>>();
+const flushKey = ({ secretKey }: Identity, peerId: string): string => `${secretKey.slot} ${peerId}`;
 
 /**
  * Stores the job, together with a new bubble where it has one, and sends it at once if that is
@@ -79,7 +80,7 @@ async function sendStored(
 ): Promise<"sent" | "queued"> {
   const checkProfile = guardProfile(identity.secretKey.slot);
   try {
-    await flushing.get(job.recipientOrvelId); // older messages go first
+    await flushing.get(flushKey(identity, job.recipientOrvelId)); // older messages go first
     if (canReach(identity, job.recipientOrvelId)) {
       await attempt(job, identity, { hints });
       return "sent";
@@ -142,8 +143,9 @@ async function sendDueJobs(identity: Identity, checkProfile: () => void): Promis
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
   await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
-    const pass = sendToPeer(jobs, identity, checkProfile).finally(() => flushing.delete(peerId));
-    flushing.set(peerId, pass);
+    const key = flushKey(identity, peerId);
+    const pass = sendToPeer(jobs, identity, checkProfile).finally(() => flushing.delete(key));
+    flushing.set(key, pass);
     return pass;
   });
   await armTimer(identity, hasWaiting ? now : undefined);

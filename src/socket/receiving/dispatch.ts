@@ -2,10 +2,12 @@ import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import {
+  getActiveDbSlot,
   getGroup,
   getMessage,
   guardProfile,
   markReadByPeer,
+  perProfile,
   type Receipt,
   saveReceipt,
 } from "@/db/local";
@@ -112,12 +114,10 @@ async function takeEffect(
   }
 }
 
-/** The relay's time of the latest profile update that was read, by reader and sender. */
-const updatedAt = new Map<string, number>();
-const updateKey = ({ identity, contact }: ReceivedEnvelope): string =>
-  `${identity.orvelId} ${contact.orvelId}`;
-const isOutdated = (received: ReceivedEnvelope): boolean =>
-  sentAtOf(received.envelope) < (updatedAt.get(updateKey(received)) ?? 0);
+/** The relay's time of the latest profile update that was read, by sender. */
+const updatedAt = perProfile(() => new Map<string, number>());
+const isOutdated = ({ envelope, contact }: ReceivedEnvelope): boolean =>
+  sentAtOf(envelope) < (updatedAt().get(contact.orvelId) ?? 0);
 
 /** Of a late message only the photo counts: not every one has it. */
 async function showProfile(
@@ -140,6 +140,7 @@ async function applyProfileUpdate(
 ): Promise<void> {
   if (isOutdated(received)) return;
   const senderId = received.contact.orvelId;
+  updatedAt().set(senderId, sentAtOf(received.envelope));
   const { updateContactRelay, updateContactCaps } = useContacts.getState();
   const relay = relayRefFromOnion(mailboxRelay);
   if (mailboxRelay === null || relay) {
@@ -149,7 +150,6 @@ async function applyProfileUpdate(
   if (caps) await updateContactCaps(senderId, caps);
   if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
   if (mailboxRoot) await setContactMailboxRoot(senderId, mailboxRoot);
-  updatedAt.set(updateKey(received), sentAtOf(received.envelope));
 }
 
 /** Only what we wrote to that peer: the ids are its choice. */
@@ -163,5 +163,9 @@ async function markAsRead(senderId: string, messageIds: readonly string[]): Prom
 function showTyping(senderId: string, isTyping: boolean): void {
   const { setTyping } = useTyping.getState();
   setTyping(senderId, isTyping);
-  if (isTyping) setTimeout(() => setTyping(senderId, false), TYPING_MS);
+  if (!isTyping) return;
+  const slot = getActiveDbSlot();
+  setTimeout(() => {
+    if (slot === getActiveDbSlot()) setTyping(senderId, false);
+  }, TYPING_MS);
 }

@@ -1,4 +1,4 @@
-import { guardProfile } from "@/db/local";
+import { getActiveDbSlot, guardProfile } from "@/db/local";
 import { namedTimers } from "@/utils/namedTimers";
 
 /**
@@ -21,40 +21,45 @@ interface Queue {
   isRunning: boolean;
 }
 
-/** By sender. */
+/** By profile and sender. */
 const queues = new Map<string, Queue>();
 const silences = namedTimers<string>();
+
+const queueName = (senderId: string): string => `${getActiveDbSlot()} ${senderId}`;
 
 export function waitForEarlier(
   senderId: string,
   envelopeId: string,
   message: WaitingMessage,
 ): void {
-  const queue = queues.get(senderId) ?? { messages: new Map(), isRunning: false };
-  queues.set(senderId, queue);
-  if (queue.messages.has(envelopeId)) return;
+  const name = queueName(senderId);
+  const queue = queues.get(name) ?? { messages: new Map(), isRunning: false };
+  queues.set(name, queue);
+  const isNew = !queue.messages.has(envelopeId);
   const checkProfile = guardProfile();
   const read = async (acceptLoss: boolean) => {
     checkProfile();
     return message.read(acceptLoss);
   };
+  // A known one too: it can no longer be read when the profile was left meanwhile.
   queue.messages.set(envelopeId, { ...message, read });
-  waitForSilence(senderId, queue);
+  if (isNew) waitForSilence(name, queue);
 }
 
 /** To be called after each message of the sender that was read. */
 export async function tryWaitingMessages(senderId: string): Promise<void> {
-  const queue = queues.get(senderId);
+  const name = queueName(senderId);
+  const queue = queues.get(name);
   if (!queue) return;
-  waitForSilence(senderId, queue);
-  await readInOrder(senderId, queue, false);
+  waitForSilence(name, queue);
+  await readInOrder(name, queue, false);
 }
 
-const waitForSilence = (senderId: string, queue: Queue): void =>
-  silences.set(senderId, SILENCE_MS, () => void readInOrder(senderId, queue, true));
+const waitForSilence = (name: string, queue: Queue): void =>
+  silences.set(name, SILENCE_MS, () => void readInOrder(name, queue, true));
 
-async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean): Promise<void> {
-  if (queue.isRunning) return waitForSilence(senderId, queue);
+async function readInOrder(name: string, queue: Queue, acceptLoss: boolean): Promise<void> {
+  if (queue.isRunning) return waitForSilence(name, queue);
   queue.isRunning = true;
   try {
     const inOrder = [...queue.messages].sort(([, a], [, b]) => a.sentAt - b.sentAt);
@@ -66,8 +71,8 @@ async function readInOrder(senderId: string, queue: Queue, acceptLoss: boolean):
   } finally {
     queue.isRunning = false;
     if (queue.messages.size === 0) {
-      silences.clear(senderId);
-      queues.delete(senderId);
+      silences.clear(name);
+      queues.delete(name);
     }
   }
 }

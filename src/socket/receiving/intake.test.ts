@@ -82,6 +82,12 @@ describe("a sealed envelope of someone unknown", () => {
     expect(await receive(own, [await seal({})])).toEqual(["persisted"]);
   });
 
+  it("is dropped when it comes from a blocked contact", async () => {
+    await introduce(own, peer, true);
+    expect(await receive(own, [await seal({}), await seal(null)])).toEqual(["dropped", "dropped"]);
+    expect(await texts(own, peer)).toEqual([]);
+  });
+
   it("can't fill the chat list with an endless text", async () => {
     const endless = await seal({}, peer.identity.orvelId, "x".repeat(1_000_000));
     expect(await receive(own, [endless])).toEqual(["persisted"]);

@@ -9,7 +9,7 @@ import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
-import { tryForProfile } from "@/db/local";
+import { perProfile, tryForProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
@@ -26,19 +26,20 @@ import { introducedContact } from "./introduction";
 const RECENT_ENVELOPE_CAP = 512;
 
 /** The sealed envelopes handled last: the same one often comes on two ways. Nonces by id. */
-const recent = new Map<string, string>();
+const recent = perProfile(() => new Map<string, string>());
 
 export const isEnvelopeAlreadyPersisted = (id: string, nonce?: string): boolean =>
-  nonce === undefined ? recent.has(id) : recent.get(id) === nonce;
+  nonce === undefined ? recent().has(id) : recent().get(id) === nonce;
 
 export function markEnvelopePersisted(id: string, nonce = ""): void {
   if (!id) return;
-  recent.set(id, nonce);
-  const [oldest] = recent.keys();
-  if (recent.size > RECENT_ENVELOPE_CAP && oldest !== undefined) recent.delete(oldest);
+  const nonces = recent();
+  nonces.set(id, nonce);
+  const [oldest] = nonces.keys();
+  if (nonces.size > RECENT_ENVELOPE_CAP && oldest !== undefined) nonces.delete(oldest);
 }
 
-export const resetEnvelopeDedupe = (): void => recent.clear();
+export const resetEnvelopeDedupe = (): void => recent().clear();
 
 export function throwIfNotAckable(outcome: ReceiveOutcome): void {
   if (outcome === "retry") {

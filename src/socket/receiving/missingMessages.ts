@@ -1,4 +1,5 @@
 import { MAX_SKIPPED_KEYS } from "@/crypto/ratchet";
+import { perProfile } from "@/db/local";
 
 /**
  * A session keeps the keys of a limited number of messages that were passed over. This counts those
@@ -9,10 +10,10 @@ import { MAX_SKIPPED_KEYS } from "@/crypto/ratchet";
 const EXPECTED_MS = 10 * 60_000;
 
 /** By sender. */
-const missing = new Map<string, { count: number; changedAt: number }>();
+const missing = perProfile(() => new Map<string, { count: number; changedAt: number }>());
 
 function countOf(senderId: string): number {
-  const { count, changedAt } = missing.get(senderId) ?? { count: 0, changedAt: 0 };
+  const { count, changedAt } = missing().get(senderId) ?? { count: 0, changedAt: 0 };
   return Date.now() - changedAt < EXPECTED_MS ? count : 0;
 }
 
@@ -24,9 +25,9 @@ export const roomForMissing = (senderId: string): number =>
 export function noteMissing(senderId: string, change: number): void {
   if (change === 0) return;
   const count = Math.min(MAX_SKIPPED_KEYS, Math.max(0, countOf(senderId) + change));
-  if (count > 0) missing.set(senderId, { count, changedAt: Date.now() });
-  else missing.delete(senderId);
+  if (count > 0) missing().set(senderId, { count, changedAt: Date.now() });
+  else missing().delete(senderId);
 }
 
 /** They were waited for, and didn't come. */
-export const giveUpMissing = (senderId: string): void => void missing.delete(senderId);
+export const giveUpMissing = (senderId: string): void => void missing().delete(senderId);

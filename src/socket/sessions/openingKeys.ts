@@ -5,10 +5,12 @@ import { type StoredSecret, type VaultKey, type VaultKeyType, vault } from "@/cr
 import { performX3DHReceiver, shouldUsePqReceiver } from "@/crypto/x3dh";
 import {
   getPqSpkKeyId,
+  guardProfile,
   loadLatestSpkSecret,
   loadOpkSecret,
   loadPqSpkSecret,
   loadSpkSecret,
+  perProfile,
   prekeyIds,
   tryForProfile,
 } from "@/db/local";
@@ -16,16 +18,16 @@ import { fromB64 } from "@/utils/encoding";
 
 /** Answers the openings of peers with the secrets of the prekeys that they were made for. */
 
-const openHandles = new Map<string, { epoch: number; key: VaultKey }>();
+const openHandles = perProfile(() => new Map<string, { epoch: number; key: VaultKey }>());
 
 /** An open key of a stored prekey secret. It stays open, for more messages need it. */
 export function prekeyHandle(slot: string, type: VaultKeyType, stored: StoredSecret): VaultKey {
-  const name = `${slot} ${type} ${stored}`;
+  const name = `${type} ${stored}`;
   const epoch = vault.epoch();
-  const open = openHandles.get(name);
+  const open = openHandles().get(name);
   if (open?.epoch === epoch) return open.key;
   const { key } = vault.openStored(slot, type, stored);
-  openHandles.set(name, { epoch, key });
+  openHandles().set(name, { epoch, key });
   return key;
 }
 
@@ -69,8 +71,10 @@ export async function answerOpening<T extends object>(
 ): Promise<OpeningAnswer<T> | null> {
   const { slot } = identity.secretKey;
   const { spkId, opkId, aliceEKB64, pqCtB64 } = opening;
+  const checkProfile = guardProfile();
   const spkSecret = await findSpkSecret(slot, spkId);
   const opkSecret = opkId === null ? null : await findOpkSecret(slot, opkId);
+  checkProfile();
   if (!spkSecret || (opkId !== null && !opkSecret)) return null;
   const pqIds = await pqPrekeyIds(spkId);
   const usesPq = shouldUsePqReceiver(pqIds.length > 0, pqCtB64 !== undefined) === "v2";

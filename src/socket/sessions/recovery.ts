@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
-import { loadRatchetSession, setSessionAside } from "@/db/local";
+import { loadRatchetSession, perProfile, setSessionAside } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
@@ -41,8 +41,8 @@ const RECOVERY_FALLBACK_FLUSH_MS = 6000;
 const ANSWER_DELAY_MS = 300;
 const SILENT = { wakeHint: "silent" } as const;
 
-/** Epoch ms, by peer; for the life of the process. */
-const lastDesyncAttemptAt = new Map<string, number>();
+/** Epoch ms, by peer. */
+const lastDesyncAttemptAt = perProfile(() => new Map<string, number>());
 /** By peer. */
 const fallbackFlushes = namedTimers<string>();
 
@@ -54,7 +54,7 @@ type FailedSession = Pick<RatchetSession, "createdAtMs">;
 
 const isTooEarly = (peerId: string, failed: FailedSession | null, now: number): boolean =>
   now - (failed?.createdAtMs ?? 0) < DESYNC_MIN_SESSION_AGE_MS ||
-  now - (lastDesyncAttemptAt.get(peerId) ?? 0) < DESYNC_ATTEMPT_INTERVAL_MS;
+  now - (lastDesyncAttemptAt().get(peerId) ?? 0) < DESYNC_ATTEMPT_INTERVAL_MS;
 
 /**
  * One step; false when none could be taken now. The caller holds the peer's lock. `failed`: null
@@ -76,7 +76,7 @@ export async function tryRecoverDesync(
   } else if (!(await askForOpening(contact, failed, identity, context))) {
     return false;
   }
-  lastDesyncAttemptAt.set(peerId, now);
+  lastDesyncAttemptAt().set(peerId, now);
   enterRecovery(peerId);
   return true;
 }
@@ -85,11 +85,14 @@ export async function tryRecoverDesync(
 function openAnew(contact: Contact, identity: Identity): void {
   const peerId = contact.orvelId;
   inBackground(identity, () => sendProfileToHook(contact, identity));
-  fallbackFlushes.set(peerId, RECOVERY_FALLBACK_FLUSH_MS, () => {
+  const endRecovery = async () => {
     if (!isInRecovery(peerId)) return;
     leaveRecovery(peerId);
-    inBackground(identity, () => flushOutboxHook(identity));
-  });
+    await flushOutboxHook(identity);
+  };
+  fallbackFlushes.set(peerId, RECOVERY_FALLBACK_FLUSH_MS, () =>
+    inBackground(identity, endRecovery),
+  );
 }
 
 /** False when the peer can't be told now: mail often comes before the relay has let us in. */

@@ -1,5 +1,6 @@
 import { resetContacts, useContacts } from "../contacts";
 import { resetMessages, useMessages } from "../messages";
+import { useTyping } from "../typing";
 import { emptyGroups, hydrateGroups } from "./engineHooks";
 
 /** The stores that hold data of the active profile. */
@@ -8,6 +9,7 @@ export function emptyProfileStores(): void {
   resetContacts();
   emptyGroups();
   resetMessages();
+  useTyping.setState({ typing: {} });
 }
 
 /** What is needed before any screen asks for it. Never fails. */

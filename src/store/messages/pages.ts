@@ -9,6 +9,7 @@ import {
   loadMessagesAround,
   loadPinnedMessages,
   MESSAGE_PAGE_SIZE,
+  perProfile,
 } from "@/db/local";
 import type { Message, MessagePreview } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
@@ -38,18 +39,21 @@ export interface PageActions {
 const MAX_FIRST_PAGE = 1000;
 const MAX_LOADED_CHATS = 10;
 
-/** The latest first. Their messages stay in memory. */
-let lastOpened: readonly string[] = [];
+/** The latest last. Their messages stay in memory. */
+const lastOpened = perProfile(() => new Set<string>());
 
 function noteOpened(chatId: string): void {
-  const others = lastOpened.filter((id) => id !== chatId);
-  lastOpened = [chatId, ...others].slice(0, MAX_LOADED_CHATS);
+  const chats = lastOpened();
+  chats.delete(chatId);
+  chats.add(chatId);
+  const [oldest] = chats;
+  if (chats.size > MAX_LOADED_CHATS && oldest !== undefined) chats.delete(oldest);
 }
 
 function withoutOtherChats(state: MessagesData): MessagesData {
   const keep = <T>(byChat: Record<string, T>): Record<string, T> =>
     Object.fromEntries(
-      Object.entries(byChat).filter(([id]) => lastOpened.includes(id) || !state.loadedChats[id]),
+      Object.entries(byChat).filter(([id]) => lastOpened().has(id) || !state.loadedChats[id]),
     );
   const { byChat, loadedChats, hasOlder, hasNewer } = state;
   return {
