@@ -1,6 +1,5 @@
 import "@expo/metro-runtime";
 import { registerRootComponent } from "expo";
-import "./src/i18n";
 import { App } from "./src/App";
 
 // Hot reload swaps screens. A new core can't take over from the one that runs, so the app starts anew.

@@ -4,10 +4,10 @@ import { StyleSheet, View } from "react-native";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
-import { boot, type StartState } from "@/runtime/boot";
 import { FirstScreen } from "@/screens/chats/FirstScreen";
 import { DevGallery } from "@/screens/gallery/devGallery";
 import { StartProblem } from "@/screens/shell/StartProblem";
+import { boot, type StartState } from "@/start/boot";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
 
 const PHONE_WIDTH = 480;

@@ -3,6 +3,7 @@ import { nacl } from "@/crypto/primitives";
 import { vault } from "@/crypto/vault";
 import { saveContact } from "@/db/local";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
+import "@/start/hookOwners";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";

@@ -7,6 +7,7 @@ import { handleIncoming, handleIncomingV2 } from "@/socket/receiving/intake";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { transmit } from "@/socket/sending/transmit";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
+import "@/start/hookOwners";
 import { resetContacts, useContacts } from "@/store/contacts";
 import { resetMessages } from "@/store/messages";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";

@@ -7,20 +7,23 @@ process.env.PHONE_FOLDER = phoneFolder(); // one phone for every start below
 export async function startProcess() {
   await (await import("@/db/local")).closeActiveDatabase();
   vi.resetModules();
+  await import("@/start/hookOwners");
   await (await import("@/platform/boot")).bootPlatform();
   const { useIdentity, markRegisteredBySocketAuth } = await import("@/store/identity");
   const { useProfiles } = await import("@/store/profiles");
   const { useContacts } = await import("@/store/contacts");
   const { usePreferences } = await import("@/store/preferences");
-  const { themedAlert } = await import("@/runtime/services");
+  const { showAlert } = await import("@/runtime/services");
   const { setTorTroubles } = await import("@/platform/tor/troubles");
   const { setFault } = await import("@/platform/faults");
   const { secureStore } = await import("@/platform/secureStore");
+  const engine = await import("@/store/identity/engineHooks");
+  engine.goOnline.register(() => {}); // the stores alone are started
   const alerts: string[] = [];
-  themedAlert.register((title, message) => void alerts.push(`${title} ${message}`));
+  showAlert.register((title, message) => void alerts.push(`${title} ${message}`));
   return {
     db: await import("@/db/local"),
-    engine: await import("@/store/identity/engineHooks"),
+    engine,
     work: await import("@/runtime/profileWork"),
     alerts,
     useIdentity,

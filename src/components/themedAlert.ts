@@ -1,4 +1,4 @@
-import { type AlertButton, themedAlert as alertHook } from "@/runtime/services";
+import type { AlertButton } from "@/runtime/services";
 
 export type { AlertButton };
 
@@ -23,8 +23,6 @@ export function themedAlert(title: string, message?: string, buttons?: AlertButt
   queue.push({ title, message, buttons: buttons?.length ? buttons : [{ text: "OK" }] });
   if (queue.length === 1) showHead();
 }
-
-alertHook.register(themedAlert);
 
 function showHead(): void {
   showAlert?.(queue[0] ?? null);

@@ -1,6 +1,3 @@
-import { purgeCachedDecryptedMedia as mediaPurge } from "@/store/identity/engineHooks";
-import { purgeCachedDecryptedMedia } from "./media/openedMedia";
-
 export type { MessageAttachment } from "@/types/message";
 export { type BlobRef, formatBlobUri, parseBlobUri } from "./media/blobUri";
 export { deletePersistedMedia, persistEncryptedBlob } from "./media/keptBlobs";
@@ -22,5 +19,3 @@ export {
  * Pictures, videos, voice notes and files. They travel encrypted by way of a relay; a message only
  * carries the reference, and with it the key.
  */
-
-mediaPurge.register(purgeCachedDecryptedMedia);

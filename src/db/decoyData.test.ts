@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setFault } from "@/platform/faults";
-import { resolveActiveLocale } from "@/runtime/services";
+import { userLocale } from "@/runtime/services";
 import type { Message } from "@/types/message";
 import { ss } from "@/utils/secureStore";
 import { appendDecoyMessage, getOrCreateDecoyBlob, resetDecoyCache } from "./decoyData";
@@ -16,7 +16,7 @@ beforeEach(async () => {
 afterEach(() => setFault("secureStore.getItem", null));
 
 test("the invented profile is made once, in the app's language, and kept", async () => {
-  resolveActiveLocale.register(async () => "it");
+  userLocale.register(async () => "it");
   const [blob, again] = await Promise.all([getOrCreateDecoyBlob(), getOrCreateDecoyBlob()]);
   expect(again).toBe(blob);
   const lists = blob.contacts.map(({ orvelId }) => blob.messagesByChat[orvelId] ?? []);

@@ -1,5 +1,5 @@
 import { randomDecoyKeys } from "@/crypto/identity";
-import { resolveActiveLocale } from "@/runtime/services";
+import { userLocale } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { DAY_MS, HOUR_MS } from "@/utils/durations";
@@ -107,7 +107,7 @@ async function readOrMake(): Promise<DecoyBlob> {
   } catch {
     storable = false;
   }
-  const blob = makeBlob(await resolveActiveLocale(), Date.now());
+  const blob = makeBlob(await userLocale(), Date.now());
   await save(blob);
   return blob;
 }

@@ -11,6 +11,7 @@ afterAll(() => rmSync(parent, { recursive: true, force: true }));
 /** The app's modules as a new process has them, on the phone's folder. */
 async function startApp() {
   vi.resetModules();
+  await import("@/start/hookOwners");
   const [db, { files }, { ss }, faults, keys, channels] = await Promise.all([
     import("./local"),
     import("@/platform/files"),

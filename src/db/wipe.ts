@@ -3,14 +3,12 @@ import { deleteAllChannels } from "@/crypto/publicChannelStore";
 import { files } from "@/platform/files";
 import { hook } from "@/runtime/hook";
 import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
-import { usePreferences } from "@/store/preferences";
-import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import { inTurn } from "@/utils/inTurn";
 import { interruptAll } from "@/utils/interruption";
 import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { databaseFolder } from "./connection/databaseFile";
-import { closeActiveDatabase, finishInterruptedWipeFirst, shutDb } from "./core";
+import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
 import { getActiveDbSlot, slotOfDatabaseFile } from "./slots";
 import { dropWipeMark, NO_IDS, readWipeMark, type WipeIds, writeWipeMark } from "./wipe/mark";
@@ -61,9 +59,13 @@ const PEER_ITEMS = ["orvel.mailboxRoot.peer.", "orvel.deliveryToken.peer.", "orv
 
 const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"];
 
+/** The stores that have items of these in memory. */
+export const resetPreferences = hook<() => Promise<void>>(async () => {});
+export const resetSecurityDiagnostics = hook<() => Promise<void>>(async () => {});
+
 async function deleteLockAndDuress(steps: Steps): Promise<void> {
   resetDecoyCache();
-  await steps.run(() => usePreferences.getState().reset());
+  await steps.run(resetPreferences);
   await steps.deleteItems(LOCK_AND_DURESS_ITEMS);
 }
 
@@ -84,7 +86,7 @@ interface GlobalIds {
 
 async function deleteGlobalState(steps: Steps, ids: GlobalIds): Promise<void> {
   const { peerIds = [], groupIds = [], orvelId } = ids;
-  await steps.run(() => useSecurityDiagnostics.getState().reset());
+  await steps.run(resetSecurityDiagnostics);
   await steps.deleteItems([
     ...DEVICE_ITEMS,
     ...peerIds.flatMap((id) => PEER_ITEMS.map((start) => start + id)),
@@ -174,5 +176,3 @@ export function finishInterruptedWipe(): Promise<void> {
   });
   return interrupted;
 }
-
-finishInterruptedWipeFirst.register(finishInterruptedWipe);

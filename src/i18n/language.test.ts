@@ -9,8 +9,7 @@ async function start(stored: string | null = null) {
   const { ss } = await import("@/utils/secureStore");
   if (stored) await ss.set("app_language", stored);
   const { default: translator, ...language } = await import("./index");
-  const services = await import("@/runtime/services");
-  return { translator, services, ss, ...language };
+  return { translator, ss, ...language };
 }
 
 beforeEach(() => {
@@ -25,7 +24,7 @@ test.each([
 ])("speaks $spoken with $stored chosen on a phone set to $device", async (given) => {
   vi.mocked(deviceLanguages).mockReturnValue(given.device);
   const app = await start(given.stored);
-  expect(await app.services.resolveActiveLocale()).toBe(given.spoken);
+  expect(await app.resolveActiveLocale()).toBe(given.spoken);
   await app.applyActiveLocale();
   expect(app.translator.language).toBe(given.spoken);
   expect(await app.ss.get("app_language")).toBe(given.stored);
@@ -39,15 +38,15 @@ test("texts outside the screens are in the user's language from the first moment
 });
 
 test("a name chosen by somebody else is shown as it is", async () => {
-  const { services } = await start();
+  const { translator } = await start();
   const name = "<b>$t(common.error)</b> {{count}} $&";
-  expect(services.t("blocked.unblockTitle", { name, count: 7 })).toBe(`Unblock ${name}?`);
+  expect(translator.t("blocked.unblockTitle", { name, count: 7 })).toBe(`Unblock ${name}?`);
 });
 
 test("an unknown error code shows the caller's text", async () => {
-  const { services } = await start();
-  const defaultValue = services.t("relaySettings.errors.unknown");
-  expect(services.t("relaySettings.errors.http://x", { defaultValue })).toBe(
+  const { translator } = await start();
+  const defaultValue = translator.t("relaySettings.errors.unknown");
+  expect(translator.t("relaySettings.errors.http://x", { defaultValue })).toBe(
     "Something went wrong.",
   );
 });

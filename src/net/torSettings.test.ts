@@ -23,8 +23,9 @@ async function startApp() {
   vi.resetModules();
   const { setFault } = await import("@/platform/faults");
   const { setTorTroubles } = await import("@/platform/tor/troubles");
-  const { startTor } = await import("./tor");
+  const { registerTorBeforeStart, startTor } = await import("./tor");
   const settings = await import("./torSettings");
+  registerTorBeforeStart(settings.applyStoredSettings);
   const state = settings.useTorConnection.getState;
   return { ...settings, state, startTor, setFault, setTorTroubles };
 }

@@ -17,10 +17,8 @@ import {
 import {
   bridgesSupported,
   getBootstrap,
-  isTorAvailable,
   onTorBootstrapProgress,
   onTorStatus,
-  registerTorBeforeStart,
   repeatTorBeforeStart,
   setTorConfig,
   startTransports,
@@ -217,13 +215,12 @@ async function leaveStalledTransport(): Promise<void> {
   if (next) await switchTo(next, settings.custom);
 }
 
-if (isTorAvailable()) {
-  registerTorBeforeStart(async () => {
-    startWatchdog();
-    const stored = await readSettings().catch(() => {
-      throw new TorNotReadyError("settings_unreadable");
-    });
-    useTorConnection.setState({ bridgesAvailable: bridgesSupported() });
-    await applySettings(stored);
+/** To run before the first start of Tor, which must not connect in another way than was chosen. */
+export async function applyStoredSettings(): Promise<void> {
+  startWatchdog();
+  const stored = await readSettings().catch(() => {
+    throw new TorNotReadyError("settings_unreadable");
   });
+  useTorConnection.setState({ bridgesAvailable: bridgesSupported() });
+  await applySettings(stored);
 }

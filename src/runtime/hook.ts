@@ -1,9 +1,10 @@
 /**
- * A call into a layer that stands above the caller, and so can't be imported by it. The owner
- * registers the real function when it loads; until then the idle one answers.
+ * A call into a layer that stands above the caller, and so can't be imported by it. The app connects
+ * each hook with its owner in `start/hookOwners.ts`; without one the idle function answers.
  */
 export type Hook<F extends (...args: never[]) => unknown> = F & {
   register(owner: F): void;
+  hasOwner(): boolean;
 };
 
 export function hook<F extends (...args: never[]) => unknown>(idle: F): Hook<F> {
@@ -13,5 +14,6 @@ export function hook<F extends (...args: never[]) => unknown>(idle: F): Hook<F> 
     register(owner: F) {
       current = owner;
     },
+    hasOwner: () => current !== idle,
   });
 }

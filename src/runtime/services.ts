@@ -2,10 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import type { TorSioSocket } from "@/net/torSocket";
 import { type Hook, hook } from "./hook";
 
-/**
- * What the core asks of the layers above it: the interface, notifications and calls. Each owner
- * registers its function when it loads.
- */
+/** What the core asks of the layers above it: the interface, notifications and calls. */
 
 export interface AlertButton {
   text: string;
@@ -29,14 +26,16 @@ const nothing = (): void => {};
 const nothingLater = async (): Promise<void> => {};
 
 // The interface
-export const t: Hook<Translate> = hook<Translate>((key, options) => options?.defaultValue ?? key);
-/** In the user's language even where no screen has ever been shown. */
-export const tAsync = hook<(key: string, values: Record<string, string>) => Promise<string>>(
-  async (key, values) => t(key, values),
+export const translate: Hook<Translate> = hook<Translate>(
+  (key, options) => options?.defaultValue ?? key,
 );
-export const themedAlert =
+/** In the user's language even where no screen has ever been shown. */
+export const translateOffScreen = hook<
+  (key: string, values: Record<string, string>) => Promise<string>
+>(async (key, values) => translate(key, values));
+export const showAlert =
   hook<(title: string, message?: string, buttons?: AlertButton[]) => void>(nothing);
-export const resolveActiveLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "en");
+export const userLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "en");
 
 // Notifications
 export const getActiveChatNotificationId = hook<() => string | null>(() => null);

@@ -6,7 +6,8 @@ import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
 import { resetTorNetwork } from "@/net/tor";
 import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
-import { endCall, themedAlert } from "@/runtime/services";
+import { endCall, showAlert } from "@/runtime/services";
+import "@/start/hookOwners";
 import { useConnection } from "@/store/connection";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -266,13 +267,13 @@ it("lets a registration that ends late revive no connection that was closed", as
 it("tells that a called contact is offline, and nothing else of that kind", () => {
   const alerts: string[] = [];
   const ended: string[] = [];
-  themedAlert.register((title) => void alerts.push(title));
+  showAlert.register((title) => void alerts.push(title));
   endCall.register((reason) => void ended.push(reason));
   const socket = connectFake();
   socket.come("error_msg", { code: "peer_offline", for: "call:hangup:v2" });
   expect(ended).toEqual([]);
   socket.come("error_msg", { code: "peer_offline", for: "call:invite" });
-  expect([ended, alerts]).toEqual([["peer_offline"], ["contacts.offlineTitle"]]);
+  expect([ended, alerts]).toEqual([["peer_offline"], ["Contact offline"]]);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { MAILBOX_ENABLED } from "@/config";
 import type { Identity } from "@/crypto/identity";
-import { preKeyRelay } from "@/crypto/prekeys";
+import type { PreKeyRelay } from "@/crypto/prekeys";
 import { noteError, noteRelay } from "@/net/diagnostics";
 import { closeForeignRelays } from "@/net/foreignRelays";
 import {
@@ -11,7 +11,6 @@ import { appState } from "@/platform/appState";
 import { startCallWakeService, stopCallWakeService } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
-import * as engineHooks from "@/store/identity/engineHooks";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { namedTimers } from "@/utils/namedTimers";
@@ -204,9 +203,7 @@ function fetchMailSoon(identity: Identity): void {
   }
 }
 
-preKeyRelay.register(() => {
+export function relayForPreKeys(): PreKeyRelay | null {
   const socket = getSocket();
   return socket && { request: requestRelay, emit: (event, body) => void socket.emit(event, body) };
-});
-engineHooks.connect.register(connect);
-engineHooks.disconnect.register(disconnect);
+}

@@ -2,7 +2,6 @@ import { guardProfile, perProfile } from "@/db/local";
 import { getVoipTokenForUnregister } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { unregisterPushForActiveIdentity as pushWithdrawal } from "@/store/identity/engineHooks";
 import { fromB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
@@ -109,5 +108,3 @@ export async function unregisterPushForActiveIdentity(): Promise<void> {
     ]);
   await withTimeLimit(WITHDRAWAL_LIMIT_MS, "", all).catch(() => {});
 }
-
-pushWithdrawal.register(unregisterPushForActiveIdentity);

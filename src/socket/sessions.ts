@@ -18,7 +18,7 @@ import {
   setSessionAside,
   tryForProfile,
 } from "@/db/local";
-import { dropSession, findContact, useContacts } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
 import { lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
 import { DAY_MS } from "@/utils/durations";
@@ -32,7 +32,8 @@ export { amInitiatorFor, isInRecovery } from "./sessions/recoveryState";
 
 /** The ratchet sessions with peers: one current session for each. */
 
-dropSession.register((peerId) => withSessionLock(peerId, () => deleteAllSessions(peerId)));
+export const endSessions = (peerId: string): Promise<void> =>
+  withSessionLock(peerId, () => deleteAllSessions(peerId));
 
 export const getOrCreateSession = (
   peerId: string,

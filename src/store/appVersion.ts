@@ -5,7 +5,7 @@ import {
   isDisguiseActive,
   neutralContent,
   postLocalNotification,
-  tAsync,
+  translateOffScreen,
 } from "@/runtime/services";
 import { isText, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
@@ -92,7 +92,7 @@ async function postNotice(version: string): Promise<boolean> {
   if (appState.current() === "active" || !usePreferences.getState().notifMaster) return false;
   const content = isDisguiseActive()
     ? await neutralContent("update")
-    : { title: "Corvane", body: await tAsync("appVersion.notifBody", { version }) };
+    : { title: "Corvane", body: await translateOffScreen("appVersion.notifBody", { version }) };
   return postLocalNotification({
     channel: "corvane-messages",
     ...content,

@@ -6,7 +6,6 @@ import { listActions } from "./contacts/list";
 import { newcomerActions } from "./contacts/newcomers";
 import { settingActions } from "./contacts/settings";
 import { type ContactsState, INITIAL_DATA } from "./contacts/state";
-import { showHiddenChat } from "./messages";
 import { isDuress } from "./shownData";
 
 export { dropSession } from "./contacts/keys";
@@ -43,7 +42,7 @@ export function zeroTrustBlocks(orvelId: string): boolean {
   return Boolean(contact?.zeroTrust && changed && changed !== contact.publicKeyB64);
 }
 
-showHiddenChat.register(async (chatId) => {
+export async function unhideContact(chatId: string): Promise<void> {
   const { get, setChatHidden } = useContacts.getState();
   if (get(chatId)?.hidden) await setChatHidden(chatId, false);
-});
+}

@@ -112,7 +112,7 @@ test("a registration waits for Tor, and a relay login covers a failed one", asyn
 
 test("without a Tor module the profile is ready, and says that it isn't registered", async () => {
   app.setFault("tor", "absent");
-  app.engine.connect.register(() => {
+  app.engine.goOnline.register(() => {
     throw new Error("no Tor");
   });
   await app.identity().generate();

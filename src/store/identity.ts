@@ -1,9 +1,9 @@
 import { create } from "zustand";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
+import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { vault } from "@/crypto/vault";
 import {
   deleteIdentitySlot,
-  leaveProfile,
   primarySlotOf,
   restartDb,
   saveIdentity,
@@ -14,14 +14,7 @@ import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
 import { inTurn } from "@/utils/inTurn";
 import { messageOf } from "@/utils/messageOf";
-import { ownOrvelId } from "./contacts";
-import {
-  broadcastProfileUpdate,
-  connect,
-  disconnect,
-  purgeCachedDecryptedMedia,
-  unregisterPushForActiveIdentity,
-} from "./identity/engineHooks";
+import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
 import { loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
   defaultName,
@@ -157,8 +150,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       refuseInDuress();
       set({ status: "loading", error: null });
       try {
-        await unregisterPushForActiveIdentity().catch(() => {});
-        quietly(disconnect);
+        await withdrawPush().catch(() => {});
+        quietly(goOffline);
         await saveActiveSlot(slot); // where this fails, the profile of before stays in use
       } catch (error) {
         set({ status: get().identity ? "ready" : "idle", error: messageOf(error) });
@@ -171,7 +164,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
       await get().hydrate();
       const { identity, status } = get();
-      if (identity && status === "ready") quietly(() => connect(identity)); // else offline
+      if (identity && status === "ready") quietly(() => goOnline(identity)); // else offline
       await loadProfileStores();
     }),
 
@@ -211,14 +204,15 @@ function quietly(work: () => unknown): void {
 
 async function tellContacts(): Promise<void> {
   const { identity } = useIdentity.getState();
-  if (identity && !isDuress()) await broadcastProfileUpdate(identity).catch(() => {});
+  if (identity && !isDuress()) await announceProfile(identity).catch(() => {});
 }
 
-leaveProfile.register(() => {
+/** For a wipe: nothing begins new work for the identity any more. */
+export function dropIdentity(): void {
   loads++;
-  quietly(disconnect);
+  quietly(goOffline);
   useIdentity.setState({ identity: null, status: "loading" });
-});
+}
 
 /** The decoy must not show the real identity, nor may the engine connect with the decoy's. */
 usePreferences.subscribe(({ duressActive }, before) => {
@@ -226,8 +220,6 @@ usePreferences.subscribe(({ duressActive }, before) => {
   loads++;
   useIdentity.setState({ ...NO_IDENTITY, status: "loading" }); // until the next `hydrate`
 });
-
-ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
 
 const registration = createRegistration(useIdentity);
 export const { runPublish, retryPublishWhenTorReady, markRegisteredBySocketAuth } = registration;

@@ -13,6 +13,7 @@ import {
 } from "@/db/local";
 import { files } from "@/platform/files";
 import { getActiveChatNotificationId } from "@/runtime/services";
+import "@/start/hookOwners";
 import type { Message } from "@/types/message";
 import { useContacts } from "./contacts";
 import { messagesOf, useMessages } from "./messages";

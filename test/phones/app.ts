@@ -38,11 +38,11 @@ export { setFault } from "@/platform/faults";
 export { files } from "@/platform/files";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
-export { boot } from "@/runtime/boot";
 export * as client from "@/socket/client";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export * as receipts from "@/socket/receipts";
+export { boot } from "@/start/boot";
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
 export async function setDuress(duressActive: boolean): Promise<void> {

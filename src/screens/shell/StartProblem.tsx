@@ -1,6 +1,5 @@
 import { useTranslation } from "react-i18next";
 import { type Locale, SUPPORTED_LOCALES } from "@/i18n";
-import type { StartState } from "@/runtime/boot";
 import { Notice } from "./Notice";
 
 interface NoticeText {
@@ -41,7 +40,7 @@ const BROWSER_TEXTS: Record<"elsewhere" | "failed", Record<Locale, NoticeText>> 
 };
 
 /** Shown in place of the app while it can't start. */
-export function StartProblem({ state }: { state: Exclude<StartState, "ready"> }) {
+export function StartProblem({ state }: { state: "locked" | keyof typeof BROWSER_TEXTS }) {
   const { t: translate, i18n } = useTranslation();
   if (state === "locked") {
     const texts = [translate("storageLocked.desc"), translate("storageLocked.why")];

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { noteError } from "@/net/diagnostics";
-import { endCall, t, themedAlert } from "@/runtime/services";
+import { endCall, showAlert, translate } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
@@ -38,7 +38,7 @@ async function noteRefusal(socket: RelaySocket, payload: unknown): Promise<void>
   if (code === "peer_offline") {
     if (event !== "call:invite") return;
     endCall("peer_offline");
-    themedAlert(t("contacts.offlineTitle"), t("contacts.offlineDesc"));
+    showAlert(translate("contacts.offlineTitle"), translate("contacts.offlineDesc"));
     return;
   }
   noteError("relay", payload);

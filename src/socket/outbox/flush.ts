@@ -20,7 +20,6 @@ import { withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
-import { flushOutboxHook } from "../sessions/recovery";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
 import {
   attempt,
@@ -205,5 +204,3 @@ const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
   }).catch(() => {});
 
 export const cancelOutboxScheduler = (): void => timers.clear("flush");
-
-flushOutboxHook.register(flushOutbox);

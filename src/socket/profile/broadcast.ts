@@ -2,9 +2,8 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { loadContacts, loadRatchetSession } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
-import { findContact, welcomeContact } from "@/store/contacts";
+import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { broadcastProfileUpdate as broadcastHook } from "@/store/identity/engineHooks";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
@@ -17,7 +16,6 @@ import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
 import { transmit } from "../sending/transmit";
 import type { LockContext } from "../sessions";
-import { sendProfileToHook } from "../sessions/recovery";
 import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
 
 export {
@@ -159,9 +157,8 @@ export async function sendProfileTo(
   await runForProfile(identity.secretKey.slot, send).catch(() => {});
 }
 
-broadcastHook.register(broadcastProfileUpdate);
-sendProfileToHook.register(sendProfileTo);
-welcomeContact.register((contact) => {
+/** To someone whom the user has accepted. */
+export function introduceTo(contact: Contact): void {
   const { identity } = useIdentity.getState();
   if (identity) void sendProfileTo(contact, identity);
-});
+}

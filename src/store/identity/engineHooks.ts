@@ -7,11 +7,10 @@ const nothing = (): void => {};
 const nothingLater = async (): Promise<void> => {};
 
 /** Fails when the relay can't be reached from this phone at all. */
-export const connect = hook<(identity: Identity) => unknown>(nothing);
-export const disconnect = hook<() => void>(nothing);
-export const unregisterPushForActiveIdentity = hook<() => Promise<void>>(nothingLater);
-export const broadcastProfileUpdate = hook<(identity: Identity) => Promise<void>>(nothingLater);
-export const purgeCachedDecryptedMedia = hook<() => Promise<void>>(nothingLater);
+export const goOnline = hook<(identity: Identity) => unknown>(nothing);
+export const goOffline = hook<() => void>(nothing);
+export const withdrawPush = hook<() => Promise<void>>(nothingLater);
+export const announceProfile = hook<(identity: Identity) => Promise<void>>(nothingLater);
 
 /** Of the groups in memory. */
 export const emptyGroups = hook<() => void>(nothing);

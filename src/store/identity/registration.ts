@@ -3,7 +3,7 @@ import { ensureRegistered } from "@/api/registration";
 import type { Identity } from "@/crypto/identity";
 import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
 import { runForProfile } from "@/runtime/profileWork";
-import { t, themedAlert } from "@/runtime/services";
+import { showAlert, translate } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
 import { isDuress } from "../shownData";
 import { markPublished } from "./profileItems";
@@ -102,15 +102,15 @@ export function createRegistration({
   }
 
   function showFailure(retryAfterMs: number | null): void {
-    const title = t("onboarding.registrationFailedTitle");
+    const title = translate("onboarding.registrationFailedTitle");
     if (retryAfterMs) {
       const minutes = Math.max(1, Math.ceil(retryAfterMs / MINUTE_MS));
-      themedAlert(title, t("home.registrationRateLimited", { minutes }));
+      showAlert(title, translate("home.registrationRateLimited", { minutes }));
       return;
     }
-    themedAlert(title, t("onboarding.registrationFailed"), [
-      { text: t("common.cancel"), style: "cancel" },
-      { text: t("onboarding.retryBtn"), onPress: () => void retryPublish() },
+    showAlert(title, translate("onboarding.registrationFailed"), [
+      { text: translate("common.cancel"), style: "cancel" },
+      { text: translate("onboarding.retryBtn"), onPress: () => void retryPublish() },
     ]);
   }
 

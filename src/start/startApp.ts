@@ -1,15 +1,13 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
-import "@/net/torSettings"; // says how Tor connects, before it does
 import { appState } from "@/platform/appState";
+import { syncAppBadge } from "@/runtime/services";
 import { connect, disconnect } from "@/socket/client";
-import "@/socket/receipts"; // withdraws push tokens when a profile is left
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { namedTimers } from "@/utils/namedTimers";
-import { syncAppBadge } from "./services";
 import { shouldConnectSocket } from "./shouldConnectSocket";
 
 /** Everything that the app does by itself, whatever is on screen. */

@@ -1,8 +1,9 @@
+import "./hookOwners";
 import { finishInterruptedWipe } from "@/db/local";
 import { applyActiveLocale } from "@/i18n";
 import { bootPlatform } from "@/platform/boot";
 import { claimPhone } from "@/platform/singleTab";
-import { startApp } from "./start";
+import { startApp } from "./startApp";
 
 /**
  * "elsewhere": another tab has this phone open. "locked": the database doesn't open with the

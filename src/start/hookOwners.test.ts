@@ -1,0 +1,32 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import type { Hook } from "@/runtime/hook";
+import { notBuiltYet } from "./hookOwners";
+
+type AnyHook = Hook<() => unknown>;
+
+const isHook = (value: unknown): value is AnyHook =>
+  typeof value === "function" && "hasOwner" in value;
+
+/** All that the source declares, with their names. */
+async function findHooks(): Promise<Map<AnyHook, string>> {
+  const files = readdirSync("src", { recursive: true, encoding: "utf8" })
+    .filter((name) => /(?<!\.test)\.tsx?$/.test(name))
+    .map((name) => resolve("src", name))
+    .filter((file) => /import .*\bhook\b.* from ".*\/hook"/.test(readFileSync(file, "utf8")));
+  const modules = await Promise.all(files.map((file) => import(file)));
+  return new Map(
+    modules.flatMap((module) =>
+      Object.entries(module).flatMap(([name, value]) => (isHook(value) ? [[value, name]] : [])),
+    ),
+  );
+}
+
+test("each hook either has an owner or stands among those that aren't built yet", async () => {
+  const hooks = await findHooks();
+  const withoutOwner = [...hooks].filter(([hook]) => !hook.hasOwner()).map(([, name]) => name);
+  const listed = [...hooks].filter(([hook]) => notBuiltYet.includes(hook)).map(([, name]) => name);
+  expect(withoutOwner).toEqual(listed);
+  expect(listed).toHaveLength(notBuiltYet.length);
+});

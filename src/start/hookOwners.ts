@@ -1,0 +1,85 @@
+import { themedAlert } from "@/components/themedAlert";
+import { preKeyRelay } from "@/crypto/prekeys";
+import { finishInterruptedWipeFirst } from "@/db/core";
+import * as wipe from "@/db/wipe";
+import i18n, { resolveActiveLocale, tAsync } from "@/i18n";
+import { registerTorBeforeStart } from "@/net/tor";
+import { applyStoredSettings } from "@/net/torSettings";
+import * as services from "@/runtime/services";
+import { connect, disconnect, relayForPreKeys } from "@/socket/client";
+import { runMigrationHousekeeping } from "@/socket/connection/login";
+import { flushOutbox, sendGroupHook } from "@/socket/outbox";
+import { broadcastProfileUpdate, introduceTo, sendProfileTo } from "@/socket/profile/broadcast";
+import { unregisterPushForActiveIdentity } from "@/socket/receipts";
+import { handleGroupMessage } from "@/socket/receiving/dispatch";
+import { endSessions } from "@/socket/sessions";
+import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
+import { dropSession, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
+import { dropIdentity, useIdentity } from "@/store/identity";
+import * as engine from "@/store/identity/engineHooks";
+import { showHiddenChat } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+
+/**
+ * Every hook, with the function that answers it; the two never share a name. Whatever starts the app,
+ * or a part of it in the background, loads this module first.
+ */
+
+// The interface
+services.translate.register((key, options) => i18n.t(key, { ...options }));
+services.translateOffScreen.register(tAsync);
+services.userLocale.register(resolveActiveLocale);
+services.showAlert.register(themedAlert);
+
+// The engine
+engine.goOnline.register(connect);
+engine.goOffline.register(disconnect);
+engine.withdrawPush.register(unregisterPushForActiveIdentity);
+engine.announceProfile.register(broadcastProfileUpdate);
+preKeyRelay.register(relayForPreKeys);
+welcomeContact.register(introduceTo);
+dropSession.register(endSessions);
+sendProfileToHook.register(sendProfileTo);
+flushOutboxHook.register(flushOutbox);
+
+// The stores
+ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
+showHiddenChat.register(unhideContact);
+wipe.leaveProfile.register(dropIdentity);
+wipe.resetPreferences.register(() => usePreferences.getState().reset());
+wipe.resetSecurityDiagnostics.register(() => useSecurityDiagnostics.getState().reset());
+
+// Below them
+finishInterruptedWipeFirst.register(wipe.finishInterruptedWipe);
+registerTorBeforeStart(applyStoredSettings);
+
+/** Their owners aren't built yet: these do nothing. */
+export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
+  // Notifications
+  services.getActiveChatNotificationId,
+  services.syncAppBadge,
+  services.dismissNotificationsForChat,
+  services.showIncomingNotification,
+  services.postLocalNotification,
+  services.isDisguiseActive,
+  services.neutralContent,
+  services.registerForPush,
+  services.bindUnifiedPushEndpoint,
+  services.disableUnifiedPush,
+  services.clearNotifyShare,
+  // Calls
+  services.endCall,
+  services.fetchTurnConfig,
+  services.getVoipTokenForUnregister,
+  services.startCallWakeService,
+  services.stopCallWakeService,
+  services.dispatchSealedCallSignal,
+  // Groups
+  engine.emptyGroups,
+  engine.hydrateGroups,
+  handleGroupMessage,
+  sendGroupHook,
+  // The move to another relay
+  runMigrationHousekeeping,
+];
