@@ -3,7 +3,7 @@ import { parseJson } from "@/utils/json";
 import { Refusal } from "./input";
 import type { TestControls } from "./testControls";
 
-export interface RelayRequest {
+interface RelayRequest {
   /** What stands in the path's place named ":…". */
   param: string;
   query: URLSearchParams;
@@ -11,7 +11,7 @@ export interface RelayRequest {
   body: unknown;
 }
 
-export interface Reply {
+interface Reply {
   status: number;
   /** Octets go out as they are, anything else as JSON. */
   body?: unknown;

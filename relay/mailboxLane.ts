@@ -14,7 +14,7 @@ const MAX_FURTHER_MAILBOXES = 31;
 const MAILBOX_ID_BYTES = 16;
 const MAX_ENDPOINT_LENGTH = 512;
 
-export interface MailboxLaneDeps {
+interface MailboxLaneDeps {
   mailboxes: Mailboxes;
   /** What a lane works once before it puts mail into boxes; nothing when null. */
   work: ProofOfWork | null;

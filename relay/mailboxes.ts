@@ -10,7 +10,7 @@ const NONCE_LIFETIME_MS = 5 * 60_000;
 export const MAILBOX_NONCE_BYTES = 32;
 
 /** Hears of an envelope that just arrived; says whether it has handed it to the owner. */
-export type Receiver = (envelope: Envelope) => boolean;
+type Receiver = (envelope: Envelope) => boolean;
 
 /** Mail for anonymous boxes. A box takes it before anyone has opened it. */
 export class Mailboxes {

@@ -9,7 +9,7 @@ export const OFFICIAL_ONION = "uikybzlbn4vbt72gkufbvr4p272vhe7pkytc7h47sagifia2q
 /** Empty in a build that reaches the official relay without Tor. */
 export const ONION_URL = `http://${OFFICIAL_ONION}`;
 export const SERVER_URL = "https://relay.corvane.example";
-export const RELAY_URL = SERVER_URL;
+const RELAY_URL = SERVER_URL;
 
 /** The app's page in the store. */
 export const STORE_URL = "https://store.example/apps/corvane";
@@ -22,7 +22,6 @@ export const UNIVERSAL_LINK_HOST = SERVER_URL;
 export const FEDERATION = true;
 export const SEALED_TRANSPORT_VERSION: string = "v2";
 export const MAILBOX_ENABLED = true;
-export const MAILBOX_IOS_WAKE = true;
 export const DISTRIBUTION: "play" | "foss" = "play";
 export const REMOTE_PUSH_ENABLED = true;
 

@@ -22,7 +22,7 @@ import { lookupIdentityOn } from "./identityDirectory";
 
 /** How an identity becomes known to a relay, with the prekeys by which others can reach it. */
 
-export type RegistrationResult = { ok: true } | RegistrationFailure;
+type RegistrationResult = { ok: true } | RegistrationFailure;
 
 interface RegistrationFailure {
   ok: false;
@@ -36,7 +36,7 @@ interface Refusal extends RegistrationFailure {
   isKnown?: boolean;
 }
 
-export interface IdentityUpload {
+interface IdentityUpload {
   identity: Identity;
   secrets: PreKeySecrets;
   relayBaseUrl: string;
@@ -53,7 +53,7 @@ const KEPT_BODY_LENGTH = 200;
 const SECRET_FIELDS = ["secretKey", "secretKeyB64", "secretStored"];
 
 /** The signature of a request that only the identity itself may make, within half a minute. */
-export function signRelayRequest(
+function signRelayRequest(
   { orvelId, signingSecretKey }: Identity,
   purpose: "prekeys" | "delete" | "turn",
 ): { sig: string; ts: number } {
@@ -115,9 +115,7 @@ async function post(step: string, url: string, body: object): Promise<Refusal | 
   };
 }
 
-export async function uploadIdentityAndPrekeys(
-  upload: IdentityUpload,
-): Promise<{ ok: true } | Refusal> {
+async function uploadIdentityAndPrekeys(upload: IdentityUpload): Promise<{ ok: true } | Refusal> {
   const { identity, secrets, oneTimePreKeys, signedPreKey, pqSignedPreKey } = upload;
   const { orvelId, publicKeyB64, signingPublicKeyB64 } = identity;
   const relay = withoutTrailingSlash(upload.relayBaseUrl);

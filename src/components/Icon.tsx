@@ -1,7 +1,7 @@
 import { type ComponentType, memo } from "react";
 import { ICONS, type IconName } from "./icons";
 
-export interface IconProps {
+interface IconProps {
   name: IconName;
   color: string;
   size?: number;

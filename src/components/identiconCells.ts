@@ -1,6 +1,6 @@
 const SIDE = 5;
 
-export interface IdenticonCells {
+interface IdenticonCells {
   /** Degrees. */
   hue: number;
   /** Rows from the top, each with its columns from the left. */

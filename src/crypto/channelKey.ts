@@ -14,7 +14,7 @@ export interface SenderKeyState {
 }
 
 /** A sender key on its way to one member. */
-export interface SenderKeyDistribution {
+interface SenderKeyDistribution {
   /** The group's id. */
   channelId: string;
   iteration: number;
@@ -23,8 +23,8 @@ export interface SenderKeyDistribution {
   orvelId?: string;
 }
 
-export const MAX_SENDERKEY_SKIP = 2000;
-export const SEAL_CHUNK_SIZE = 32;
+const MAX_SENDERKEY_SKIP = 2000;
+const SEAL_CHUNK_SIZE = 32;
 export const SENDER_KEY_BYTES = 32;
 const STEP_LABEL = utf8("Corvane-SenderKey-Ratchet");
 const MESSAGE_KEY_LABEL = "Corvane-SenderKey-MessageKey";

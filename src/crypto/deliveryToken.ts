@@ -10,7 +10,7 @@ import { nacl, sha256 } from "./primitives";
 const OWN_ITEM = "orvel.deliveryToken.self";
 const peerItem = (orvelId: string): string => `orvel.deliveryToken.peer.${orvelId}`;
 
-export const generateDeliveryToken = (): string => toB64(nacl.randomBytes(16));
+const generateDeliveryToken = (): string => toB64(nacl.randomBytes(16));
 
 /** Over the token's text. */
 export const hashDeliveryToken = (token: string): string => toB64(sha256(utf8(token)));

@@ -28,11 +28,9 @@ import { type VaultKey, vault } from "./vault";
 export type {
   DeviceSync,
   FirstContactBlock,
-  InnerEnvelope,
   InnerMessage,
-  RatchetMessage,
 } from "./innerEnvelope";
-export { pickBucket, stripAndPad, unpad } from "./metadata/padding";
+export { stripAndPad } from "./metadata/padding";
 
 /**
  * One ratchet message in its envelope. v1 is a box between the two identity keys, which the relay
@@ -199,7 +197,7 @@ export const parseRatchetHeader = (ratchet: RatchetMessage): RatchetHeader => ({
   ...(ratchet.pqCtB64 && { pqCt: fromB64(ratchet.pqCtB64) }),
 });
 
-export interface DecryptedMessage {
+interface DecryptedMessage {
   from: string;
   body: string;
   newState: RatchetSession;

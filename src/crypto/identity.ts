@@ -10,9 +10,6 @@ import {
   vault,
 } from "./vault";
 
-export { deriveOrvelId } from "./orvelId";
-export { isVaultStored } from "./vault";
-
 /** One user's keys, open in the vault. */
 export interface Identity {
   orvelId: string;
@@ -163,7 +160,7 @@ export function identityFromStored(record: StoredIdentity, slot = "self"): Ident
   });
 }
 
-export interface DecoyKeys {
+interface DecoyKeys {
   orvelId: string;
   publicKeyB64: string;
   secretKeyB64: string;

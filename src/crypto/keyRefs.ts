@@ -18,9 +18,3 @@ export const decapsulateWith = (cipherText: Uint8Array, own: KeyRef): Uint8Array
   isVaultKey(own)
     ? vault.mlkemDecapsulate(own, cipherText)
     : ml_kem768.decapsulate(cipherText, own);
-
-export function zeroizeRef(ref: KeyRef): void {
-  if (!isVaultKey(ref)) ref.fill(0);
-}
-
-export const cloneRef = (ref: KeyRef): KeyRef => (isVaultKey(ref) ? ref : Uint8Array.from(ref));

@@ -7,10 +7,10 @@ import { aeadChacha20Poly1305IetfEncrypt, hkdfSHA256, type KeyPair, nacl } from 
  * alone can read.
  */
 
-export const NP_SIG_CONTEXT = "orvel-np-v1";
-export const NP_INFO = "orvel-notify-preview-v1";
-export const NP_PLAINTEXT_BYTES = 448;
-export const NP_SEALED_BYTES = 496;
+const NP_SIG_CONTEXT = "orvel-np-v1";
+const NP_INFO = "orvel-notify-preview-v1";
+const NP_PLAINTEXT_BYTES = 448;
+const NP_SEALED_BYTES = 496;
 export const NP_B64_LENGTH = 664;
 
 const KEY_BYTES = 32;
@@ -23,7 +23,7 @@ const ZERO_NONCE = new Uint8Array(12);
 /** Kinds that a body names by its marker alone. */
 const MARKER_KINDS = ["gif", "sticker", "image", "video", "multi", "audio", "location"] as const;
 
-export type PreviewKind =
+type PreviewKind =
   | (typeof MARKER_KINDS)[number]
   | "text"
   | "viewonce"
@@ -34,7 +34,7 @@ export type PreviewKind =
   | "videocall"
   | "other";
 
-export interface BodyPreview {
+interface BodyPreview {
   kind: PreviewKind;
   text?: string;
 }
@@ -110,10 +110,10 @@ export function encodeInner({ from, kind, text, group }: NotifyPreview): Uint8Ar
   return inner;
 }
 
-export const previewSignedBytes = (notificationKey: Uint8Array, inner: Uint8Array): Uint8Array =>
+const previewSignedBytes = (notificationKey: Uint8Array, inner: Uint8Array): Uint8Array =>
   concatBytes(utf8(NP_SIG_CONTEXT), notificationKey, inner);
 
-export function framePreview(inner: Uint8Array, signature: Uint8Array): Uint8Array {
+function framePreview(inner: Uint8Array, signature: Uint8Array): Uint8Array {
   if (inner.length > MAX_INNER_BYTES || signature.length !== SIGNATURE_BYTES) {
     throw new Error("notifyPreview: bad frame");
   }

@@ -3,6 +3,7 @@ import { secureStore } from "@/platform/secureStore";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { parseList } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { firstOpkId, setOfOpk } from "./prekeyIds";
 import type { StoredSecret } from "./vault";
 
@@ -53,7 +54,7 @@ const deleteItems = async (names: readonly string[]): Promise<void> => {
 };
 
 const inMirrorTurn = <T>(slot: string, work: () => Promise<T>): Promise<T> =>
-  inTurn(`prekeyMirror.${slot}`, work);
+  inTurn(locks.prekeyMirror(slot), work);
 
 export interface PreKeySecrets {
   signedPreKey: { keyId: number; secretStored: StoredSecret };

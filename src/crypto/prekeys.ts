@@ -1,6 +1,7 @@
 import * as db from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { envelopeForOwnDevices } from "./envelope";
 import type { Identity } from "./identity";
 import { firstOpkId, mayPublish, nextSetId, OPK_COUNT, oldestKeptSet, setOfOpk } from "./prekeyIds";
@@ -17,12 +18,7 @@ import {
 } from "./prekeySet";
 
 export { persistPqSpkWithReadback } from "./prekeySecrets";
-export {
-  exportSpkForLinkedDevice,
-  generatePreKeys,
-  type PreKeySet,
-  reconstructPreKeySetFromSecrets,
-} from "./prekeySet";
+export { exportSpkForLinkedDevice, type PreKeySet } from "./prekeySet";
 
 /**
  * Prekeys let others open a session while this phone is off. A key whose secret might be lost is
@@ -67,7 +63,6 @@ async function generateNextSet(identity: Identity): Promise<PreKeySet> {
   return generatePreKeys(identity, firstOpkId(setId), OPK_COUNT, setId, setId);
 }
 
-const turnOf = (slot: string): string => `prekeys.${slot}`;
 /** By the open identity: one that is opened anew, after a change of profile, has a run of its own. */
 const running = new Map<Identity, Promise<PreKeySet>>();
 
@@ -77,7 +72,7 @@ export function ensureDevicePreKeys(identity: Identity): Promise<PreKeySet> {
   const checkProfile = db.guardProfile(slot);
   const run =
     running.get(identity) ??
-    inTurn(turnOf(slot), async () => {
+    inTurn(locks.prekeys(slot), async () => {
       checkProfile();
       return (await loadUnpublishedSet(identity)) ?? (await createSet(identity));
     }).finally(() => running.delete(identity));
@@ -166,7 +161,7 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
  */
 export function uploadPreKeys(identity: Identity, deviceId: string): Promise<void> {
   const checkProfile = db.guardProfile(identity.secretKey.slot);
-  return inTurn(turnOf(identity.secretKey.slot), async () => {
+  return inTurn(locks.prekeys(identity.secretKey.slot), async () => {
     checkProfile();
     const relay = preKeyRelay();
     if (!relay) return;

@@ -1,11 +1,11 @@
-import { sha256, sha512 } from "@noble/hashes/sha2.js";
+import { sha256 } from "@noble/hashes/sha2.js";
 import { OrvelSodium } from "@/platform/sodium";
 import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK } from "@/platform/sodium/types";
 import { fromHex, tryFromB64, utf8 } from "@/utils/encoding";
 
 /** The app's cryptography on raw key bytes. Secrets that stay in the vault: `vault.ts`. */
 
-export { sha256, sha512 };
+export { sha256 };
 
 const KEY_LEN = 32;
 const BOX_NONCE_LEN = 24;
@@ -322,7 +322,7 @@ function takeList(list: unknown, length: number, label: string): Uint8Array {
   }
 }
 
-export interface Argon2Options {
+interface Argon2Options {
   /** Passes. */
   t: number;
   /** Memory in KiB. */

@@ -3,13 +3,10 @@ import { MAX_SKIPPED, type RatchetHeader, type RatchetInfo } from "./ratchetCode
 import { type VaultKey, vault } from "./vault";
 
 export {
-  cloneRef,
   decapsulateWith,
   dhWith,
   isVaultKey,
   type KeyRef,
-  type KeyRefPair,
-  zeroizeRef,
 } from "./keyRefs";
 export { reviveRatchetState, serializeRatchetState } from "./ratchetText";
 

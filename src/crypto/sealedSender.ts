@@ -10,17 +10,17 @@ import { type VaultKey, vault } from "./vault";
  * sender names itself and signs.
  */
 
-export const SEALED_SENDER_VERSION = 1;
+const SEALED_SENDER_VERSION = 1;
 const KEY_BYTES = 32;
 
 /** How far a signed time may lie from the reader's clock. */
-export interface SealedTimeWindow {
+interface SealedTimeWindow {
   pastMs: number;
   aheadMs: number;
 }
 
 /** A call rings now or not at all. */
-export const SEALED_TS_SKEW_MS = 60_000;
+const SEALED_TS_SKEW_MS = 60_000;
 const CALL_WINDOW: SealedTimeWindow = { pastMs: SEALED_TS_SKEW_MS, aheadMs: SEALED_TS_SKEW_MS };
 /** A message may have waited for weeks; the ratchet refuses one that is sent again. */
 export const MESSAGE_WINDOW: SealedTimeWindow = {
@@ -46,7 +46,7 @@ export interface SealedOpenOptions {
   window?: SealedTimeWindow;
 }
 
-export interface OpenedSealed {
+interface OpenedSealed {
   from: string;
   payload: string;
   ts: number;

@@ -15,7 +15,6 @@ import {
 } from "./vaultKeys";
 import { vaultRatchet } from "./vaultRatchet";
 
-export { encodeRatchetState } from "./ratchetCodec";
 export {
   VaultBlobRejectedError,
   type VaultKey,
@@ -40,7 +39,7 @@ const BLOB_TYPE_AT = 3;
 export const isVaultStored = (stored: string): boolean => stored.startsWith(VAULT_PREFIX);
 export const toStored = (blob: Uint8Array): StoredSecret => VAULT_PREFIX + toB64(blob);
 
-export interface NewKey {
+interface NewKey {
   key: VaultKey;
   blob: Uint8Array;
 }

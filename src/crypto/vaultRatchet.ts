@@ -26,7 +26,7 @@ const TAG_LEN = 16;
 const NOTHING = new Uint8Array(0);
 
 /** A ratchet state that only the vault can open, and what may be known about it. */
-export interface SealedRatchet {
+interface SealedRatchet {
   sealed: Uint8Array;
   info: RatchetInfo;
 }

@@ -33,7 +33,7 @@ export interface PreKeyBundle {
   pqSignedPreKey?: SignedPublicPreKey | null;
 }
 
-export interface X3dhResult {
+interface X3dhResult {
   /** The caller wipes it. */
   rootKey: Uint8Array;
   myEphemeralPublicKeyB64: string;
@@ -146,7 +146,7 @@ function verifyPqPreKey(preKey: SignedPublicPreKey, signingKey: Uint8Array): Uin
   return publicKey;
 }
 
-export interface PqReceiverInput {
+interface PqReceiverInput {
   cipherText: Uint8Array;
   pqSpkSecret: KeyRef;
 }

@@ -18,7 +18,6 @@ import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./prof
 import { initSchema } from "./schema";
 import {
   databaseFileOf,
-  dbEncKeySlot,
   getActiveDbSlot,
   markActiveSlot,
   secretKeySlot,
@@ -31,19 +30,13 @@ export { DbKeyMismatchError, ProfileChangedError } from "./connection/errors";
 export { forgetDbKey, getDbKey } from "./connection/keys";
 export { guardProfile, tryForProfile } from "./profileGuard";
 export {
-  dbEncKeySlot,
   getActiveDbSlot,
   itemOfSlot,
-  SECURE_STORE_KEYS,
-  SLOT_KEY_PREFIX,
-  secretKeySlot,
-  signSecretKeySlot,
   slotItem,
 } from "./slots";
 
 export const getSecretKeySlot = (slot = getActiveDbSlot()): string => secretKeySlot(slot);
 export const getSignSecretKeySlot = (slot = getActiveDbSlot()): string => signSecretKeySlot(slot);
-export const getDbEncKeySlot = (slot = getActiveDbSlot()): string => dbEncKeySlot(slot);
 
 const MAX_OPEN_ATTEMPTS = 16;
 const OPEN_RETRY_MS = 100;
@@ -215,8 +208,6 @@ export function warmUpDb(): void {
   const { release } = ready;
   connect().then(release, release);
 }
-
-export const dbReadyPromise = (): Promise<void> => ready.released;
 
 export async function waitForDbReady(): Promise<void> {
   let awaited: Signal;

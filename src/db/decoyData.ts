@@ -5,18 +5,19 @@ import type { Message } from "@/types/message";
 import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, parseJson } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { DECOY_CONVERSATIONS } from "./decoyData/conversations";
 
 /** The invented profile that the app shows after the duress PIN. It never touches the database. */
 
-export type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
+type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
   createdAt: number;
   displayName: string;
   avatarColor: string;
 };
 
-export interface DecoyBlob {
+interface DecoyBlob {
   identity: DecoyIdentity;
   contacts: Contact[];
   /** By the contact's Orvel ID. */
@@ -94,7 +95,7 @@ let storable = true;
 
 async function save(blob: DecoyBlob): Promise<void> {
   const owner = current;
-  await inTurn(ITEM, async () => {
+  await inTurn(locks.item(ITEM), async () => {
     if (storable && owner && owner === current) await ss.set(ITEM, JSON.stringify(blob));
   }).catch(() => {});
 }

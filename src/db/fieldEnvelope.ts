@@ -13,7 +13,7 @@ const NONCE_BYTES = 24;
 /** What the lenient reader gives for a field that it can't open; it counts as a missing value. */
 export const DECRYPTION_ERROR = "[DECRYPTION_ERROR]";
 
-export class DecryptionError extends Error {
+class DecryptionError extends Error {
   override name = "DecryptionError";
   constructor(detail: "malformed envelope" | "authentication failed") {
     super(`decrypt failed: ${detail}`);

@@ -1,8 +1,7 @@
 import type { StoredIdentity } from "@/crypto/identity";
-import { vault } from "@/crypto/vault";
 import { secureStore } from "@/platform/secureStore";
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import { getActiveDbSlot, guardProfile, withDb, withSlotDb } from "./core";
+import { getActiveDbSlot, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
 import { secretKeySlot, signSecretKeySlot } from "./slots";
 import { dropWipeMark } from "./wipe/mark";
@@ -72,27 +71,4 @@ export async function loadIdentity(
     signingSecretKeyStored,
     createdAt: row.created_at,
   };
-}
-
-const OWN_TABLES = [
-  "identity",
-  "contacts",
-  "messages",
-  "ratchet_sessions",
-  "former_sessions",
-  "answered_openings",
-  "handled_envelopes",
-  "groups",
-  "chat_state",
-  "call_history",
-  "prekey_secrets",
-];
-
-export async function clearIdentity(): Promise<void> {
-  const slot = getActiveDbSlot();
-  const checkProfile = guardProfile();
-  checkProfile(); // before anything is gone
-  await vault.destroyProfile(slot).catch(() => {});
-  await deleteSecrets(slot);
-  await withDb((db) => db.execute(OWN_TABLES.map((table) => `DELETE FROM ${table};`).join("\n")));
 }

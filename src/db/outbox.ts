@@ -111,11 +111,6 @@ export const markOutboxAttemptFailed = (jobId: string, nextAttemptAt: number): P
     );
   });
 
-export const incrementOutboxAttempts = (jobId: string): Promise<void> =>
-  withDb(async (db) => {
-    await db.run("UPDATE outbox SET attempts = attempts + 1 WHERE job_id = ?", [jobId]);
-  });
-
 export const countOutboxJobs = (): Promise<number> =>
   withDb(async (db) => {
     const row = await db.first<{ jobs: number }>("SELECT count(*) AS jobs FROM outbox");

@@ -44,7 +44,6 @@ async function loadNumber(kind: NumberKind): Promise<number | null> {
 
 export const saveSpkSecret = (keyId: number, secret: string) => save("spk", keyId, secret);
 export const loadSpkSecret = (keyId: number) => load("spk", keyId);
-export const deleteSpkSecret = (keyId: number) => remove("spk", keyId);
 
 export const saveOpkSecret = (keyId: number, secret: string) => save("opk", keyId, secret);
 export const loadOpkSecret = (keyId: number) => load("opk", keyId);

@@ -4,6 +4,7 @@ import { mendMalformedRows } from "./connection/malformedRows";
 import { inTransaction } from "./connection/transaction";
 import { CHAT_PREVIEWS, followNewestMessages } from "./messages/chatPreviews";
 
+/** New tables go here, new columns into `LATER_COLUMNS`. */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS identity (
   slot TEXT PRIMARY KEY,
@@ -175,7 +176,7 @@ CREATE INDEX IF NOT EXISTS idx_handled_at ON handled_envelopes (handled_at);
 
 type Columns = { table: string; columns: readonly string[] };
 
-/** What each version changed. Every step can be repeated. */
+/** What each version changed. Every step can be repeated. A new one is for rows that must change. */
 const STEPS: readonly { version: number; sql?: string; add?: Columns }[] = [
   { version: 1, sql: "DELETE FROM ratchet_sessions" },
   {
@@ -216,8 +217,11 @@ const STEPS: readonly { version: number; sql?: string; add?: Columns }[] = [
   { version: 14, add: { table: "outbox", columns: ["bubble_id TEXT"] } },
 ];
 
-/** Columns that came without a version of their own, in the order in which they are added. */
-const UNVERSIONED: readonly Columns[] = [
+/**
+ * A new column goes here, behind the others of its table; a NOT NULL one needs a default. Whatever
+ * its version, a database gets the columns that it lacks when it is opened.
+ */
+const LATER_COLUMNS: readonly Columns[] = [
   {
     table: "contacts",
     columns: ["signing_public_key_b64 TEXT DEFAULT ''", "color TEXT", "avatar_image TEXT"],
@@ -302,7 +306,7 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
     await db.execute(`PRAGMA user_version = ${step.version}`);
   }
   let added = 0;
-  for (const columns of UNVERSIONED) added += await addColumns(db, columns);
+  for (const columns of LATER_COLUMNS) added += await addColumns(db, columns);
   if (added > 0) await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
   await db.execute(LATER_INDEXES);
   await followNewestMessages(db);

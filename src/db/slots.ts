@@ -11,19 +11,6 @@ export const secretKeySlot = (slot: string): string => slotItem(slot, "secretKey
 export const signSecretKeySlot = (slot: string): string => slotItem(slot, "signSecretKey.b64");
 export const dbEncKeySlot = (slot: string): string => slotItem(slot, "dbEncKey.b64");
 
-export const SLOT_KEY_PREFIX = {
-  SECRET: secretKeySlot("self"),
-  SIGN_SECRET: signSecretKeySlot("self"),
-  DB_ENC: dbEncKeySlot("self"),
-} as const;
-
-/** Names of earlier versions. */
-export const SECURE_STORE_KEYS = {
-  IDENTITY: "orvel.identity.v1",
-  PREKEY_SECRETS: "orvel.prekeys.v1",
-  PIN_HASH: "orvel.pin.v1",
-} as const;
-
 export const databaseFileOf = (slot: string): string =>
   slot === "self" ? "corvane.db" : `corvane_${slot}.db`;
 

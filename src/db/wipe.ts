@@ -6,6 +6,7 @@ import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
 import { inTurn } from "@/utils/inTurn";
 import { interruptAll } from "@/utils/interruption";
 import { isText, parseList } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
@@ -100,9 +101,6 @@ async function deleteGlobalState(steps: Steps, ids: GlobalIds): Promise<void> {
   );
 }
 
-/** Never fails. */
-export const purgeLockAndDuressSecrets = (): Promise<void> => deleteLockAndDuress(new Steps());
-
 /** What all profiles share: device-wide items, channels, media, and the items of the given ids. */
 export const purgeGlobalAppState = (ids: GlobalIds = {}): Promise<void> =>
   deleteGlobalState(new Steps(), ids);
@@ -154,7 +152,7 @@ export const leaveProfile = hook<() => void>(() => {});
  * at the end, and the next start tries again. Callers go on to reset the identity store in any case.
  */
 export const wipeDatabase = (): Promise<void> =>
-  inTurn("wipe", async () => {
+  inTurn(locks.wipe, async () => {
     interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
     leaveProfile();
     shutDb();

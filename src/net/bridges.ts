@@ -7,7 +7,7 @@ export type ConnectionMode = (typeof CONNECTION_MODES)[number];
 export type Transport = Exclude<ConnectionMode, "auto">;
 
 export const AUTO_ORDER: readonly Transport[] = ["direct", "snowflake", "obfs4", "meek"];
-export const SUPPORTED_PTS = ["obfs4", "webtunnel", "snowflake", "meek_lite"] as const;
+const SUPPORTED_PTS = ["obfs4", "webtunnel", "snowflake", "meek_lite"] as const;
 export const MAX_CUSTOM_BRIDGES = 20;
 const MAX_LINE_LENGTH = 1500;
 
@@ -22,7 +22,7 @@ const BRIDGE_LINE = new RegExp(
 export const isConnectionMode = (value: unknown): value is ConnectionMode =>
   CONNECTION_MODES.some((mode) => mode === value);
 
-export function ptOfLine(line: string): string | null {
+function ptOfLine(line: string): string | null {
   const [first] = line.split(" ");
   return SUPPORTED_PTS.find((name) => name === first) ?? null;
 }

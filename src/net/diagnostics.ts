@@ -1,7 +1,7 @@
 import { create } from "zustand";
 
-export type TorDiagState = "starting" | "ready" | "failed";
-export type RelayDiagState = "down" | "connected" | "authenticated";
+type TorDiagState = "starting" | "ready" | "failed";
+type RelayDiagState = "down" | "connected" | "authenticated";
 
 interface ConnectionDiag {
   tor: TorDiagState;
@@ -10,7 +10,7 @@ interface ConnectionDiag {
   lastError: string | null;
 }
 
-export interface DiagReportInput extends ConnectionDiag {
+interface DiagReportInput extends ConnectionDiag {
   appVersion: string;
   platform: string;
   transport: string;

@@ -6,7 +6,6 @@ import type { MailboxAck, RelayRef, WireEnvelope } from "@/types/wire";
 import { createRelayPool, type RelayPool } from "./foreignRelays/pool";
 
 export { relayBaseUrl } from "@/net/relay";
-export { createRelayPool } from "./foreignRelays/pool";
 
 /** The way to contacts whose relay isn't ours. There we have no account, and leave no name. */
 

@@ -12,7 +12,7 @@ import {
 } from "./relay";
 
 /** Each profile slot has one home relay. Null stands for the official one. */
-export interface HomeRelaySetting {
+interface HomeRelaySetting {
   relay: RelayRef | null;
   /** Epoch ms; 0 when unknown. */
   since: number;

@@ -5,6 +5,7 @@ import { DAY_MS } from "@/utils/durations";
 import { concatBytes, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 
 /**
  * Everyone has another mailbox each day. Who holds a user's mailbox root can name the mailbox of
@@ -13,7 +14,7 @@ import { isRecord } from "@/utils/json";
 
 /** Days change at 00:00 UTC. */
 export const MAILBOX_EPOCH_MS = DAY_MS;
-export const MAILBOX_ID_BYTES = 16;
+const MAILBOX_ID_BYTES = 16;
 export const MAILBOX_NONCE_BYTES = 32;
 const ROOT_BYTES = 32;
 const LABEL = utf8("CorvaneMailbox");
@@ -64,7 +65,7 @@ export const currentMailbox = (
   length = MAILBOX_EPOCH_MS,
 ): Mailbox => deriveMailbox(root, epochFor(time, length));
 
-export function mailboxIdForSignPublicKey(
+function mailboxIdForSignPublicKey(
   publicKey: Uint8Array,
 ): Pick<Mailbox, "mailboxId" | "mailboxIdB64"> {
   const mailboxId = sha256(publicKey).slice(0, MAILBOX_ID_BYTES);
@@ -99,7 +100,7 @@ const parseRoot = (rootB64: string | null): Uint8Array | null => tryFromB64(root
 
 /** Made at its first use, and then the same for good, for all profiles. */
 export const getOwnMailboxRoot = (): Promise<Uint8Array> =>
-  inTurn(OWN_ROOT, async () => {
+  inTurn(locks.item(OWN_ROOT), async () => {
     const stored = parseRoot(await secureStore.getItem(OWN_ROOT));
     if (stored) return stored;
     const root = generateMailboxRoot();

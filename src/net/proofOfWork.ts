@@ -5,7 +5,7 @@ import { isNumber, isRecord, isText } from "@/utils/json";
 import { relayFetch } from "./relayFetch";
 
 /** What a relay wants solved before it takes something from a stranger. */
-export interface PowChallenge {
+interface PowChallenge {
   challenge: string;
   difficulty: number;
 }

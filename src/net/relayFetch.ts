@@ -1,7 +1,7 @@
 import { isLoopbackUrl } from "./loopback";
 import { isTorAvailable, startTor, torHttpRequest } from "./tor";
 
-export interface RelayFetchOptions {
+interface RelayFetchOptions {
   method?: string;
   headers?: Record<string, string>;
   body?: string;

@@ -7,8 +7,6 @@ import { messageOf } from "@/utils/messageOf";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { noteError, noteTor } from "./diagnostics";
 
-export type { TorStatus } from "@/platform/tor/types";
-
 export interface TorHttpAnswer {
   status: number;
   body: string;

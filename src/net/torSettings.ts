@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
 import { isText, parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import {
   AUTO_ORDER,
@@ -27,7 +28,7 @@ import {
 
 /** How Tor reaches its network: the user's choice, and the search for a way that works. */
 
-export interface TorConnectionSettings {
+interface TorConnectionSettings {
   mode: ConnectionMode;
   /** Bridge lines of the user's own. */
   custom: string[];
@@ -46,14 +47,14 @@ interface TorConnection {
   error: string | null;
 }
 
-export type SetTorConnectionResult =
+type SetTorConnectionResult =
   | { ok: true; accepted: number; rejected: number }
   | { ok: false; error: "invalid_mode" | "bridges_unsupported" | "no_valid_bridges" };
 
-export const FIRST_HOP_PROGRESS = 15;
-export const STALL_NO_PROGRESS_MS = 30_000;
-export const STALL_CONNECTED_NO_PROGRESS_MS = 150_000;
-export const STALL_TOTAL_MS = 300_000;
+const FIRST_HOP_PROGRESS = 15;
+const STALL_NO_PROGRESS_MS = 30_000;
+const STALL_CONNECTED_NO_PROGRESS_MS = 150_000;
+const STALL_TOTAL_MS = 300_000;
 const WATCH_INTERVAL_MS = 5000;
 
 const ITEM = "orvel.torConnection";
@@ -136,7 +137,7 @@ async function applyTransport(transport: Transport, custom: readonly string[]): 
 async function switchTo(transport: Transport, custom: readonly string[]): Promise<boolean> {
   switches++;
   try {
-    return await inTurn("torTransport", async () => {
+    return await inTurn(locks.torTransport, async () => {
       const isApplied = await applyTransport(transport, custom);
       restartWatch();
       const error = isApplied ? null : `transport_unavailable:${transport}`;

@@ -2,8 +2,8 @@ import { tor } from "@/platform/tor";
 import { isText, parseJson } from "@/utils/json";
 import { onTorStatus, startTor, TorNotReadyError } from "./tor";
 
-export type SocketListener = (...args: unknown[]) => void;
-export type TorLane = "control" | "mailbox";
+type SocketListener = (...args: unknown[]) => void;
+type TorLane = "control" | "mailbox";
 
 const MAILBOX_FORWARD_EVENTS = ["mailbox:challenge", "auth:ok", "error_msg", "envelope:mb"];
 

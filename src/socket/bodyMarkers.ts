@@ -121,8 +121,6 @@ export function parseGroupPostMarker(text: string): GroupPostFlags {
   };
 }
 
-export const stripGroupPostMarker = (text: string): string => parseGroupPostMarker(text).text;
-
 export const isMediaMessage = (type: string | undefined): type is "image" | "video" | "audio" =>
   type === "image" || type === "video" || type === "audio";
 

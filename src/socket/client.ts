@@ -39,8 +39,6 @@ import { avatarSentTo } from "./send";
 import { stopRecovery } from "./sessions/recovery";
 
 export { useConnection } from "@/store/connection";
-export { isSignedPreKeyStale } from "./connection/login";
-export { drainMailboxNow, throwIfNotAckable } from "./receiving/intake";
 export { getSocket, isConnected } from "./relaySocket";
 
 /** The engine's connection to the home relay of the active profile. */

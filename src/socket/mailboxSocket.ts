@@ -22,8 +22,7 @@ import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
 import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "./receiving/envelope";
 
-export { type DrainOptions, fetchMailboxOverTor } from "./mailbox/drain";
-export type { EnvelopeHandler } from "./receiving/envelope";
+export { fetchMailboxOverTor } from "./mailbox/drain";
 
 /**
  * The connection to the own relay that names no user: it logs in as the mailbox of the day,
@@ -86,14 +85,9 @@ export function disconnectMailboxSocket(): void {
 
 export const isMailboxAuthed = (): boolean => Boolean(login?.isAuthed && login.socket.connected);
 
-export const ownCurrentMailboxId = (): string | null => login?.mailbox.mailboxIdB64 ?? null;
-
 /** Null when it isn't known whether the envelope arrived. */
 export const sendViaMailbox = async (envelope: WireEnvelope): Promise<MailboxAck | null> =>
   login && isMailboxAuthed() ? putIntoMailbox(login.socket, envelope) : null;
-
-export const mailboxAckConfirmsDelivery = (ack: MailboxAck | null): boolean =>
-  ack?.delivered === true;
 
 /** Ends the wake-ups for the current mailbox. */
 export async function retractMailboxWakeToken(): Promise<void> {
@@ -115,9 +109,6 @@ export async function rebindUnifiedPush(): Promise<void> {
     await bindUnifiedPushEndpoint(login.socket, login.mailbox.mailboxIdB64);
   }
 }
-
-/** Only other platforms need one. */
-export function registerIosWakeBinding(_socket: TorSioSocket, _mailboxIdB64: string): void {}
 
 /** Yesterday always; before it, the days since the last login that got all its mail. */
 export function missedDays(today: number, lastLogin: number | null): number[] {

@@ -5,7 +5,6 @@
 
 export {
   markSendFailedIfNotQueued,
-  setJobMessageStatus,
   settleOrphanedPendingOnce,
 } from "./outbox/bubbles";
 export {
@@ -19,9 +18,7 @@ export {
   directJob,
   isOutboxJobExpired,
   nextOutboxDelayMs,
-  OUTBOX_BASE_DELAY_MS,
   OUTBOX_MAX_AGE_MS,
-  OUTBOX_MAX_DELAY_MS,
   sendNow,
 } from "./outbox/jobs";
 export { type GroupResend, retryFailedMessage, sendGroupHook } from "./outbox/retryMessage";

@@ -12,7 +12,7 @@ export type RelaySocket = Pick<
 
 export const ACK_TIMEOUT_MS = 10_000;
 
-export interface RelayAnswer {
+interface RelayAnswer {
   ok: boolean;
   error?: string;
   [field: string]: unknown;

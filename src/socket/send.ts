@@ -10,6 +10,7 @@ import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { directJob, sendNow, sendOrQueue } from "./outbox";
 import { ownAvatarFor } from "./profile/ownProfile";
 import { getSocket } from "./relaySocket";
@@ -23,8 +24,8 @@ import type { RelayHints } from "./sending/routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./sending/selfCopies";
 
 export { toDataUri } from "./profile/avatarData";
-export { SILENT_TYPES, silentWakeHintFor } from "./sending/payload";
-export { buildOutgoingEnvelope, deliverToForeignRelay } from "./sending/routes";
+export { silentWakeHintFor } from "./sending/payload";
+export { buildOutgoingEnvelope } from "./sending/routes";
 export { notifyPreviewField } from "./sending/transmit";
 
 /**
@@ -146,7 +147,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
     const shown = message.skipLocalAppend ? undefined : bubble;
     const hints = hintsOf(message, bubble);
     // Messages keep the order in which they were written, however long one takes to prepare.
-    const { payload, sending } = await inTurn(`send to ${recipientOrvelId}`, async () => {
+    const { payload, sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
       checkProfile();
       const payload = await payloadOf(type, bubble, isLasting);
       checkProfile();

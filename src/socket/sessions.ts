@@ -57,7 +57,7 @@ export const isOutdated = ({ x3dhInit, createdAtMs = 0 }: RatchetSession): boole
   x3dhInit !== undefined && Date.now() - createdAtMs > MAX_UNANSWERED_MS;
 
 /** The caller holds the peer's lock, also while this asks the network. */
-export async function getOrCreateSessionLocked(
+async function getOrCreateSessionLocked(
   peerId: string,
   peerPublicKeyB64: string,
   identity: Identity,

@@ -11,7 +11,7 @@ import { isDuress } from "./shownData";
 export { dropSession } from "./contacts/keys";
 export { type AddFromQrResult, ownOrvelId } from "./contacts/newcomers";
 export { welcomeContact } from "./contacts/settings";
-export { type ContactsState, isRemovedAndBlocked } from "./contacts/state";
+export { isRemovedAndBlocked } from "./contacts/state";
 
 /**
  * The contacts of the active profile. Rows are written first; the list changes after them. In

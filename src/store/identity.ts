@@ -13,6 +13,7 @@ import {
 import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
 import { loadActiveProfile, loadDecoy } from "./identity/loading";
@@ -44,8 +45,6 @@ export function refuseInDuress(): void {
   if (isDuress()) throw new Error("Cannot change profiles in this mode.");
 }
 
-const RESET = "identity reset";
-
 /** Only the load that began last may show its result. */
 let loads = 0;
 
@@ -74,7 +73,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   generate: async () => {
     refuseInDuress();
-    await inTurn(RESET, async () => {}); // one that runs would take the new identity with it
+    // A reset that runs would take the new identity with it.
+    await inTurn(locks.identityReset, async () => {});
     set({ status: "generating", error: null });
     try {
       const slot = get().activeSlotId;
@@ -146,7 +146,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   },
 
   switchSlot: (slot) =>
-    inTurn("profile switch", async () => {
+    inTurn(locks.profileSwitch, async () => {
       refuseInDuress();
       set({ status: "loading", error: null });
       try {
@@ -185,7 +185,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   /** Deletes every profile, whatever fails on the way, and leaves the phone as at its first start. */
   reset: () =>
-    inTurn(RESET, async () => {
+    inTurn(locks.identityReset, async () => {
       await wipeDatabase().catch(() => {});
       await purgeCachedDecryptedMedia().catch(() => {});
       setActiveDbSlot("self");
@@ -222,4 +222,5 @@ usePreferences.subscribe(({ duressActive }, before) => {
 });
 
 const registration = createRegistration(useIdentity);
-export const { runPublish, retryPublishWhenTorReady, markRegisteredBySocketAuth } = registration;
+const { runPublish } = registration;
+export const { markRegisteredBySocketAuth } = registration;

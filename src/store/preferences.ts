@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { followDuressMode } from "@/db/profileGuard";
 import { inTurn } from "@/utils/inTurn";
 import { parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 
 /** The user's settings on this device, the same for all profiles. */
@@ -52,6 +53,7 @@ interface PreferencesState extends Preferences {
 }
 
 const ITEM = "orvel.preferences.v1";
+const LOCK = locks.item(ITEM);
 const READ_RETRY_MIN_MS = 1_000;
 const READ_RETRY_MAX_MS = 30_000;
 
@@ -86,7 +88,7 @@ const DEFAULTS: Preferences = {
 };
 
 /** What would give away real chats and channels shows its default. */
-export const maskForDuress = <T extends object>(record: T): T => ({
+const maskForDuress = <T extends object>(record: T): T => ({
   ...record,
   notifKeywords: DEFAULTS.notifKeywords,
   mutedChats: DEFAULTS.mutedChats,
@@ -156,19 +158,19 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
   hydrated: false,
   duressActive: false,
 
-  hydrate: () => inTurn(ITEM, readRecord),
+  hydrate: () => inTurn(LOCK, readRecord),
 
   set: async (key, value) => {
     set({ [key]: value });
     if (get().duressActive) return;
     unsaved = { ...unsaved, [key]: value };
-    await inTurn(ITEM, () => (saved || nextRead ? saveChanges() : readRecord()));
+    await inTurn(LOCK, () => (saved || nextRead ? saveChanges() : readRecord()));
   },
 
   reset: () => {
     unsaved = {};
     set({ ...DEFAULTS, duressActive: false });
-    return inTurn(ITEM, async () => {
+    return inTurn(LOCK, async () => {
       saved = DEFAULTS;
       set(currentValues());
       await ss.delete(ITEM);
@@ -178,7 +180,7 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
   restoreFrom: (record) => {
     unsaved = overDefaults(record);
     set(unsaved);
-    return inTurn(ITEM, () => {
+    return inTurn(LOCK, () => {
       saved ??= DEFAULTS;
       return saveChanges();
     });

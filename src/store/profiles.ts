@@ -16,8 +16,6 @@ import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems
 import { addSlot } from "./identity/slots";
 import { isDuress } from "./shownData";
 
-export { emptyProfileStores as resetAllStores } from "./identity/profileStores";
-
 interface StoredProfile {
   slotId: string;
   /** "" when unknown. */
@@ -105,7 +103,7 @@ async function describeStored(slot: string): Promise<StoredProfile | null> {
 }
 
 /** Brings the list in line with the phone's slots: none twice, none without data, none missing. */
-export async function reconcileProfiles(
+async function reconcileProfiles(
   stored: readonly StoredProfile[],
   activeSlot: string,
 ): Promise<readonly StoredProfile[]> {

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
 import { isNumber, parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 
 /** Counts the incoming sessions that came without post-quantum material though we offer it. */
@@ -15,6 +16,7 @@ interface SecurityDiagnostics {
 }
 
 const ITEM = "orvel.secdiag.v1";
+const LOCK = locks.item(ITEM);
 const DEFAULTS = { pqDowngradeFallbacks: 0, lastPqDowngradeAt: null };
 
 export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) => {
@@ -34,11 +36,11 @@ export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) =
     hydrated: false,
 
     /** After a failed read the store is not hydrated: the count may be another one. */
-    hydrate: () => inTurn(ITEM, () => read().catch(() => {})),
+    hydrate: () => inTurn(LOCK, () => read().catch(() => {})),
 
     /** A case that can't be added to the stored count is left out, and the count stays. */
     recordPqDowngrade: () =>
-      inTurn(ITEM, async () => {
+      inTurn(LOCK, async () => {
         try {
           if (!get().hydrated) await read();
         } catch {
@@ -53,7 +55,7 @@ export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) =
       }),
 
     reset: () =>
-      inTurn(ITEM, () => {
+      inTurn(LOCK, () => {
         set(DEFAULTS);
         return ss.delete(ITEM);
       }),

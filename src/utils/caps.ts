@@ -3,11 +3,11 @@ import { isText } from "@/utils/json";
 
 /** What a peer tells its contacts that it understands, inside its profile updates. */
 export const CAP_SEALED_CALLS = "sealed-calls";
-export const CAP_SEALED_FIRST_CONTACT = "sealed-first-contact";
+const CAP_SEALED_FIRST_CONTACT = "sealed-first-contact";
 export const OWN_CAPS: readonly string[] = [CAP_SEALED_CALLS, CAP_SEALED_FIRST_CONTACT];
 
 /** Begins the token that carries a 32-byte X25519 key for sealed notification previews. */
-export const NOTIFY_CAP_PREFIX = "nk-";
+const NOTIFY_CAP_PREFIX = "nk-";
 
 const MAX_CAPS = 16;
 const KEY_BYTES = 32;

@@ -1,5 +1,5 @@
 const LEVELS = { debug: 0, info: 1, warn: 2, error: 3, silent: 4 } as const;
-export type LogLevel = keyof typeof LEVELS;
+type LogLevel = keyof typeof LEVELS;
 
 let level: LogLevel = "silent";
 

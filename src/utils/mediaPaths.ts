@@ -47,7 +47,7 @@ export function toAbsoluteMediaUri(stored: string | null | undefined): string {
 }
 
 /** The blob id of a "blob:…" reference; null for everything else. */
-export const blobIdOf = (reference: string): string | null =>
+const blobIdOf = (reference: string): string | null =>
   /^blob:([A-Za-z0-9_-]+)(?::|$)/.exec(reference)?.[1] ?? null;
 
 function filesBehind(reference: string, cachedNames: readonly string[]): string[] {
@@ -63,10 +63,6 @@ function filesBehind(reference: string, cachedNames: readonly string[]): string[
 }
 
 const namesInCache = (): Promise<string[]> => files.list(files.cacheDirectory).catch(() => []);
-
-/** The files that a reference stands for, wherever they lie. */
-export const mediaFilesFor = async (reference: string): Promise<string[]> =>
-  filesBehind(reference, blobIdOf(reference) ? await namesInCache() : []);
 
 /** One name for the stored file that a reference stands for, however it is written. */
 export function mediaFileName(reference: string): string | null {

@@ -1,5 +1,6 @@
 import { inTurn } from "./inTurn";
 import { parseList } from "./json";
+import { locks } from "./locks";
 import { ss } from "./secureStore";
 
 /**
@@ -23,7 +24,7 @@ export const updateStoredList = <T>(
   isEntry: IsEntry<T>,
   change: (entries: readonly T[]) => readonly T[] | null | Promise<readonly T[] | null>,
 ): Promise<readonly T[]> =>
-  inTurn(item, async () => {
+  inTurn(locks.item(item), async () => {
     const before = await readStoredList(item, isEntry);
     const after = await change(before);
     if (after === null) await ss.delete(item);

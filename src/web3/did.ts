@@ -41,7 +41,7 @@ export function publicKeyFromDID(did: string): Uint8Array {
   return key;
 }
 
-export async function getDID(profileId: string): Promise<DidRecord | null> {
+async function getDID(profileId: string): Promise<DidRecord | null> {
   const record = parseRecord(await ss.get(itemOf(profileId))) as DidRecord | null;
   return record?.did && record.profileId === profileId ? record : null;
 }

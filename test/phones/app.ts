@@ -3,8 +3,8 @@ import { randomUuid } from "@/crypto/uuid";
 import { loadMessagesByChat } from "@/db/local";
 import { files } from "@/platform/files";
 import { buildMultiPayload } from "@/socket/bodyMarkers";
+import { sendReadReceipts } from "@/socket/controlMessages";
 import { markSendFailedIfNotQueued, retryFailedMessage } from "@/socket/outbox";
-import { sendReadReceipts } from "@/socket/receipts";
 import { sendMessage } from "@/socket/send";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
@@ -41,7 +41,6 @@ export { setTorTroubles } from "@/platform/tor/troubles";
 export * as client from "@/socket/client";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
-export * as receipts from "@/socket/receipts";
 export { boot } from "@/start/boot";
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */

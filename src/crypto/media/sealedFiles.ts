@@ -11,7 +11,7 @@ import { nacl } from "../primitives";
  * result is the same.
  */
 
-export interface FileKey {
+interface FileKey {
   key: Uint8Array;
   nonce: Uint8Array;
 }

@@ -7,6 +7,7 @@ import type { MessageAttachment } from "@/types/message";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { isText, parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { keptFileOf } from "@/utils/mediaPaths";
 import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
@@ -119,7 +120,7 @@ export async function encryptAndUploadMedia(file: string, mimeType?: string): Pr
     `${files.cacheDirectory}${UPLOAD_PREFIX}${Date.now()}_${unique}`;
   return withScratchFile(nameOf, async (sealed) => {
     // One at a time, for each is held in memory.
-    await inTurn("seal media", () => sealFile(file, sealed, { key, nonce }));
+    await inTurn(locks.mediaSealing, () => sealFile(file, sealed, { key, nonce }));
     const { id, token } = await upload(relay, sealed);
     const uri = formatBlobUri(id, toB64(key), toB64(nonce), token, home?.onion);
     await keepCiphertext(sealed, uri).catch(() => {});

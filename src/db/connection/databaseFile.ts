@@ -55,7 +55,7 @@ async function opensWith(fileName: string, keyHex: string): Promise<boolean> {
 }
 
 /** Null when the file can't be read. */
-export async function classifyDbFile(uri: string): Promise<"plaintext" | "encrypted" | null> {
+async function classifyDbFile(uri: string): Promise<"plaintext" | "encrypted" | null> {
   const start = await files.readBytes(uri, 0, HEADER.length).catch(() => null);
   if (!start?.length) return null;
   return equalBytes(start, HEADER) ? "plaintext" : "encrypted";

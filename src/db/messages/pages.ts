@@ -16,8 +16,6 @@ import {
   toMessages,
 } from "./rows";
 
-export type { MessageKey } from "./rows";
-
 /**
  * What a chat list and an open chat read, whatever the number of stored messages. Messages whose
  * time has passed are left out, and only the bodies of what is returned are opened.

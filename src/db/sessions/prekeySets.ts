@@ -4,7 +4,7 @@ import { replaceRow } from "../rows";
 
 /** What the sets of prekeys need beside single secrets (`prekeys.ts`), in the active profile. */
 
-export type PrekeyKind = "spk" | "opk" | "pqspk";
+type PrekeyKind = "spk" | "opk" | "pqspk";
 const ACCEPTED = "spkaccepted";
 
 /** Newest first. */

@@ -26,13 +26,13 @@ export const forgetOldMail = (): Promise<void> =>
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", before);
   });
 
-export interface PeerState {
+interface PeerState {
   isHandled: boolean;
   /** `readAt`: the relay's time of the peer's latest message that was read in it. */
   current: { text: string; readAt: number | null } | null;
 }
 
-export interface FormerSession {
+interface FormerSession {
   id: number;
   text: string;
 }

@@ -9,7 +9,7 @@ import type { WipeIds } from "./mark";
 
 const LIMIT_MS = 3_000;
 
-export interface ProfileIds {
+interface ProfileIds {
   ownId: string | null;
   peerIds: string[];
   groupIds: string[];

@@ -7,16 +7,16 @@ import { toB64 } from "@/utils/encoding";
 import { isRecord, isText } from "@/utils/json";
 import { ACK_LIMIT_MS, putIntoMailbox, type Solve } from "../mailboxDelivery";
 
-export const DEFAULT_IDLE_MS = 300_000;
-export const DEFAULT_CONNECT_TIMEOUT_MS = 45_000;
-export const DEFAULT_SEND_TIMEOUT_MS = ACK_LIMIT_MS;
+const DEFAULT_IDLE_MS = 300_000;
+const DEFAULT_CONNECT_TIMEOUT_MS = 45_000;
+const DEFAULT_SEND_TIMEOUT_MS = ACK_LIMIT_MS;
 
-export type PoolSocket = Pick<
+type PoolSocket = Pick<
   TorSioSocket,
   "on" | "emit" | "timeout" | "removeAllListeners" | "disconnect" | "connected"
 >;
 
-export interface RelayPoolDeps {
+interface RelayPoolDeps {
   openSocket(url: string, handshake: Record<string, unknown>): PoolSocket;
   request(
     url: string,

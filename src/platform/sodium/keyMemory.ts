@@ -7,7 +7,7 @@ export interface HeldKey {
   readonly secret: Uint8Array;
 }
 
-export const HANDLE_LEN = 4;
+const HANDLE_LEN = 4;
 
 const held = new Map<number, HeldKey>();
 /** Never used twice, so a handle that was released can't come to mean another key. */

@@ -1,6 +1,7 @@
 import sodium from "libsodium-wrappers-sumo";
 import { concatBytes, equalBytes, fromB64, toB64, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { secureStore } from "../secureStore";
 import { releaseSecrets } from "./keyMemory";
 import { randomBytes } from "./random";
@@ -66,12 +67,9 @@ export function openForSlot(slot: string, typeCode: number, blob: Uint8Array): U
   }
 }
 
-/** Unlocking and destroying one slot happen one after the other. */
-const turnOf = (slot: string) => `vault ${slot}`;
-
 /** The slot's sealing key is made when it is unlocked for the first time. */
 export const unlockSlot = (slot: string): Promise<void> =>
-  inTurn(turnOf(slot), async () => {
+  inTurn(locks.vault(slot), async () => {
     if (unlocked.has(slot)) return;
     const stored = await secureStore.getItem(itemName(slot));
     const key = stored === null ? randomBytes(SEALING_KEY_LEN) : fromB64(stored);
@@ -94,7 +92,7 @@ export function lockAllSlots(): void {
 /** Nothing that was sealed in the slot opens again. */
 export function destroySlot(slot: string): Promise<void> {
   lockSlot(slot);
-  return inTurn(turnOf(slot), async () => {
+  return inTurn(locks.vault(slot), async () => {
     lockSlot(slot); // an unlocking that was on its way has ended by now
     await secureStore.deleteItem(itemName(slot));
   });

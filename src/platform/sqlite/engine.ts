@@ -2,6 +2,7 @@ import * as SQLite from "@journeyapps/wa-sqlite";
 import createModule from "@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs";
 import type { FacadeVFS } from "@journeyapps/wa-sqlite/src/FacadeVFS.js";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { guarded } from "../faults";
 import { addExportFunction } from "./exportFunction";
 import type { OpenDatabase, SqlRow, SqlValue } from "./types";
@@ -59,7 +60,7 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
   async function openFile(fileName: string): Promise<number> {
     await prepare?.(fileName);
     // The library has one place for the result: of two openings at once, both would get the second.
-    const database = await inTurn("sqlite.open", () =>
+    const database = await inTurn(locks.databaseOpening, () =>
       api.open_v2(fileName, undefined, `multipleciphers-${fileSystem.name}`),
     );
     // The cipher holds for ATTACH too. It leaves temporary files as they are: none may reach a disk.

@@ -1,5 +1,5 @@
 /** The gateway's addresses of a relay's onion host. */
-export interface OnionRoute {
+interface OnionRoute {
   /** Of the plain request. */
   url: string;
   /** Of the Socket.IO server behind the same host and port. */

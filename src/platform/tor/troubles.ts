@@ -1,5 +1,5 @@
 /** What a phone meets on its way, for tests. Plain data, so that it reaches a phone's thread. */
-export interface TorTroubles {
+interface TorTroubles {
   /** From `start` until Tor is on; `start` itself ends earlier. */
   bootstrapMs: number;
   /** The progress at which the bootstrap gets stuck; 100 never does. */

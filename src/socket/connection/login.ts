@@ -95,7 +95,7 @@ async function registerDeliveryToken(socket: RelaySocket): Promise<void> {
 }
 
 /** Whether the signed prekey is due for replacement. One of unknown age counts from now on. */
-export async function isSignedPreKeyStale(now: number): Promise<boolean> {
+async function isSignedPreKeyStale(now: number): Promise<boolean> {
   try {
     const createdAt = await getSpkCreatedAt();
     if (createdAt !== null) return now - createdAt >= SPK_ROTATION_INTERVAL_MS;

@@ -16,7 +16,7 @@ import { toB64 } from "@/utils/encoding";
 import { isRecord, parseJson } from "@/utils/json";
 import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "../receiving/envelope";
 
-export interface DrainOptions {
+interface DrainOptions {
   /** Another relay than the home relay. */
   onionUrl?: string;
   /** Numbers of the days whose mailboxes to empty; today's when there are none. */

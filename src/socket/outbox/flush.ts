@@ -15,6 +15,7 @@ import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
 import { withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
@@ -114,7 +115,7 @@ let next: { identity: Identity; pass: Promise<void> } | null = null;
  */
 export function flushOutbox(identity: Identity): Promise<void> {
   if (next?.identity === identity) return next.pass;
-  const pass = inTurn("outbox", async () => {
+  const pass = inTurn(locks.outbox, async () => {
     next = null;
     if (!canSend()) return;
     const send = (checkProfile: () => void) => sendDueJobs(identity, checkProfile);

@@ -14,8 +14,8 @@ import { endJob } from "./bubbles";
 
 /** One job of the outbox: a payload for one peer, always under the same envelope id. */
 
-export const OUTBOX_BASE_DELAY_MS = 2000;
-export const OUTBOX_MAX_DELAY_MS = 300_000;
+const OUTBOX_BASE_DELAY_MS = 2000;
+const OUTBOX_MAX_DELAY_MS = 300_000;
 export const OUTBOX_MAX_AGE_MS = DAY_MS;
 
 export const directJob = (

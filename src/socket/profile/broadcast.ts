@@ -10,6 +10,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { enqueueForRetry } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
@@ -18,14 +19,7 @@ import { transmit } from "../sending/transmit";
 import type { LockContext } from "../sessions";
 import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
 
-export {
-  avatarFieldsFor,
-  mayShareAvatar,
-  ownCapsField,
-  ownDeliveryTokenField,
-  ownMailboxRelayField,
-  ownMailboxRootField,
-} from "./ownProfile";
+export { avatarFieldsFor } from "./ownProfile";
 
 /** Tells peers who we are, how we look, and how we can be reached. */
 
@@ -35,7 +29,7 @@ const MAX_PRESET_NAME_LENGTH = 32;
 const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/;
 
 /** Inline data or the name of a preset; never an address or a file. */
-export const isAcceptableAvatar = (value: unknown): value is string =>
+const isAcceptableAvatar = (value: unknown): value is string =>
   isText(value) &&
   (PICTURE_DATA.test(value) ||
     (value !== "" && value.length <= MAX_PRESET_NAME_LENGTH && !/[:/\\]/.test(value)));
@@ -79,7 +73,7 @@ const deliverProfile = (
     context,
   );
 
-export const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
+const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
 
 /** "<fingerprint> <Orvel ID> …": the profile sent last, and the peers that haven't got it. */
 async function readLastBroadcast(orvelId: string): Promise<[fingerprint: string, ...string[]]> {
@@ -96,7 +90,7 @@ export async function broadcastProfileUpdate(
   identity: Identity,
   { force = false } = {},
 ): Promise<void> {
-  await inTurn("profile broadcast", async () => {
+  await inTurn(locks.profileBroadcast(), async () => {
     if (!canSend()) return;
     await runForProfile(identity.secretKey.slot, (checkProfile) =>
       broadcast(identity, force, checkProfile),

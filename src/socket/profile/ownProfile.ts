@@ -16,7 +16,7 @@ import { toDataUri } from "./avatarData";
 type PhotoVisibility = Preferences["photoVis"];
 type MaybeContact = Pick<Contact, "pending" | "blocked"> | null | undefined;
 
-export const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
+const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
   photoVis === "all" ||
   (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
 
@@ -57,10 +57,10 @@ async function sealedField<Name extends string>(
   }
 }
 
-export const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
-export const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
-export const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
-export const ownCapsField = () => ({ caps: OWN_CAPS });
+const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
+const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
+const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
+const ownCapsField = () => ({ caps: OWN_CAPS });
 
 export async function readOwnProfile() {
   const { displayName, avatarColor, profileStatus, avatarImage } = useIdentity.getState();

@@ -6,6 +6,7 @@ import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import type { ReceivedMessage } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 import { blobsOf, resolveReceivedText } from "./text";
@@ -82,6 +83,6 @@ export async function storeReceivedMessage(
 /** One after another for each chat. One that fails is fetched when it is looked at. */
 export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
   for (const blob of blobs) {
-    void inTurn(`media of ${chatId}`, () => persistEncryptedBlob(blob)).catch(() => {});
+    void inTurn(locks.mediaOf(chatId), () => persistEncryptedBlob(blob)).catch(() => {});
   }
 }

@@ -26,7 +26,6 @@ import {
 
 export { useTyping } from "@/store/typing";
 export { saveSessionState } from "../sessions";
-export { handleGroupMessage } from "./dispatch";
 
 /**
  * From an opened envelope to its effect: read in a session, applied, noted as handled. Killed
@@ -48,7 +47,7 @@ export async function decryptAndAppend(
 }
 
 /** The caller holds the sender's lock. */
-export async function decryptAndAppendLocked(
+async function decryptAndAppendLocked(
   envelope: WireEnvelope,
   inner: OpenedMessage,
   contact: Contact,

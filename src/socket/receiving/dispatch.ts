@@ -21,6 +21,7 @@ import { rememberShownData } from "@/store/shownData";
 import { useTyping } from "@/store/typing";
 import { sanitizeCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { receivedAvatar } from "../profile/broadcast";
 import { storeReceivedMessage } from "./bubbles";
 import type {
@@ -104,7 +105,7 @@ async function takeEffect(
       const { text, expiresAt } = payload;
       if (expiresAt !== null && expiresAt <= Date.now()) return true;
       // In order, but not waited for: calls answer in the session that is in use here.
-      inTurn(`calls of ${senderId}`, () => dispatchSealedCallSignal(senderId, text)).catch(
+      inTurn(locks.callsOf(senderId), () => dispatchSealedCallSignal(senderId, text)).catch(
         () => {},
       );
       return true;

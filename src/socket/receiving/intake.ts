@@ -41,12 +41,6 @@ export function markEnvelopePersisted(id: string, nonce = ""): void {
 
 export const resetEnvelopeDedupe = (): void => recent().clear();
 
-export function throwIfNotAckable(outcome: ReceiveOutcome): void {
-  if (outcome === "retry") {
-    throw new Error("[mailbox] envelope not persisted — leaving it queued for re-drain");
-  }
-}
-
 /** One visit to the mailbox of the day. Gives how many envelopes were handled. */
 export const drainMailboxNow = async (identity: Identity): Promise<number> =>
   MAILBOX_ENABLED ? fetchMailboxOverTor((envelope) => handleIncomingV2(envelope, identity)) : 0;

@@ -38,7 +38,7 @@ export interface ReadMessage {
   opened: Place | null;
 }
 
-export type Reading =
+type Reading =
   | ({ kind: "read" } & ReadMessage)
   | { kind: "known" }
   /** It can never be read, and says nothing about the session. */

@@ -7,7 +7,7 @@ import { isPeerMediaRef, parseMultiPayload } from "../bodyMarkers";
  * A peer's text as it is stored: the markers that carry media are taken apart. Blobs stay encrypted
  * and are named by their references; inline media become files.
  */
-export type ResolvedText = Pick<Message, "body" | "mediaUri" | "attachments"> & {
+type ResolvedText = Pick<Message, "body" | "mediaUri" | "attachments"> & {
   /** Undefined where no marker tells it. */
   type?: string;
 };

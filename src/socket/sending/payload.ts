@@ -36,7 +36,7 @@ export interface MessagePayload extends Partial<AvatarFields> {
 }
 
 /** Nothing that the recipient's phone should wake its user for. */
-export const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
+const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
   "typing",
   "read_receipt",
   "msg_delete",

@@ -24,8 +24,8 @@ import { isProfileUpdate } from "./payload";
  * one at ours, or through the relay socket.
  */
 
-export type EnvelopeEvent = "envelope" | "envelope:v2";
-export type EncryptedWire = Pick<WireEnvelope, "ciphertext" | "nonce" | "epk" | "deliveryToken">;
+type EnvelopeEvent = "envelope" | "envelope:v2";
+type EncryptedWire = Pick<WireEnvelope, "ciphertext" | "nonce" | "epk" | "deliveryToken">;
 
 export interface OutgoingEnvelope {
   event: EnvelopeEvent;
@@ -37,7 +37,7 @@ export interface OutgoingEnvelope {
 /** What the relay is told beside the envelope. */
 export type RelayHints = Pick<WireEnvelope, "ephemeralTtl" | "wakeHint" | "np" | "ring" | "init">;
 
-export type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
+type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
 
 /**
  * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. Both
@@ -56,7 +56,7 @@ export function chooseForm(facts: {
   return facts.hasToken && !facts.isOpening ? "sealed_with_token" : "box";
 }
 
-export type Route = "foreign_relay" | "mailbox" | "relay_socket";
+type Route = "foreign_relay" | "mailbox" | "relay_socket";
 
 export function chooseRoute(facts: {
   isForeign: boolean;
@@ -153,7 +153,7 @@ const toMailbox = (
 });
 
 /** Completes when the contact's relay has the envelope. */
-export async function deliverToForeignRelay(
+async function deliverToForeignRelay(
   contact: Contact,
   event: EnvelopeEvent,
   wire: EncryptedWire,

@@ -72,7 +72,7 @@ const sessionItem = ({ secretKey, orvelId }: Identity): string =>
   slotItem(secretKey.slot, `self.ratchet.${orvelId}`);
 
 /** Null when there is none that can be read. */
-export async function getSelfRatchet(identity: Identity): Promise<RatchetSession | null> {
+async function getSelfRatchet(identity: Identity): Promise<RatchetSession | null> {
   try {
     const stored = await ss.get(sessionItem(identity));
     return stored ? reviveRatchetState(stored, identity.secretKey.slot) : null;
@@ -81,17 +81,14 @@ export async function getSelfRatchet(identity: Identity): Promise<RatchetSession
   }
 }
 
-export const saveSelfRatchet = (orvelId: string, session: RatchetSession): Promise<void> =>
+const saveSelfRatchet = (orvelId: string, session: RatchetSession): Promise<void> =>
   ss.set(slotItem(session.slot, `self.ratchet.${orvelId}`), sessionText(session));
 
 /**
  * A new session, not saved yet. It does without a one-time prekey, whose secret only one of the
  * devices would have, and maybe this one.
  */
-export async function initSelfSession(
-  identity: Identity,
-  socket: RelaySocket,
-): Promise<RatchetSession> {
+async function initSelfSession(identity: Identity, socket: RelaySocket): Promise<RatchetSession> {
   if (getSocket() !== socket) throw new Error("socket_unavailable");
   const { signedPreKey } = await fetchBundle(identity.orvelId, null);
   const { rootKey, myEphemeralPublicKeyB64 } = performX3DH(identity, {

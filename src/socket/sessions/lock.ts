@@ -1,5 +1,6 @@
 import { guardProfile } from "@/db/local";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 
 /**
  * One ratchet session is worked on by one chain of calls at a time: whoever loads a peer's session,
@@ -24,7 +25,7 @@ export async function withSessionLock<T>(
   if (context.heldKeys.has(peerId)) return work(context);
 
   const checkProfile = guardProfile();
-  return inTurn(`session with ${peerId}`, async () => {
+  return inTurn(locks.sessionWith(peerId), async () => {
     checkProfile();
     context.heldKeys.add(peerId);
     try {

@@ -52,7 +52,7 @@ async function pqPrekeyIds(spkId: number): Promise<number[]> {
   ) as number[];
 }
 
-export interface OpeningAnswer<T> {
+interface OpeningAnswer<T> {
   result: T;
   /** The peer could have used post-quantum material, and hasn't. */
   isDowngrade: boolean;

@@ -131,7 +131,7 @@ function nudge(asksForReset: boolean): string {
  * In the session as it is stored, and without its opening: the peer shall not answer it, but see
  * that the session is broken.
  */
-export async function sendNudgeOverExistingSession(
+async function sendNudgeOverExistingSession(
   contact: Contact,
   identity: Identity,
   asksForReset = false,

@@ -2,7 +2,7 @@ import { perProfile } from "@/db/local";
 
 /** Which peers' sessions are being repaired. Everything is lost with the process. */
 
-export const RECOVERY_WINDOW_MS = 90_000;
+const RECOVERY_WINDOW_MS = 90_000;
 
 /** Epoch ms, by peer. */
 const recoveryUntil = perProfile(() => new Map<string, number>());

@@ -4,7 +4,7 @@
  * whatever session it was written in, and only then decides.
  */
 
-export interface CurrentSession {
+interface CurrentSession {
   /**
    * This side holds on to it, for it opened the session, waits for the answer, and has the greater
    * Orvel ID; or it is about to do so.

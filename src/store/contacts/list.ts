@@ -3,6 +3,7 @@ import { deleteContact, getContact, loadContacts, saveContact } from "@/db/local
 import type { Contact } from "@/types/contact";
 import { sameCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
 import type { ActionsCreator } from "./state";
@@ -27,7 +28,7 @@ export interface ListActions {
 }
 
 const inContactsTurn = <T>(orvelId: string, work: () => Promise<T>): Promise<T> =>
-  inTurn(`contact ${orvelId}`, ifStillShown(work));
+  inTurn(locks.contact(orvelId), ifStillShown(work));
 
 const isSameValue = (a: unknown, b: unknown): boolean =>
   Array.isArray(a) && Array.isArray(b) ? sameCaps(a, b) : (a ?? null) === (b ?? null);

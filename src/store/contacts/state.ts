@@ -5,7 +5,7 @@ import type { ListActions } from "./list";
 import type { NewcomerActions } from "./newcomers";
 import type { SettingActions } from "./settings";
 
-export interface ContactsData {
+interface ContactsData {
   /** As loaded the latest added first. */
   contacts: Contact[];
   loading: boolean;

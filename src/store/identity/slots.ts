@@ -1,6 +1,7 @@
 import { deleteIdentitySlot } from "@/db/local";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
 
@@ -30,7 +31,7 @@ export const addSlot = (
   choose: (slots: Slots) => string,
   fill: (slot: string) => Promise<void>,
 ): Promise<{ slot: string; slots: Slots }> =>
-  inTurn("new profile slot", async () => {
+  inTurn(locks.newProfile, async () => {
     let slot = "";
     let isNew = false;
     try {

@@ -31,7 +31,7 @@ export interface IdentityData extends OwnProfile {
   slotsList: readonly string[];
 }
 
-export interface IdentityActions {
+interface IdentityActions {
   hydrate(): Promise<void>;
   generate(): Promise<Identity>;
   reset(): Promise<void>;

@@ -13,6 +13,7 @@ import {
 } from "@/db/local";
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
 import { type ActionsCreator, changeMessage, type MessagesData } from "./state";
 
@@ -90,7 +91,7 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
     work: (message: Message) => Promise<void>,
   ): Promise<void> =>
     inTurn(
-      `changes in ${chatId}`,
+      locks.changesIn(chatId),
       ifStillShown(async () => {
         const message = await findMessage(chatId, messageId);
         if (message) await work(message);

@@ -13,6 +13,7 @@ import {
 } from "@/db/local";
 import type { Message, MessagePreview } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
 import { type ActionsCreator, hasExpired, type MessagesData, without } from "./state";
 
@@ -66,7 +67,7 @@ function withoutOtherChats(state: MessagesData): MessagesData {
 }
 
 const inChatsTurn = <T>(chatId: string, work: () => Promise<T>): Promise<T> =>
-  inTurn(`messages of ${chatId}`, work);
+  inTurn(locks.messagesOf(chatId), work);
 
 const loadedList = (state: MessagesData, chatId: string): Message[] | undefined =>
   state.loadedChats[chatId] ? state.byChat[chatId] : undefined;

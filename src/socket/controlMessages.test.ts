@@ -4,16 +4,14 @@ import { vault } from "@/crypto/vault";
 import { loadOutboxJobs, withDb } from "@/db/local";
 import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
-import { ss } from "@/utils/secureStore";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
-import { cancelOutboxScheduler } from "./outbox";
 import {
   emitTyping,
   sendDeleteForEveryone,
   sendReadReceipts,
   shouldSendSealedTyping,
-  unregisterPushForActiveIdentity,
-} from "./receipts";
+} from "./controlMessages";
+import { cancelOutboxScheduler } from "./outbox";
 
 let ana: Contact;
 
@@ -62,22 +60,4 @@ test("typing and receipts need a connection, and a deletion waits for one", asyn
   sendReadReceipts(ana.orvelId, ["one"]);
   await vi.waitFor(() => expect(envelopes()).toHaveLength(2));
   expect(envelopes().map(({ wakeHint }) => wakeHint)).toEqual(["silent", "silent"]);
-});
-
-test("a push token is withdrawn, and waits three seconds at the most", async () => {
-  await ss.set("orvel.pushToken", "token");
-  await ss.set("orvel.pushToken.confirmed", "token");
-  await unregisterPushForActiveIdentity();
-  expect(await ss.get("orvel.pushToken.confirmed")).toBe("token");
-
-  const { socket } = logInToFakeRelay();
-  await unregisterPushForActiveIdentity();
-  expect(socket.payloadOf("push:unregister")).toEqual({ token: "token", platform: "android" });
-  expect(await ss.get("orvel.pushToken.confirmed")).toBeNull();
-  expect(await ss.get("orvel.pushToken")).toBe("token");
-
-  socket.acknowledge = () => undefined;
-  const start = Date.now();
-  await unregisterPushForActiveIdentity();
-  expect(Date.now() - start).toBeLessThan(4000);
 });

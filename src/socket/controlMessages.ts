@@ -1,19 +1,14 @@
-import { guardProfile, perProfile } from "@/db/local";
-import { getVoipTokenForUnregister } from "@/runtime/services";
+import { perProfile } from "@/db/local";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { fromB64 } from "@/utils/encoding";
-import { ss } from "@/utils/secureStore";
-import { withTimeLimit } from "@/utils/timeLimit";
-import { retractMailboxWakeToken } from "./mailboxSocket";
-import { isConnected, requestRelay } from "./relaySocket";
+import { isConnected } from "./relaySocket";
 import { sendMessage } from "./send";
 import type { PayloadType } from "./sending/payload";
 
-/** Small messages without a bubble, and the end of push messages for a profile. */
+/** Small messages without a bubble of their own: typing, read receipts, deletion for everyone. */
 
-export const SEALED_TYPING_REFRESH_MS = 4000;
-const WITHDRAWAL_LIMIT_MS = 3000;
+const SEALED_TYPING_REFRESH_MS = 4000;
 
 interface TypingSent {
   isTyping: boolean;
@@ -74,37 +69,4 @@ export function sendReadReceipts(recipientOrvelId: string, messageIds: readonly 
 /** Waits in the outbox while there is no connection. */
 export function sendDeleteForEveryone(recipientOrvelId: string, messageId: string): void {
   sendQuietly(recipientOrvelId, "msg_delete", messageId);
-}
-
-async function withdraw(
-  tokenItem: string,
-  event: string,
-  platform: "android" | "ios",
-): Promise<void> {
-  const checkProfile = guardProfile();
-  const token = await ss.get(tokenItem);
-  checkProfile(); // the relay socket may be another profile's by now
-  if (!token) return;
-  await requestRelay(event, { token, platform });
-  await ss.delete(`${tokenItem}.confirmed`);
-}
-
-async function withdrawVoip(): Promise<void> {
-  const checkProfile = guardProfile();
-  const token = await getVoipTokenForUnregister();
-  checkProfile();
-  if (token) await requestRelay("voip:unregister", { token, platform: "ios" });
-}
-
-/** Before the app leaves the profile. Never fails, and takes no longer than its limit. */
-export async function unregisterPushForActiveIdentity(): Promise<void> {
-  if (!isConnected()) return;
-  const all = () =>
-    Promise.allSettled([
-      withdraw("orvel.pushToken", "push:unregister", "android"),
-      withdraw("orvel.apnsToken", "apns:unregister", "ios"),
-      withdrawVoip(),
-      retractMailboxWakeToken(),
-    ]);
-  await withTimeLimit(WITHDRAWAL_LIMIT_MS, "", all).catch(() => {});
 }

@@ -1,0 +1,46 @@
+import { getActiveDbSlot } from "@/db/slots";
+
+/**
+ * Every lock that `inTurn` takes, in their order: whoever holds one may wait for those further down,
+ * but never for itself or one further up, or both wait for good. What is begun under a lock, and not
+ * waited for, may take any.
+ */
+export const locks = {
+  identityReset: lock("identity reset"),
+  wipe: lock("wipe"),
+  profileSwitch: lock("profile switch"),
+  newProfile: lock("new profile"),
+
+  profileBroadcast: () => ownLock("profile broadcast"),
+  outbox: lock("outbox"),
+  /** Until a message has its place in the outbox: it leaves later. */
+  sendingTo: (peerId: string) => ownLock("sending to", peerId),
+  callsOf: (peerId: string) => ownLock("calls of", peerId),
+  /** Only by way of `withSessionLock`, which knows who holds it already. */
+  sessionWith: (peerId: string) => ownLock("session with", peerId),
+  contact: (orvelId: string) => ownLock("contact", orvelId),
+  messagesOf: (chatId: string) => ownLock("messages of", chatId),
+  changesIn: (chatId: string) => ownLock("changes in", chatId),
+  mediaOf: (chatId: string) => ownLock("media of", chatId),
+
+  prekeys: (slot: string) => lock("prekeys", slot),
+  /** By its name in the secure store. A list's is held while the items that it names are written. */
+  item: (name: string) => lock("item", name),
+  prekeyMirror: (slot: string) => lock("prekey mirror", slot),
+  vault: (slot: string) => lock("vault", slot),
+  torTransport: lock("tor transport"),
+  mediaSealing: lock("media sealing"),
+  databaseOpening: lock("database opening"),
+};
+
+/** Made only here. */
+export type Lock = string & { readonly isLock: true };
+
+function lock(...name: string[]): Lock {
+  return name.join(" ") as Lock;
+}
+
+/** The active profile's: work for the same peer in another one doesn't wait for it. */
+function ownLock(...name: string[]): Lock {
+  return lock(getActiveDbSlot(), ...name);
+}
