@@ -1,16 +1,12 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import {
-  Pressable,
-  ScrollView,
-  StyleSheet,
-  Text,
-  type TextStyle,
-  View,
-  type ViewStyle,
-} from "react-native";
-import { FONTS, type ThemePalette, useTheme } from "@/theme";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { type ThemePalette, useTheme } from "@/theme";
+import { AppText } from "./AppText";
+import { Button } from "./Button";
+import { GhostButton } from "./GhostButton";
 import { OverlayModal } from "./OverlayModal";
+import { PrimaryButton } from "./PrimaryButton";
 import { type AlertButton, type AlertEntry, dismissAlert, hostAlerts } from "./themedAlert";
 
 /** Draws the alerts that wait, one at a time. The app has exactly one. */
@@ -57,11 +53,13 @@ function AlertCard({ t, entry, onButton }: AlertCardProps) {
       ]}
     >
       <ScrollView style={styles.texts} contentContainerStyle={styles.textsContent}>
-        <Text role="heading" style={[styles.title, { color: t.text, fontFamily: t.fontDisplay }]}>
+        <AppText t={t} kind="heading">
           {title}
-        </Text>
+        </AppText>
         {message ? (
-          <Text style={[styles.message, { color: t.textDim, fontFamily: t.font }]}>{message}</Text>
+          <AppText t={t} color={t.textDim}>
+            {message}
+          </AppText>
         ) : null}
       </ScrollView>
       <View style={stacked ? styles.column : styles.line}>
@@ -80,13 +78,6 @@ function AlertCard({ t, entry, onButton }: AlertCardProps) {
   );
 }
 
-function buttonLook(t: ThemePalette, style: AlertButton["style"]): [ViewStyle, TextStyle] {
-  if (style === "destructive") return [{ backgroundColor: t.danger }, { color: "#ffffff" }];
-  if (style === "cancel")
-    return [{ borderWidth: 1, borderColor: t.borderStrong }, { color: t.text }];
-  return [{ backgroundColor: t.accent }, { color: t.accentInk }];
-}
-
 interface AlertActionProps {
   t: ThemePalette;
   button: AlertButton;
@@ -97,41 +88,18 @@ interface AlertActionProps {
 function AlertAction({ t, button, stacked, onPress }: AlertActionProps) {
   const { t: translate } = useTranslation();
   const label = button.text === "OK" ? translate("common.ok", "OK") : button.text;
-  const [look, ink] = buttonLook(t, button.style);
-  return (
-    <Pressable
-      role="button"
-      aria-label={label}
-      onPress={onPress}
-      style={({ pressed }) => [
-        styles.button,
-        { borderRadius: t.radius },
-        !stacked && styles.equal,
-        look,
-        pressed && styles.pressed,
-      ]}
-    >
-      <Text style={[styles.label, ink]}>{label}</Text>
-    </Pressable>
-  );
+  const props = { t, label, onPress, style: [styles.button, !stacked && styles.equal] };
+  if (button.style === "cancel") return <GhostButton {...props} />;
+  if (button.style !== "destructive") return <PrimaryButton {...props} />;
+  return <Button {...props} ink="#ffffff" look={{ backgroundColor: t.danger }} />;
 }
 
 const styles = StyleSheet.create({
   card: { width: "100%", maxWidth: 360, maxHeight: "100%", borderWidth: 1, padding: 20, gap: 20 },
   texts: { flexGrow: 0, flexShrink: 1 },
   textsContent: { gap: 8 },
-  title: { fontSize: 19 },
-  message: { fontSize: 15, lineHeight: 22 },
   line: { flexDirection: "row", gap: 10 },
   column: { gap: 10 },
-  button: {
-    minHeight: 48,
-    paddingHorizontal: 12,
-    paddingVertical: 10,
-    alignItems: "center",
-    justifyContent: "center",
-  },
+  button: { paddingHorizontal: 12 },
   equal: { flex: 1 },
-  pressed: { opacity: 0.75 },
-  label: { fontFamily: FONTS.semiBold, fontSize: 16, textAlign: "center" },
 });

@@ -1,5 +1,7 @@
-import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from "react-native";
-import { FONTS, type ThemePalette } from "@/theme";
+import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from "react-native";
+import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
+import { CONTROL_HEIGHT } from "./metrics";
 
 export interface ButtonProps {
   t: ThemePalette;
@@ -13,10 +15,10 @@ export interface ButtonProps {
 
 interface ButtonColours {
   ink: string;
-  look: ViewStyle;
+  look: Pick<ViewStyle, "backgroundColor" | "borderColor">;
 }
 
-/** What the filled and the outlined button have in common. */
+/** What all large buttons have in common. */
 export function Button({
   t,
   label,
@@ -42,20 +44,24 @@ export function Button({
         style,
       ]}
     >
-      <Text style={[styles.label, { color: ink }]}>{label}</Text>
+      <AppText t={t} kind="strong" color={ink} style={styles.label}>
+        {label}
+      </AppText>
     </Pressable>
   );
 }
 
 const styles = StyleSheet.create({
   button: {
-    minHeight: 50,
+    minHeight: CONTROL_HEIGHT,
     paddingHorizontal: 20,
-    paddingVertical: 12,
+    paddingVertical: 11,
+    borderWidth: 1, // of a filled one it can't be seen
+    borderColor: "transparent",
     alignItems: "center",
     justifyContent: "center",
   },
   pressed: { opacity: 0.85 },
   disabled: { opacity: 0.5 },
-  label: { fontFamily: FONTS.semiBold, fontSize: 16, textAlign: "center" },
+  label: { textAlign: "center" },
 });

@@ -7,7 +7,7 @@ import Animated, {
   useSharedValue,
 } from "react-native-reanimated";
 import type { ThemePalette } from "@/theme";
-import { type CropLayout, type CropTransform, settle, UNTOUCHED } from "./avatarCrop";
+import { type CropLayout, type CropTransform, settle } from "./avatarCrop";
 import { useViewUri } from "./useViewUri";
 
 interface CropWindowProps {
@@ -20,34 +20,39 @@ interface CropWindowProps {
 /** The round window with the picture under it, to be dragged and pinched. */
 export function CropWindow({ t, imageUri, layout, transform }: CropWindowProps) {
   const viewUri = useViewUri(imageUri);
-  const atStart = useSharedValue(UNTOUCHED);
+  // What each gesture began with; null while it doesn't run. With two fingers both do.
+  const panStart = useSharedValue<CropTransform | null>(null);
+  const pinchStart = useSharedValue<CropTransform | null>(null);
 
   const gesture = useMemo(() => {
-    const begin = () => {
+    const begin = (start: SharedValue<CropTransform | null>) => () => {
       "worklet";
-      atStart.value = transform.value;
+      start.value = transform.value;
     };
-    const end = () => {
+    const end = (start: SharedValue<CropTransform | null>) => () => {
       "worklet";
+      start.value = null;
+      if (panStart.value || pinchStart.value) return; // the other finger still holds it
       transform.value = settle(layout, transform.value);
     };
     const pan = Gesture.Pan()
-      .onStart(begin)
+      .onStart(begin(panStart))
       .onUpdate(({ translationX, translationY }) => {
         "worklet";
-        const { x, y } = atStart.value;
+        const { x, y } = panStart.value ?? transform.value;
         transform.value = { ...transform.value, x: x + translationX, y: y + translationY };
       })
-      .onEnd(end);
+      .onEnd(end(panStart));
     const pinch = Gesture.Pinch()
-      .onStart(begin)
+      .onStart(begin(pinchStart))
       .onUpdate(({ scale }) => {
         "worklet";
-        transform.value = { ...transform.value, zoom: atStart.value.zoom * scale };
+        const { zoom } = pinchStart.value ?? transform.value;
+        transform.value = { ...transform.value, zoom: zoom * scale };
       })
-      .onEnd(end);
+      .onEnd(end(pinchStart));
     return Gesture.Simultaneous(pan, pinch);
-  }, [layout, transform, atStart]);
+  }, [layout, transform, panStart, pinchStart]);
 
   const moved = useAnimatedStyle(() => {
     const { x, y, zoom } = transform.value;

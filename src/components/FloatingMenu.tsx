@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import Animated, {
   Easing,
   useAnimatedStyle,
@@ -7,6 +7,7 @@ import Animated, {
   withTiming,
 } from "react-native-reanimated";
 import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
 import { OverlayModal } from "./OverlayModal";
 
 const OPENING = { duration: 160, easing: Easing.out(Easing.cubic) };
@@ -102,21 +103,14 @@ function Header({ t, title, subtitle }: HeaderProps) {
   return (
     <View style={[styles.header, { borderBottomColor: t.divider }]}>
       {title ? (
-        <Text
-          role="heading"
-          numberOfLines={1}
-          style={[styles.title, { color: t.text, fontFamily: t.fontDisplay }]}
-        >
+        <AppText t={t} kind="heading" numberOfLines={1}>
           {title}
-        </Text>
+        </AppText>
       ) : null}
       {subtitle ? (
-        <Text
-          numberOfLines={1}
-          style={[styles.subtitle, { color: t.textDim, fontFamily: t.fontMono }]}
-        >
-          {subtitle.toUpperCase()}
-        </Text>
+        <AppText t={t} kind="label" numberOfLines={1}>
+          {subtitle}
+        </AppText>
       ) : null}
     </View>
   );
@@ -143,9 +137,9 @@ function Item({ t, item, last, onPress }: ItemProps) {
       ]}
     >
       {item.icon}
-      <Text style={[styles.label, { color: item.danger ? t.danger : t.text, fontFamily: t.font }]}>
+      <AppText t={t} color={item.danger ? t.danger : t.text} style={styles.label}>
         {item.label}
-      </Text>
+      </AppText>
     </Pressable>
   );
 }
@@ -154,8 +148,6 @@ const styles = StyleSheet.create({
   opening: { width: "100%", maxWidth: 340, maxHeight: "100%" },
   card: { flexShrink: 1, borderWidth: 1, overflow: "hidden" },
   header: { paddingHorizontal: 20, paddingVertical: 16, gap: 4, borderBottomWidth: 1 },
-  title: { fontSize: 18 },
-  subtitle: { fontSize: 11, letterSpacing: 0.8 },
   items: { flexGrow: 0, flexShrink: 1 },
   item: {
     flexDirection: "row",
@@ -166,5 +158,5 @@ const styles = StyleSheet.create({
     paddingVertical: 12,
   },
   line: { borderBottomWidth: 1 },
-  label: { flex: 1, fontSize: 16 },
+  label: { flex: 1 },
 });

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
 
 interface RowBodyProps {
   t: ThemePalette;
@@ -16,9 +17,13 @@ export function RowBody({ t, icon, label, sub, color }: RowBodyProps) {
     <>
       {icon ? <View style={styles.icon}>{icon}</View> : null}
       <View style={styles.texts}>
-        <Text style={[styles.label, { color, fontFamily: t.font }]}>{label}</Text>
+        <AppText t={t} color={color}>
+          {label}
+        </AppText>
         {sub ? (
-          <Text style={[styles.sub, { color: t.textDim, fontFamily: t.font }]}>{sub}</Text>
+          <AppText t={t} kind="secondary">
+            {sub}
+          </AppText>
         ) : null}
       </View>
     </>
@@ -41,6 +46,4 @@ export const rowStyles = StyleSheet.create({
 const styles = StyleSheet.create({
   icon: { width: 24, alignItems: "center" },
   texts: { flex: 1, gap: 2 },
-  label: { fontSize: 16 },
-  sub: { fontSize: 13, lineHeight: 18 },
 });

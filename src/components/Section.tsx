@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
 
 interface SectionProps {
   t: ThemePalette;
@@ -10,14 +11,17 @@ interface SectionProps {
 }
 
 export function Section({ t, label, hint, children }: SectionProps) {
-  const small = { color: t.textDim, fontFamily: t.fontMono };
   return (
     <View style={styles.section}>
       <View style={styles.header}>
-        <Text role="heading" aria-level={2} style={[styles.label, small]}>
-          {label.toUpperCase()}
-        </Text>
-        {hint ? <Text style={[styles.hint, small]}>{hint}</Text> : null}
+        <AppText t={t} kind="label" role="heading" aria-level={2} style={styles.label}>
+          {label}
+        </AppText>
+        {hint ? (
+          <AppText t={t} kind="caption" style={styles.hint}>
+            {hint}
+          </AppText>
+        ) : null}
       </View>
       <View
         style={[
@@ -41,7 +45,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 4,
     paddingBottom: 8,
   },
-  label: { flexShrink: 1, fontSize: 11, letterSpacing: 1.2 },
-  hint: { flexShrink: 1, fontSize: 11, textAlign: "right" },
+  label: { flexShrink: 1 },
+  hint: { flexShrink: 1, textAlign: "right" },
   card: { borderWidth: 1, overflow: "hidden" },
 });

@@ -1,5 +1,6 @@
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
 
 interface StatProps {
   t: ThemePalette;
@@ -11,16 +12,16 @@ interface StatProps {
 export function Stat({ t, label, val }: StatProps) {
   return (
     <View style={[styles.tile, { backgroundColor: t.surface2, borderRadius: t.radiusS }]}>
-      <Text style={[styles.label, { color: t.textDim, fontFamily: t.fontMono }]}>
-        {label.toUpperCase()}
-      </Text>
-      <Text style={[styles.value, { color: t.text, fontFamily: t.fontDisplay }]}>{val}</Text>
+      <AppText t={t} kind="label">
+        {label}
+      </AppText>
+      <AppText t={t} kind="heading" role="none">
+        {val}
+      </AppText>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   tile: { flexGrow: 1, flexShrink: 1, minWidth: 88, padding: 12, gap: 4 },
-  label: { fontSize: 10, letterSpacing: 1 },
-  value: { fontSize: 18 },
 });

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
-import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from "react-native";
+import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
 
 interface TopBarProps {
   t: ThemePalette;
@@ -19,13 +20,19 @@ export function TopBar({ t, title, left, right, big = false, style }: TopBarProp
   return (
     <View style={[styles.bar, !big && [styles.line, { borderBottomColor: t.divider }], style]}>
       {left}
-      <Text
-        role="heading"
+      <AppText
+        t={t}
+        kind="heading"
         numberOfLines={1}
-        style={[styles.title, big && large, { color: t.text, fontFamily: t.fontDisplay }]}
+        style={[
+          styles.title,
+          big && large,
+          left ? styles.afterLeft : null,
+          right ? styles.beforeRight : null,
+        ]}
       >
         {title}
-      </Text>
+      </AppText>
       {right ? <View style={styles.right}>{right}</View> : null}
     </View>
   );
@@ -40,8 +47,10 @@ const styles = StyleSheet.create({
     paddingVertical: 6,
   },
   line: { borderBottomWidth: 1 },
-  title: { flex: 1, fontSize: 18, paddingHorizontal: 12 },
-  large: { fontSize: 28, letterSpacing: -0.5 },
-  long: { fontSize: 20, letterSpacing: -0.3 },
+  title: { flex: 1, paddingHorizontal: 12 },
+  afterLeft: { paddingLeft: 4 },
+  beforeRight: { paddingRight: 4 },
+  large: { fontSize: 28, lineHeight: 36, letterSpacing: -0.5 },
+  long: { fontSize: 20, lineHeight: 26, letterSpacing: -0.3 },
   right: { flexDirection: "row", alignItems: "center" },
 });

@@ -41,18 +41,16 @@ export function settle(layout: CropLayout, { zoom, x, y }: CropTransform): CropT
   return { zoom: settled, x: within(x, -spareX, spareX), y: within(y, -spareY, spareY) };
 }
 
-/** The square of the picture that shows in the window, in whole pixels. */
+/** The square of the picture that shows in the window, in whole pixels and inside the picture. */
 export function cropSquare(layout: CropLayout, { zoom, x, y }: CropTransform) {
   const unitsPerPixel = layout.scale * zoom;
   const wanted = layout.view / unitsPerPixel;
+  const side = Math.round(Math.max(1, Math.min(wanted, layout.width, layout.height)));
   const start = (pixels: number, shift: number) =>
     within(
-      pixels / 2 + (-layout.view / 2 - shift) / unitsPerPixel,
+      Math.round(pixels / 2 + (-layout.view / 2 - shift) / unitsPerPixel),
       0,
-      Math.max(0, pixels - wanted),
+      pixels - side, // after the rounding: of two halves rounded up, one would lie outside
     );
-  const left = start(layout.width, x);
-  const top = start(layout.height, y);
-  const side = Math.round(Math.max(1, Math.min(wanted, layout.width - left, layout.height - top)));
-  return { x: Math.round(left), y: Math.round(top), width: side, height: side };
+  return { x: start(layout.width, x), y: start(layout.height, y), width: side, height: side };
 }

@@ -1,11 +1,14 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { useState } from "react";
 import { expect, test, vi } from "vitest";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
+import { AppText } from "./AppText";
 import { FloatingMenu } from "./FloatingMenu";
 import { PrimaryButton } from "./PrimaryButton";
 import { Row } from "./Row";
+import { TextField } from "./TextField";
 import { Toggle } from "./Toggle";
 
 test("a disabled button ignores presses", () => {
@@ -59,4 +62,48 @@ test("a menu closes before its action runs, and its backdrop only closes it", ()
   expect(calls).toEqual(["close", "pin"]);
   fireEvent.click(screen.getByRole("button", { name: "Close menu" }));
   expect(calls).toEqual(["close", "pin", "close"]);
+});
+
+function Notes(props: { onSubmit: () => void; error?: string }) {
+  const [value, onChange] = useState("");
+  const field = { t, value, onChange, ...props };
+  return <TextField {...field} multiline label="Notes" placeholder="None" />;
+}
+
+test("a text field is known by its label, shows that it is in use, and tells its error", async () => {
+  const onSubmit = vi.fn();
+  const { rerender } = render(<Notes onSubmit={onSubmit} />);
+  const input = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Notes" });
+  const border = () => {
+    const box = input.parentElement?.parentElement as HTMLElement;
+    return getComputedStyle(box).borderColor;
+  };
+  const idle = border();
+  const { x, y } = input.getBoundingClientRect();
+  await userEvent.type(input, "one{Shift>}{Enter}{/Shift}two{Enter}");
+  expect(input.value).toBe("one\ntwo");
+  expect(onSubmit).toHaveBeenCalledOnce();
+  expect(document.activeElement).toBe(input);
+  expect(border()).toBe("rgb(91, 242, 185)"); // the accent colour
+  expect(input.getBoundingClientRect()).toMatchObject({ x, y });
+
+  rerender(<Notes onSubmit={onSubmit} error="Too short" />);
+  expect(screen.getByRole("alert").textContent).toBe("Too short");
+  act(() => input.blur());
+  expect([idle, "rgb(91, 242, 185)"]).not.toContain(border());
+});
+
+test("a label stands in capitals, and only headings are read out as such", () => {
+  render(
+    <>
+      <AppText t={t} kind="label">
+        {3} results
+      </AppText>
+      <AppText t={t} kind="title">
+        Search
+      </AppText>
+    </>,
+  );
+  expect(screen.getByText("3 RESULTS")).toBeTruthy();
+  expect(screen.getAllByRole("heading").map((text) => text.textContent)).toEqual(["Search"]);
 });

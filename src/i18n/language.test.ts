@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { deviceLanguages } from "@/platform/deviceLanguages";
+import { pause } from "@/utils/pause";
 
 vi.mock("@/platform/deviceLanguages", () => ({ deviceLanguages: vi.fn(() => ["en"]) }));
 
@@ -28,6 +29,29 @@ test.each([
   await app.applyActiveLocale();
   expect(app.translator.language).toBe(given.spoken);
   expect(await app.ss.get("app_language")).toBe(given.stored);
+});
+
+test("a changed phone language counts when the app comes back, while none is chosen", async () => {
+  const { translator, applyActiveLocale, ss } = await start();
+  const { moveApp } = await import("@/platform/appState/index.node");
+  const { setFault } = await import("@/platform/faults");
+  await applyActiveLocale();
+  const comeBack = () => {
+    moveApp("background");
+    moveApp("active");
+  };
+  vi.mocked(deviceLanguages).mockReturnValue(["es"]);
+  comeBack();
+  await vi.waitFor(() => expect(translator.language).toBe("es"));
+
+  await ss.set("app_language", "it");
+  comeBack();
+  await vi.waitFor(() => expect(translator.language).toBe("it"));
+
+  setFault("secureStore.getItem", "fail");
+  comeBack();
+  await pause(50);
+  expect(translator.language).toBe("it");
 });
 
 test("texts outside the screens are in the user's language from the first moment", async () => {

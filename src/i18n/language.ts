@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { appState } from "@/platform/appState";
 import { deviceLanguages } from "@/platform/deviceLanguages";
 import { usePreferences } from "@/store/preferences";
 import { ss } from "@/utils/secureStore";
@@ -21,10 +22,14 @@ function deviceLocale(): Locale {
   }
 }
 
+async function storedLocale(): Promise<Locale | null> {
+  const stored = await ss.get(STORED_CHOICE);
+  return isSupported(stored) ? stored : null;
+}
+
 /** The user's choice, else the device's language. Never fails. */
 export async function resolveActiveLocale(): Promise<Locale> {
-  const stored = await ss.get(STORED_CHOICE).catch(() => null);
-  return isSupported(stored) ? stored : deviceLocale();
+  return (await storedLocale().catch(() => null)) ?? deviceLocale();
 }
 
 /** A text outside the screens, in the user's language even where no screen has ever been shown. */
@@ -32,19 +37,29 @@ export async function tAsync(key: string, options?: Record<string, unknown>): Pr
   return i18n.t(key, { lng: await resolveActiveLocale(), ...options });
 }
 
-let isApplied = false;
+/** Since the start, stored or not: nothing else changes the language any more. */
+let hasChosen = false;
 
-/** Switches the screens to the user's language: at the start, and later only by a choice. */
-export async function applyActiveLocale(): Promise<void> {
-  if (isApplied) return;
-  const locale = await resolveActiveLocale();
-  if (isApplied) return; // chosen while the stored choice was being read
-  isApplied = true;
+async function speak(resolve: () => Promise<Locale>): Promise<void> {
+  if (hasChosen) return;
+  const locale = await resolve();
+  if (hasChosen) return; // while the stored choice was being read
   if (locale !== i18n.language) await i18n.changeLanguage(locale);
 }
 
+/** Switches the screens to the user's language at the start. */
+export const applyActiveLocale = (): Promise<void> => speak(resolveActiveLocale);
+
+/** Later, where a choice that can't be read is no reason to leave its language. */
+const refreshLocale = (): Promise<void> =>
+  speak(async () => (await storedLocale()) ?? deviceLocale()).catch(() => {});
+
+appState.onChange((status) => {
+  if (status === "active") void refreshLocale(); // the phone may have another language by now
+});
+
 async function setLocale(locale: Locale): Promise<void> {
-  isApplied = true;
+  hasChosen = true;
   await i18n.changeLanguage(locale);
   await ss.set(STORED_CHOICE, locale).catch(() => {});
   await usePreferences.getState().set("language", locale);
@@ -54,7 +69,7 @@ async function setLocale(locale: Locale): Promise<void> {
 export function useLocale(): { locale: string; setLocale: (locale: Locale) => Promise<void> } {
   const { i18n: translator } = useTranslation();
   useEffect(() => {
-    void applyActiveLocale();
+    void refreshLocale();
   }, []);
   return { locale: translator.language, setLocale };
 }

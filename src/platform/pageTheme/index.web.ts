@@ -15,7 +15,8 @@ export const applyPageTheme: ApplyPageTheme = ({ dark, background, focus }) => {
   styleElement().textContent = `
     :root { color-scheme: ${dark ? "dark" : "light"}; background: ${background}; }
     body { background: ${background}; }
-    :focus-visible {
+    textarea { field-sizing: content; }
+    :focus-visible:not(input, textarea) {
       outline: 2px solid ${focus} !important;
       outline-offset: -2px;
       box-shadow: inset 0 0 0 4px ${background} !important;

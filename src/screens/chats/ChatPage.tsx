@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { KeyboardAvoidingView, StyleSheet, Text, TextInput, View } from "react-native";
+import { KeyboardAvoidingView, StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { TextField } from "@/components/TextField";
 import type { Identity } from "@/crypto/identity";
 import { normalizeOrvelId } from "@/crypto/orvelId";
 import { useContacts } from "@/store/contacts";
@@ -25,31 +26,14 @@ export function ChatPage({ identity }: { identity: Identity }) {
       style={[styles.page, { paddingBottom: Math.max(bottom, 12) }]}
     >
       <OwnId orvelId={identity.orvelId} />
-      <View>
-        <Text style={[styles.label, { color: t.textDim, fontFamily: t.fontMono }]}>
-          {translate("attachSheet.contact").toUpperCase()}
-        </Text>
-        <TextInput
-          aria-label={translate("attachSheet.contact")}
-          placeholder={translate("addContact.idPlaceholder")}
-          placeholderTextColor={t.textDim}
-          autoCapitalize="characters"
-          autoCorrect={false}
-          spellCheck={false}
-          value={peer}
-          onChangeText={setTypedPeer}
-          style={[
-            styles.peer,
-            {
-              color: t.text,
-              backgroundColor: t.surface,
-              borderColor: t.borderStrong,
-              borderRadius: t.radius,
-              fontFamily: t.fontMono,
-            },
-          ]}
-        />
-      </View>
+      <TextField
+        t={t}
+        keyboard="id"
+        label={translate("attachSheet.contact")}
+        placeholder={translate("addContact.idPlaceholder")}
+        value={peer}
+        onChange={setTypedPeer}
+      />
       <Messages chatId={normalizeOrvelId(peer)} />
       <Composer
         identity={identity}
@@ -62,12 +46,4 @@ export function ChatPage({ identity }: { identity: Identity }) {
 
 const styles = StyleSheet.create({
   page: { flex: 1, gap: 12, paddingHorizontal: 16, paddingTop: 16 },
-  label: { fontSize: 11, letterSpacing: 1.2, paddingHorizontal: 4, paddingBottom: 8 },
-  peer: {
-    height: 48,
-    paddingHorizontal: 16,
-    borderWidth: 1,
-    fontSize: 16,
-    textTransform: "uppercase",
-  },
 });

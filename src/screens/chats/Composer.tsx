@@ -1,7 +1,8 @@
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, Text, TextInput, View } from "react-native";
+import type { TextInput } from "react-native";
 import { IconButton } from "@/components/IconButton";
+import { TextField } from "@/components/TextField";
 import type { Identity } from "@/crypto/identity";
 import { useTheme } from "@/theme";
 import { contactFor, sendText } from "./sendText";
@@ -39,38 +40,22 @@ export function Composer({ identity, to, onWriting }: ComposerProps) {
     reason === "zero_trust_blocked" ? translate("chat.zeroTrustBlock") : reason;
   const write = (written: string) => {
     setText(written);
+    setProblem(null);
     onWriting();
   };
 
   return (
-    <View style={styles.composer}>
-      {problem ? (
-        <Text role="alert" style={[styles.problem, { color: t.danger, fontFamily: t.font }]}>
-          {problem}
-        </Text>
-      ) : null}
-      <View style={styles.line}>
-        <TextInput
-          ref={field}
-          aria-label={translate("chat.messagePlaceholder")}
-          placeholder={translate("chat.messagePlaceholder")}
-          placeholderTextColor={t.textDim}
-          value={text}
-          onChangeText={write}
-          onSubmitEditing={() => void send()}
-          blurOnSubmit={false}
-          returnKeyType="send"
-          style={[
-            styles.field,
-            {
-              color: t.text,
-              backgroundColor: t.surface,
-              borderColor: t.borderStrong,
-              borderRadius: t.radiusL,
-              fontFamily: t.font,
-            },
-          ]}
-        />
+    <TextField
+      t={t}
+      ref={field}
+      multiline
+      enterKeyHint="send"
+      placeholder={translate("chat.messagePlaceholder")}
+      value={text}
+      onChange={write}
+      onSubmit={() => void send()}
+      error={problem}
+      trailing={
         <IconButton
           t={t}
           icon="Send"
@@ -79,14 +64,7 @@ export function Composer({ identity, to, onWriting }: ComposerProps) {
           disabled={!canSend}
           onPress={() => void send()}
         />
-      </View>
-    </View>
+      }
+    />
   );
 }
-
-const styles = StyleSheet.create({
-  composer: { gap: 8 },
-  problem: { fontSize: 14, lineHeight: 20 },
-  line: { flexDirection: "row", alignItems: "center", gap: 4, marginRight: -8 },
-  field: { flex: 1, height: 48, paddingHorizontal: 18, borderWidth: 1, fontSize: 16 },
-});

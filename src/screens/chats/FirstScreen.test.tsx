@@ -1,36 +1,48 @@
-import { act, render, screen } from "@testing-library/react";
+import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test, vi } from "vitest";
-import type { Identity } from "@/crypto/identity";
-import { useContacts } from "@/store/contacts";
+import { afterEach, expect, test, vi } from "vitest";
+import { loadMessagesByChat } from "@/db/local";
+import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
-import { ThemeProvider } from "@/theme";
-import type { Contact } from "@/types/contact";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { FirstScreen } from "./FirstScreen";
 
-vi.mock("react-native-safe-area-context", () => ({ useSafeAreaInsets: () => ({ bottom: 0 }) }));
+afterEach(() => setFault("sqlite", null));
 
-const show = () => render(<FirstScreen />, { wrapper: ThemeProvider });
-const contact = (orvelId: string) => ({ orvelId }) as Contact;
-
-test("an identity that couldn't be read isn't replaced by a new one", () => {
-  useIdentity.setState({ hydrated: true, status: "idle", identity: null, error: "no key" });
-  show();
+test("an identity that couldn't be read isn't replaced by a new one, and can be read again", async () => {
+  const { identity } = await renderScreen(async () => {
+    setFault("sqlite", "fail");
+    await useIdentity.getState().hydrate();
+    return <FirstScreen />;
+  });
   expect(screen.getAllByRole("button").map((button) => button.textContent)).toEqual(["Retry"]);
+  setFault("sqlite", null);
+  await userEvent.click(screen.getByRole("button", { name: "Retry" }));
+  expect((await screen.findByTestId("own-id")).textContent).toBe(identity.orvelId);
 });
 
-test("a message keeps the receiver it was begun for, and its text when they aren't found", async () => {
-  const addByOrvelId = vi.fn().mockRejectedValue(new Error("No identity found"));
-  useContacts.setState({ contacts: [contact("AAA")], addByOrvelId });
-  useIdentity.setState({ hydrated: true, identity: { orvelId: "ME" } as Identity });
-  show();
-  const text = screen.getByPlaceholderText<HTMLInputElement>("Encrypted message…");
+test("a message goes to the one it was begun for, whoever writes meanwhile", async () => {
+  await renderScreen(<FirstScreen />);
+  const ben = await addPerson("Ben");
+  const text = await screen.findByPlaceholderText("Encrypted message…");
   await userEvent.type(text, "Hello");
-  act(() => useContacts.setState({ contacts: [contact("BBB")] })); // someone new has written
-  await userEvent.type(text, "{Enter}");
+  const carl = await addPerson("Carl");
+  await userEvent.type(text, "{Shift>}{Enter}{/Shift}Ben{Enter}");
 
-  await screen.findByText("No identity found");
-  expect(addByOrvelId).toHaveBeenCalledExactlyOnceWith("AAA");
+  const sent = { body: "Hello\nBen", direction: "out", deliveryStatus: "pending" };
+  await vi.waitFor(async () => {
+    expect(await loadMessagesByChat(ben.orvelId)).toMatchObject([sent]);
+  });
+  expect(await loadMessagesByChat(carl.orvelId)).toEqual([]);
+  expect(screen.getByTestId("message").textContent).toContain("Hello");
+});
+
+test("a text stays in the field, and the field in use, when its receiver isn't found", async () => {
+  await renderScreen(<FirstScreen />);
+  await userEvent.type(screen.getByLabelText("Contact"), "AAA-BBBB-CCCC");
+  const text = screen.getByPlaceholderText<HTMLTextAreaElement>("Encrypted message…");
+  await userEvent.type(text, "Hello{Enter}");
+  expect((await screen.findByRole("alert")).textContent).toContain("Could not connect");
   expect(text.value).toBe("Hello");
   expect(document.activeElement).toBe(text);
 });

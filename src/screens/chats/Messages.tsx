@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, Text, View } from "react-native";
+import { FlatList, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useConnection } from "@/store/connection";
 import { useContacts } from "@/store/contacts";
@@ -35,7 +36,9 @@ function NoMessages({ isContact }: { isContact: boolean }) {
   const key = isContact ? "chat.emptyState" : "home.emptyPersonalDesc";
   return (
     <View style={styles.empty}>
-      <Text style={[styles.hint, { color: t.textDim, fontFamily: t.font }]}>{translate(key)}</Text>
+      <AppText t={t} color={t.textDim} style={styles.hint}>
+        {translate(key)}
+      </AppText>
     </View>
   );
 }
@@ -54,9 +57,9 @@ function Line({ message }: { message: Message }) {
         own ? styles.own : styles.other,
       ]}
     >
-      <Text selectable style={[styles.body, { color: ink, fontFamily: t.font }]}>
+      <AppText t={t} selectable color={ink} style={styles.body}>
         {body}
-      </Text>
+      </AppText>
       {own ? <Delivery status={deliveryStatus} ink={ink} /> : null}
     </View>
   );
@@ -69,9 +72,9 @@ function Delivery({ status, ink }: { status: DeliveryStatus; ink: string }) {
   if (status === "pending" || status === "failed") {
     const pending = online ? "chat.sendingNow" : "chat.queued";
     return (
-      <Text style={[styles.status, { color: ink, fontFamily: t.fontMono }]}>
+      <AppText t={t} kind="caption" color={ink} style={styles.status}>
         {translate(status === "failed" ? "chat.sendError" : pending)}
-      </Text>
+      </AppText>
     );
   }
   return (
@@ -88,7 +91,7 @@ function Delivery({ status, ink }: { status: DeliveryStatus; ink: string }) {
 const styles = StyleSheet.create({
   messages: { flex: 1 },
   empty: { flex: 1, justifyContent: "center", padding: 24 },
-  hint: { fontSize: 15, lineHeight: 22, textAlign: "center" },
+  hint: { textAlign: "center" },
   line: {
     maxWidth: "82%",
     flexDirection: "row",
@@ -101,7 +104,7 @@ const styles = StyleSheet.create({
   },
   own: { alignSelf: "flex-end", borderBottomRightRadius: 4 },
   other: { alignSelf: "flex-start", borderBottomLeftRadius: 4 },
-  body: { maxWidth: "100%", fontSize: 16, lineHeight: 22 },
+  body: { maxWidth: "100%" },
   unread: { opacity: 0.6 },
-  status: { alignSelf: "flex-end", fontSize: 10, lineHeight: 16 },
+  status: { alignSelf: "flex-end" },
 });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
 import { themedAlert } from "@/components/themedAlert";
 import { useConnection } from "@/store/connection";
@@ -21,16 +22,12 @@ export function OwnId({ orvelId }: { orvelId: string }) {
       ]}
     >
       <View style={styles.texts}>
-        <Text style={[styles.label, { color: t.textDim, fontFamily: t.fontMono }]}>
+        <AppText t={t} kind="label">
           {translate("addContact.yourOrvelId")}
-        </Text>
-        <Text
-          selectable
-          testID="own-id"
-          style={[styles.id, { color: t.accent, fontFamily: t.fontMono }]}
-        >
+        </AppText>
+        <AppText t={t} kind="mono" selectable testID="own-id" color={t.accent} style={styles.id}>
           {orvelId}
-        </Text>
+        </AppText>
         <RelayState />
       </View>
       <CopyButton text={orvelId} />
@@ -77,9 +74,9 @@ function RelayState() {
   const online = useConnection((s) => s.online);
   const color = publishStatus === "failed" ? t.danger : t.textDim;
   return (
-    <Text role="status" style={[styles.state, { color, fontFamily: t.fontMono }]}>
+    <AppText t={t} kind="caption" role="status" color={color}>
       {translate(stateKey(publishStatus, online))}
-    </Text>
+    </AppText>
   );
 }
 
@@ -94,7 +91,5 @@ const styles = StyleSheet.create({
     borderWidth: 1,
   },
   texts: { flex: 1, gap: 6 },
-  label: { fontSize: 11, letterSpacing: 1.2 },
-  id: { fontSize: 22 },
-  state: { fontSize: 11, lineHeight: 16 },
+  id: { fontSize: 22, lineHeight: 28 },
 });

@@ -1,19 +1,22 @@
 import { type ComponentType, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
 import { useMessages } from "@/store/messages";
-import { FONTS, type ThemePalette, useTheme } from "@/theme";
+import { type ThemePalette, useTheme } from "@/theme";
 import { BasicsPage } from "./pages/BasicsPage";
 import { IconsPage } from "./pages/IconsPage";
 import { OverlaysPage } from "./pages/OverlaysPage";
 import { PicturesPage } from "./pages/PicturesPage";
 import { RowsPage } from "./pages/RowsPage";
+import { TextPage } from "./pages/TextPage";
 
 const PAGES: Record<string, ComponentType<{ t: ThemePalette }>> = {
   Basics: BasicsPage,
+  Text: TextPage,
   Rows: RowsPage,
   Pictures: PicturesPage,
   Overlays: OverlaysPage,
@@ -82,7 +85,9 @@ interface ChipProps {
 function Chip({ t, label, chosen, onPress }: ChipProps) {
   return (
     <Pressable role="button" aria-label={label} onPress={onPress} style={styles.chip}>
-      <Text style={[styles.chipLabel, { color: chosen ? t.accent : t.textDim }]}>{label}</Text>
+      <AppText t={t} kind="secondary" color={chosen ? t.accent : t.textDim}>
+        {label}
+      </AppText>
     </Pressable>
   );
 }
@@ -98,7 +103,6 @@ const styles = StyleSheet.create({
     alignItems: "center",
     justifyContent: "center",
   },
-  chipLabel: { fontFamily: FONTS.medium, fontSize: 15 },
   page: { flex: 1 },
   content: { paddingBottom: 24 },
 });

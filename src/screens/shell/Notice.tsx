@@ -1,4 +1,5 @@
-import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useTheme } from "@/theme";
@@ -16,13 +17,13 @@ export function Notice({ title, texts, action }: NoticeProps) {
     <ScrollView contentContainerStyle={styles.page}>
       <OrvelMark t={t} size={56} />
       <View style={styles.texts}>
-        <Text role="heading" style={[styles.title, { color: t.text, fontFamily: t.fontDisplay }]}>
+        <AppText t={t} kind="title" style={styles.text}>
           {title}
-        </Text>
+        </AppText>
         {texts.map((text) => (
-          <Text key={text} style={[styles.text, { color: t.textDim, fontFamily: t.font }]}>
+          <AppText key={text} t={t} color={t.textDim} style={styles.text}>
             {text}
-          </Text>
+          </AppText>
         ))}
       </View>
       {action ? <PrimaryButton t={t} {...action} /> : null}
@@ -33,6 +34,5 @@ export function Notice({ title, texts, action }: NoticeProps) {
 const styles = StyleSheet.create({
   page: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 28, padding: 32 },
   texts: { gap: 12 },
-  title: { fontSize: 24, lineHeight: 30, textAlign: "center" },
-  text: { fontSize: 16, lineHeight: 24, textAlign: "center" },
+  text: { textAlign: "center" },
 });

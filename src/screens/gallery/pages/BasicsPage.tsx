@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { ConstellationVisual } from "@/components/ConstellationVisual";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
@@ -8,12 +8,9 @@ import { OrvelWord } from "@/components/OrvelWord";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
 import { TopBar } from "@/components/TopBar";
-import { FONTS, type ThemePalette } from "@/theme";
+import type { ThemePalette } from "@/theme";
 
 const nothing = () => {};
-
-/** For some of these the system has to lend its letters. */
-const LETTERS = "Añ àèìòù ß Ωμ Жизнь سلام 🦊";
 
 export function BasicsPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
@@ -49,9 +46,6 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
           <Stat t={t} label={text("common.contacts")} val={12} />
           <Stat t={t} label={text("common.messages")} val="1,204" />
         </View>
-        <Text style={{ color: t.text, fontFamily: t.font, fontSize: 17 }}>{LETTERS}</Text>
-        <Text style={{ color: t.textDim, fontFamily: FONTS.bold, fontSize: 17 }}>{LETTERS}</Text>
-        <Text style={{ color: t.text, fontFamily: t.fontMono, fontSize: 14 }}>{LETTERS}</Text>
         <View style={styles.centred}>
           <ConstellationVisual t={t} />
         </View>

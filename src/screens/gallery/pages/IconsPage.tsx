@@ -1,4 +1,5 @@
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { ICONS, type IconName } from "@/components/icons";
 import type { ThemePalette } from "@/theme";
@@ -11,7 +12,9 @@ export function IconsPage({ t }: { t: ThemePalette }) {
       {NAMES.map((name) => (
         <View key={name} style={styles.icon}>
           <Icon name={name} color={t.text} />
-          <Text style={[styles.name, { color: t.textDim, fontFamily: t.font }]}>{name}</Text>
+          <AppText t={t} kind="caption" style={styles.name}>
+            {name}
+          </AppText>
         </View>
       ))}
     </View>
@@ -20,6 +23,6 @@ export function IconsPage({ t }: { t: ThemePalette }) {
 
 const styles = StyleSheet.create({
   page: { flexDirection: "row", flexWrap: "wrap", padding: 8 },
-  icon: { width: "20%", alignItems: "center", gap: 4, paddingVertical: 8 },
-  name: { fontSize: 10, textAlign: "center" },
+  icon: { width: "33%", alignItems: "center", gap: 4, paddingVertical: 8 },
+  name: { textAlign: "center" },
 });

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { FloatingMenu } from "@/components/FloatingMenu";
@@ -57,7 +58,11 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
         onClose={close}
         title="Alice"
         subtitle={text("keys.keyStatusActive")}
-        topContent={<Text style={styles.reactions}>👍 ❤️ 😂 😮 🙏</Text>}
+        topContent={
+          <AppText t={t} kind="title" role="none" style={styles.reactions}>
+            👍 ❤️ 😂 😮 🙏
+          </AppText>
+        }
         items={[
           {
             key: "pin",
@@ -100,5 +105,5 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
 const styles = StyleSheet.create({
   page: { padding: 16, gap: 12 },
   sounds: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
-  reactions: { padding: 14, fontSize: 24, textAlign: "center" },
+  reactions: { padding: 14, textAlign: "center" },
 });
