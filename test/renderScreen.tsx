@@ -8,7 +8,7 @@ import { vault } from "@/crypto/vault";
 import { saveIdentity } from "@/db/local";
 import { bootPlatform } from "@/platform/boot";
 import { setFault } from "@/platform/faults";
-import "@/runtime/start"; // what the engine does for the stores
+import "@/start/hookOwners";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { markPublished, saveFreshProfile } from "@/store/identity/profileItems";
