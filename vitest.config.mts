@@ -24,7 +24,7 @@ const inNode = (test: TestProjectInlineConfiguration["test"]): TestProjectInline
 
 const logic = inNode({
   name: "core",
-  include: ["src/**/*.test.ts", "relay/**/*.test.ts"],
+  include: ["src/**/*.test.ts", "relay/**/*.test.ts", "plugins/**/*.test.ts"],
   setupFiles: ["test/setup.core.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
   testTimeout: 30_000, // a busy machine is no failure

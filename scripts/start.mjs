@@ -20,7 +20,15 @@ function sourcesStamp() {
     if (info?.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
     else if (info) hash.update(`${path}\0${info.size}\0${info.mtimeMs}\n`);
   };
-  ["src", "assets", "index.ts", "app.json", "metro.config.js", "package-lock.json"].forEach(add);
+  [
+    "src",
+    "assets",
+    "public",
+    "index.ts",
+    "app.json",
+    "metro.config.js",
+    "package-lock.json",
+  ].forEach(add);
   return hash.digest("hex");
 }
 

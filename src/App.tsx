@@ -1,4 +1,5 @@
 import { useFonts } from "expo-font";
+import * as SplashScreen from "expo-splash-screen";
 import { Suspense, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
@@ -11,6 +12,8 @@ import { boot, type StartState } from "@/start/boot";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
 
 const PHONE_WIDTH = 480;
+
+void SplashScreen.preventAutoHideAsync(); // it would end with the first view, which is empty
 
 export function App() {
   const [fontsLoaded, fontError] = useFonts(fontAssets);
@@ -42,6 +45,7 @@ const Start = ({ state }: { state: StartState }) =>
 /** On a wide window the app stands in a column of a phone's width. */
 function PhoneFrame({ children }: { children: React.ReactNode }) {
   const { t } = useTheme();
+  useEffect(SplashScreen.hide, []);
   return (
     <View style={[styles.desk, { backgroundColor: t.bg }]}>
       <SafeAreaView edges={["top", "left", "right"]} style={styles.phone}>

@@ -14,8 +14,8 @@ export type StartState = "ready" | "elsewhere" | "locked" | "failed";
 /** From the launch to the first screen. Never fails. */
 export async function boot(): Promise<StartState> {
   try {
+    await applyActiveLocale(); // also for the words of a start that fails
     await bootPlatform();
-    await applyActiveLocale();
     if (!(await claimPhone())) return "elsewhere";
     await finishInterruptedWipe(); // before anything of the wiped profiles is read
     return await startApp();

@@ -32,9 +32,10 @@ function start(): Promise<StorageState> {
   followAppState();
   const storage = openStorage();
   void useIdentity.getState().hydrate();
-  void usePreferences.getState().hydrate();
+  const preferences = usePreferences.getState().hydrate();
   setInterval(() => useMessages.getState().pruneExpired(), PRUNE_INTERVAL_MS);
-  return storage;
+  // The first screen has the chosen palette.
+  return Promise.all([storage, preferences]).then(([state]) => state);
 }
 
 async function openStorage(): Promise<StorageState> {

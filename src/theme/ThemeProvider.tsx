@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { useColorScheme } from "react-native";
-import { applyPageTheme } from "@/platform/pageTheme";
+import { applyPageTheme, rememberPalette } from "@/platform/pageTheme";
 import { usePreferences } from "@/store/preferences";
 import { VAULT_DARK, VAULT_LIGHT } from "./palettes";
 import { type Theme, ThemeContext } from "./useTheme";
@@ -59,6 +59,10 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     const { bg, text } = theme.t;
     applyPageTheme({ dark, background: bg, focus: text });
   }, [dark, theme.t]);
+
+  useEffect(() => {
+    if (initialised) rememberPalette(autoMode ? "auto" : dark ? "dark" : "light");
+  }, [initialised, autoMode, dark]);
 
   return <ThemeContext value={theme}>{children}</ThemeContext>;
 }

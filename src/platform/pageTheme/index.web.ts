@@ -1,5 +1,6 @@
-import type { ApplyPageTheme } from "./types";
+import type { ApplyPageTheme, RememberPalette } from "./types";
 
+/** The page comes with this element, which colours it until the app has started. */
 const STYLE_ID = "page-theme";
 
 function styleElement(): HTMLElement {
@@ -22,4 +23,10 @@ export const applyPageTheme: ApplyPageTheme = ({ dark, background, focus }) => {
       box-shadow: inset 0 0 0 4px ${background} !important;
     }
   `;
+};
+
+/** For "public/palette.js". A new phone is dark, so that palette leaves no trace. */
+export const rememberPalette: RememberPalette = (palette) => {
+  if (palette === "dark") localStorage.removeItem("palette");
+  else localStorage.setItem("palette", palette);
 };

@@ -7,3 +7,6 @@ export interface PageTheme {
 
 /** Colours what lies around and behind the screens. */
 export type ApplyPageTheme = (theme: PageTheme) => void;
+
+/** Which palette the next start begins with, before it can read the stored choice. */
+export type RememberPalette = (palette: "dark" | "light" | "auto") => void;

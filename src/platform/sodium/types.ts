@@ -19,6 +19,9 @@ export const ORVEL_ERATCHET_PQ = -15;
  * The phone's crypto module. The caller allocates every output at its exact final size; outputs
  * come first, inputs after them, and the handle of an existing vault key before everything.
  * Synchronous operations answer one of the codes above.
+ *
+ * In Kotlin an output is a `Uint8Array` of Expo's typed arrays, which is the caller's own memory. A
+ * `ByteArray` is a copy: filling it gives keys of zeros, without an error.
  */
 export interface OrvelSodiumModule extends SodiumPrimitives, SodiumVault, SodiumRatchet {}
 

@@ -1,6 +1,6 @@
 import { openDatabaseAsync } from "expo-sqlite";
 import { guarded } from "../faults";
-import type { OpenDatabase, SqlRow, SqlValue } from "./types";
+import { CipherMissingError, type OpenDatabase, type SqlRow, type SqlValue } from "./types";
 
 /** Each opening is a connection of its own: one that was left open may be on a deleted file. */
 export const openDatabase: OpenDatabase = (fileName) =>
@@ -8,7 +8,7 @@ export const openDatabase: OpenDatabase = (fileName) =>
     const database = await openDatabaseAsync(fileName, { useNewConnection: true });
     if (!(await database.getFirstAsync("PRAGMA cipher_version"))) {
       await database.closeAsync();
-      throw new Error("this build has no SQLCipher: keys would be ignored");
+      throw new CipherMissingError("this build has no SQLCipher");
     }
     return {
       execute: (sql) => guarded("sqlite", "execute", () => database.execAsync(sql)),

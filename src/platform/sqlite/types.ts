@@ -14,5 +14,10 @@ export interface SqliteConnection {
   close(): Promise<void>;
 }
 
+/** This build has plain SQLite, which would ignore every key and write in plain text. */
+export class CipherMissingError extends Error {
+  override name = "CipherMissingError";
+}
+
 /** Opens a file of the documents' "SQLite/" folder; makes it when it is missing. */
 export type OpenDatabase = (fileName: string) => Promise<SqliteConnection>;

@@ -18,6 +18,12 @@ export type TorEventName = keyof TorEvents;
 /**
  * The phone's Tor module. Structured values cross it as JSON text. The optional methods are
  * missing in some builds, and what the module answers is checked by the caller.
+ *
+ * Relays speak plain HTTP, which Tor encrypts. Release builds forbid it, so the app's network
+ * security configuration needs an exception for ".onion", and for nothing else.
+ *
+ * A request fails when its answer is longer than 128 MiB: a hostile relay could send one that never
+ * ends.
  */
 export interface OrvelTorModule {
   /** The present status when Tor runs already. May end while the bootstrap goes on. */

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { type Locale, SUPPORTED_LOCALES } from "@/i18n";
+import { host } from "@/platform/host";
 import { Notice } from "./Notice";
 
 interface NoticeText {
@@ -7,9 +8,9 @@ interface NoticeText {
   text: string;
 }
 
-/** Only a browser shows these, so the app's own tables don't have them. */
-const BROWSER_TEXTS: Record<"elsewhere" | "failed", Record<Locale, NoticeText>> = {
-  elsewhere: {
+/** Beside the app's own tables: no screen of a working app shows these. */
+const TEXTS: Record<"anotherTab" | "app" | "browser", Record<Locale, NoticeText>> = {
+  anotherTab: {
     en: {
       title: "Corvane is open in another tab",
       text: "Close the other tab, then reload this page.",
@@ -23,7 +24,21 @@ const BROWSER_TEXTS: Record<"elsewhere" | "failed", Record<Locale, NoticeText>> 
       text: "Cierra la otra pestaña y vuelve a cargar esta página.",
     },
   },
-  failed: {
+  app: {
+    en: {
+      title: "Corvane can't start",
+      text: "The part of the app that protects your messages is missing or doesn't answer. Restart your phone. If that doesn't help, install the latest version over this one: uninstalling would delete your messages.",
+    },
+    it: {
+      title: "Corvane non può avviarsi",
+      text: "La parte dell'app che protegge i tuoi messaggi manca o non risponde. Riavvia il telefono. Se non basta, installa l'ultima versione sopra questa: disinstallando l'app perderesti i messaggi.",
+    },
+    es: {
+      title: "Corvane no puede iniciarse",
+      text: "La parte de la app que protege tus mensajes falta o no responde. Reinicia el teléfono. Si no basta, instala la última versión sobre esta: si desinstalas la app, perderás tus mensajes.",
+    },
+  },
+  browser: {
     en: {
       title: "Corvane can't start here",
       text: "This browser lacks something that the app needs. Update it, or use another one.",
@@ -40,13 +55,13 @@ const BROWSER_TEXTS: Record<"elsewhere" | "failed", Record<Locale, NoticeText>> 
 };
 
 /** Shown in place of the app while it can't start. */
-export function StartProblem({ state }: { state: "locked" | keyof typeof BROWSER_TEXTS }) {
+export function StartProblem({ state }: { state: "locked" | "elsewhere" | "failed" }) {
   const { t: translate, i18n } = useTranslation();
   if (state === "locked") {
     const texts = [translate("storageLocked.desc"), translate("storageLocked.why")];
     return <Notice title={translate("storageLocked.title")} texts={texts} />;
   }
   const locale = SUPPORTED_LOCALES.find((code) => code === i18n.language) ?? "en";
-  const { title, text } = BROWSER_TEXTS[state][locale];
+  const { title, text } = TEXTS[state === "elsewhere" ? "anotherTab" : host][locale];
   return <Notice title={title} texts={[text]} />;
 }

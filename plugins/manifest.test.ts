@@ -1,0 +1,89 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { VAULT_DARK, VAULT_LIGHT } from "@/theme/palettes";
+
+vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
+
+/** What the Android app asks of the phone, and for what. */
+const PERMISSIONS: Record<string, string> = {
+  INTERNET: "relays, through Tor",
+  MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
+  READ_EXTERNAL_STORAGE: "choosing files, up to Android 12",
+  VIBRATE: "presses that can be felt",
+  WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
+};
+
+interface Element {
+  $: Record<string, string>;
+}
+interface Resources {
+  resources: { color: (Element & { _: string })[] };
+}
+interface AndroidProject {
+  manifest: { manifest: { application: [Element]; "uses-permission": Element[] } };
+  colors: Resources;
+  colorsNight: Resources;
+}
+
+/** As the build makes it from "app.json", without its files. */
+function androidProject(): AndroidProject {
+  const args = ["node_modules/expo/bin/cli", "config", "--type", "introspect", "--json"];
+  const env = { ...process.env, EXPO_OFFLINE: "1" };
+  const output = execFileSync(process.execPath, args, { env, encoding: "utf8", maxBuffer: 1e8 });
+  return JSON.parse(output)._internal.modResults.android;
+}
+
+/** The build adds these to the app's own. It also adds those of Android libraries, which aren't here. */
+function permissionsOfPackages(): string[] {
+  const { packages } = JSON.parse(readFileSync("package-lock.json", "utf8"));
+  return Object.keys(packages)
+    .map((path) => `${path}/android/src/main/AndroidManifest.xml`)
+    .filter((file) => file.startsWith("node_modules/") && existsSync(file))
+    .flatMap((file) => [
+      ...readFileSync(file, "utf8").matchAll(/<uses-permission[^>]*android:name="(.+?)"/g),
+    ])
+    .map(([, name = ""]) => name);
+}
+
+const project = androidProject();
+const { application, "uses-permission": listed } = project.manifest.manifest;
+
+test("the app asks for nothing that no feature needs", () => {
+  const named = (isRemoved: boolean) =>
+    listed.filter(({ $ }) => ($["tools:node"] === "remove") === isRemoved).map(nameOf);
+  const removed = named(true);
+  const asked = [...named(false), ...permissionsOfPackages()].filter((n) => !removed.includes(n));
+  expect([...new Set(asked)].sort()).toEqual(
+    Object.keys(PERMISSIONS).map((name) => `android.permission.${name}`),
+  );
+  expect(removed).toEqual(["android.permission.SYSTEM_ALERT_WINDOW"]);
+});
+
+test("nothing is copied off the phone, neither to a backup nor to a new phone", () => {
+  expect(application[0].$).toMatchObject({
+    "android:allowBackup": "false",
+    "android:dataExtractionRules": "@xml/data_extraction_rules",
+  });
+  const rules = readFileSync("plugins/dataExtractionRules.xml", "utf8");
+  const places = ["root", "file", "database", "sharedpref"];
+  const everything = [...places, "external", ...places.map((place) => `device_${place}`)];
+  for (const way of ["cloud-backup", "device-transfer"]) {
+    const [, section = ""] = new RegExp(`<${way}>(.+?)</${way}>`, "s").exec(rules) ?? [];
+    const excluded = [...section.matchAll(/<exclude domain="(\w+)" path="\." \/>/g)];
+    expect(excluded.map(([, domain]) => domain)).toEqual(everything);
+    expect(section).not.toContain("<include");
+  }
+});
+
+test("the app starts on the background of its palettes", () => {
+  const colour = ({ resources }: Resources, name: string) =>
+    resources.color.find((color) => nameOf(color) === name)?._;
+  expect(colour(project.colors, "splashscreen_background")).toBe(VAULT_LIGHT.bg);
+  expect(colour(project.colorsNight, "splashscreen_background")).toBe(VAULT_DARK.bg);
+  expect(colour(project.colors, "activityBackground")).toBe(VAULT_DARK.bg); // until it is drawn
+});
+
+function nameOf({ $ }: Element): string {
+  return $["android:name"] ?? $.name ?? "";
+}

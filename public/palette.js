@@ -1,0 +1,2 @@
+// Runs before the first frame. A file of its own, as the page allows no scripts within it.
+document.documentElement.dataset.palette = localStorage.getItem("palette") ?? "dark";

@@ -1,0 +1,41 @@
+// Fails when the Android bundle uses a global that the phone's JavaScript engine doesn't have. In
+// the browser and in Node, where all tests run, it may well be there.
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { devNull } from "node:os";
+
+const BUILD = "dist/android";
+const COMPILERS = {
+  darwin: "osx-bin/hermesc",
+  linux: "linux64-bin/hermesc",
+  win32: "win64-bin/hermesc.exe",
+};
+
+/** From the engine, React Native and Expo. */
+const ON_THE_PHONE = `
+  AbortSignal Blob DOMException ErrorUtils FileReader FormData Headers Intl Promise ReadableStream
+  Request Response TextDecoder TextEncoder TransformStream URL URLSearchParams WeakRef WebSocket
+  WritableStream XMLHttpRequest atob clearImmediate clearInterval clearTimeout fetch
+  nativeFabricUIManager performance requestAnimationFrame setInterval setTimeout
+`;
+/** Only where a library has made sure that it runs in a browser. */
+const IN_BROWSERS = "Image WebTransport";
+
+const known = new Set(`${ON_THE_PHONE} ${IN_BROWSERS}`.trim().split(/\s+/));
+
+const { bundle } = JSON.parse(readFileSync(`${BUILD}/metadata.json`, "utf8")).fileMetadata.android;
+const { status, stderr, error } = spawnSync(
+  `node_modules/hermes-compiler/hermesc/${COMPILERS[process.platform]}`,
+  ["-O0", "-emit-binary", "-out", devNull, `${BUILD}/${bundle}`],
+  { encoding: "utf8", maxBuffer: Number.POSITIVE_INFINITY },
+);
+if (error) throw error;
+if (status !== 0) throw new Error(`the phone's engine can't read the bundle:\n${stderr}`);
+
+const used = [...stderr.matchAll(/:(\d+):\d+: warning: the variable "(.+?)" was not declared/g)];
+if (used.length === 0) throw new Error("the compiler names no globals: has its output changed?");
+const missing = used.filter(([, , name]) => !known.has(name));
+for (const [, line, name] of missing) {
+  console.error(`"${name}" doesn't exist on a phone: line ${line} of ${BUILD}/${bundle}`);
+}
+process.exit(missing.length ? 1 : 0);

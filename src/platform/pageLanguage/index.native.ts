@@ -1,0 +1,3 @@
+import type { ApplyPageLanguage } from "./types";
+
+export const applyPageLanguage: ApplyPageLanguage = () => {};
