@@ -70,7 +70,7 @@ it("reaches a member, and only from the one who sent it", () => {
 
 it("lets other work run after every 32nd member", async () => {
   const member = { orvelId: bob.orvelId, publicKeyB64: bob.publicKeyB64 };
-  const timers = vi.spyOn(globalThis, "setTimeout");
+  const turns = vi.spyOn(globalThis, "setImmediate");
   const sealFor = (count: number) =>
     sealSenderKeyForRecipients(
       start,
@@ -80,8 +80,8 @@ it("lets other work run after every 32nd member", async () => {
       Array.from({ length: count }, () => member),
     );
   expect(await sealFor(32)).toHaveLength(32);
-  expect(timers).toHaveBeenCalledTimes(0);
+  expect(turns).toHaveBeenCalledTimes(0);
   expect(await sealFor(33)).toHaveLength(33);
-  expect(timers).toHaveBeenCalledTimes(1);
-  timers.mockRestore();
+  expect(turns).toHaveBeenCalledTimes(1);
+  turns.mockRestore();
 });

@@ -129,7 +129,7 @@ async function createSet(identity: Identity): Promise<PreKeySet> {
     );
   }
   await needKeptPqSpk(set.pqSignedPreKey);
-  await db.tryForProfile(Promise.all([db.setSpkKeyId(keyId), db.setSpkCreatedAt(Date.now())]));
+  await db.tryForProfile(db.setSpkKeyId(keyId)); // its age counts once it is published
   return withSavedOpks(set);
 }
 

@@ -156,6 +156,7 @@ export const wipeDatabase = (): Promise<void> =>
     interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
     leaveProfile();
     shutDb();
+    void writeWipeMark(NO_IDS).catch(() => {}); // first of all, since the system may end the app now
     await interruptAll();
     const failures = await wipe(NO_IDS, true);
     if (failures.length > 0) {

@@ -56,7 +56,8 @@ async function renew(): Promise<void> {
     const url = streamUrl(onionUrl, mailboxTopic(mailbox.mailboxIdB64));
     endSubscription = subscribeNtfyOverTor(url, readLine, retryLater);
     const dayEndsMs = msUntilDayEnds(mailbox, Date.now()) + ROTATION_DELAY_MS;
-    timers.set("rotation", Math.max(MIN_ROTATION_MS, dayEndsMs), () => void renew());
+    const rotatesAt = Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs);
+    timers.setDate("rotation", rotatesAt, () => void renew());
   } catch {
     retryLater();
   } finally {
@@ -69,5 +70,6 @@ function readLine(line: string): void {
 }
 
 function retryLater(): void {
-  if (onMessage && !timers.isSet("retry")) timers.set("retry", RETRY_MS, () => void renew());
+  if (!onMessage || timers.isSet("retry")) return;
+  timers.setDate("retry", Date.now() + RETRY_MS, () => void renew());
 }

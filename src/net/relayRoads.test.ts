@@ -85,7 +85,7 @@ it("hears of mail as it arrives", async () => {
 it("opens the stream again 30 s after it broke", async () => {
   startMailboxPushSubscription(() => {});
   await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(2));
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   network.official.dropConnections();
   await vi.waitUntil(() => vi.getTimerCount() > 0, { interval: 0 });
   await vi.advanceTimersByTimeAsync(30_000);

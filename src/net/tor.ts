@@ -5,6 +5,7 @@ import { interruptible } from "@/utils/interruption";
 import { isNumber, isText, parseRecord } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
 import { withTimeLimit } from "@/utils/timeLimit";
+import { lookAtClock } from "@/utils/timers";
 import { noteError, noteTor } from "./diagnostics";
 
 export interface TorHttpAnswer {
@@ -201,6 +202,10 @@ async function answerOf(
     return null;
   }
 }
+
+// In the background, what comes over Tor is what wakes the app.
+tor.onEvent("OrvelTorHttp", lookAtClock);
+tor.onEvent("OrvelTorSio", lookAtClock);
 
 /**
  * Follows a stream of lines. `onEnd` gets the error's text, or "closed"; the stream's owner still

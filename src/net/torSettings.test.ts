@@ -23,11 +23,12 @@ async function startApp() {
   vi.resetModules();
   const { setFault } = await import("@/platform/faults");
   const { setTorTroubles } = await import("@/platform/tor/troubles");
+  const { moveApp } = await import("@/platform/appState/index.node");
   const { registerTorBeforeStart, startTor } = await import("./tor");
   const settings = await import("./torSettings");
   registerTorBeforeStart(settings.applyStoredSettings);
   const state = settings.useTorConnection.getState;
-  return { ...settings, state, startTor, setFault, setTorTroubles };
+  return { ...settings, state, startTor, moveApp, setFault, setTorTroubles };
 }
 
 it.each([
@@ -64,6 +65,19 @@ it("searches for a transport that works, and begins with it the next time", asyn
   const second = await startApp();
   await second.startTor();
   expect(second.state()).toMatchObject({ mode: "auto", transport: "obfs4", error: null });
+});
+
+it("takes no absence for a stall", async () => {
+  const app = await startApp();
+  app.setTorTroubles({ stuckAt: 10 });
+  await app.startTor();
+  app.moveApp("background");
+  vi.setSystemTime(Date.now() + 3_600_000); // no timer has run
+  app.moveApp("active");
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(app.state().transport).toBe("direct");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(app.state().transport).toBe("snowflake");
 });
 
 it("never connects in another way than the user chose", async () => {

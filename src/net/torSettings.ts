@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { appState } from "@/platform/appState";
 import { inTurn } from "@/utils/inTurn";
 import { isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
@@ -202,6 +203,9 @@ function startWatchdog(): void {
   onTorBootstrapProgress(({ progress }) => noteProgress(progress));
   onTorStatus(({ state }) => {
     if (state === "on") noteProgress(100);
+  });
+  appState.onChange((status) => {
+    if (status === "active") restartWatch(); // nothing was heard of Tor meanwhile
   });
   setInterval(() => void leaveStalledTransport(), WATCH_INTERVAL_MS);
 }

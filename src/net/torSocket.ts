@@ -1,5 +1,6 @@
 import { tor } from "@/platform/tor";
 import { isText, parseJson } from "@/utils/json";
+import { giveUpAfter } from "@/utils/timers";
 import { onTorStatus, startTor, TorNotReadyError } from "./tor";
 
 type SocketListener = (...args: unknown[]) => void;
@@ -100,9 +101,9 @@ export class TorSioSocket {
           this.acks.delete(ackId);
           onAnswer(new Error("operation has timed out"));
         };
-        const timer = setTimeout(giveUp, limitMs);
+        const callOff = giveUpAfter(limitMs, giveUp);
         const end = () => {
-          clearTimeout(timer);
+          callOff();
           this.giveUps.delete(giveUp);
         };
         this.giveUps.add(giveUp);

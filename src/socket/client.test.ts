@@ -167,6 +167,13 @@ describe("a connection", () => {
     expect(getSocket()).toBe(FakeSocket.newest);
   });
 
+  it("has all its time for the login again when the app comes back", async () => {
+    await vi.advanceTimersByTimeAsync(6 * SECOND_MS);
+    moveApp("background");
+    moveApp("active");
+    expect(await secondsUntil(() => socket.redials, 10)).toEqual([7]);
+  });
+
   it("is revived at once when the app comes back", () => {
     useIdentity.setState({ identity });
     socket.come("disconnect");

@@ -133,6 +133,11 @@ it("notices after a sleep that the day has changed", async () => {
   vi.setSystemTime(NOON + MAILBOX_EPOCH_MS); // the timers have stood still
   expect(await wake()).toBe(2);
   expect(FakeSocket.newest.auth.mailboxId).toBe(await mailboxIdOf(TODAY + 1));
+
+  FakeSocket.newest.come("auth:ok");
+  vi.setSystemTime(NOON + 2 * MAILBOX_EPOCH_MS);
+  await connectMailboxSocket(persist); // as whatever wakes the app in the background does
+  expect(FakeSocket.newest.auth.mailboxId).toBe(await mailboxIdOf(TODAY + 2));
 });
 
 it("waits longer after each failed login", async () => {

@@ -16,6 +16,7 @@ import {
 import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
 import { TorSioSocket } from "@/net/torSocket";
 import { appState } from "@/platform/appState";
+import { afterOthers } from "@/platform/turns";
 import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
@@ -66,7 +67,7 @@ const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
 export async function connectMailboxSocket(next: EnvelopeHandler): Promise<TorSioSocket | null> {
   if (!homeRelayOnionUrl() || !MAILBOX_ENABLED) return null;
   const isDialling = !timers.isSet("reconnect");
-  if (login && (login.socket.connected || isDialling)) return login.socket;
+  if (login && isOfToday(login) && (login.socket.connected || isDialling)) return login.socket;
   if (!isTorAvailable()) return null;
   handler = next;
   stopWakeTriggers ??= armWakeTriggers();
@@ -123,6 +124,9 @@ export function reconnectDelayMs(attempt: number, random: number): number {
   return Math.max(MIN_RECONNECT_MS, Math.round(base + base * JITTER * (2 * random - 1)));
 }
 
+/** Timers stand still while the phone sleeps, so a login may have outlived its day. */
+const isOfToday = ({ mailbox }: Login): boolean => msUntilDayEnds(mailbox, Date.now()) > 0;
+
 async function openLogin(): Promise<TorSioSocket | null> {
   if (opening) return null;
   const attempt = Symbol();
@@ -165,7 +169,7 @@ function logIn(url: string, slot: string, mailbox: Mailbox, missed: Mailbox[]): 
     isSettled: false,
     waiting: new Set(),
   };
-  timers.set("watchdog", LOGIN_LIMIT_MS, scheduleReconnect);
+  timers.setLimit("watchdog", LOGIN_LIMIT_MS, scheduleReconnect);
 
   const lose = () => {
     own.isAuthed = false;
@@ -187,7 +191,7 @@ function logIn(url: string, slot: string, mailbox: Mailbox, missed: Mailbox[]): 
     const envelope = parseReceivedEnvelope(payload);
     if (!envelope) return;
     own.waiting.add(envelope.id);
-    setTimeout(() => void take(own, envelope)); // one at a time, so that the interface goes on
+    afterOthers(() => void take(own, envelope)); // one at a time, so that the interface goes on
   });
   return own;
 }
@@ -209,13 +213,13 @@ function noteLogin(own: Login): void {
   own.waiting.clear(); // the relay sends again what it still has
   attempts = 0;
   timers.clear("watchdog", "reconnect");
-  timers.set("settled", SETTLED_MS, () => {
+  timers.setLimit("settled", SETTLED_MS, () => {
     own.isSettled = true;
     noteEmptied(own);
   });
   // A lane that comes back by itself after midnight still names yesterday's mailbox.
   const dayEndsMs = msUntilDayEnds(own.mailbox, Date.now()) + ROTATION_DELAY_MS;
-  timers.set("rotation", Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
+  timers.setDate("rotation", Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
   void rebindUnifiedPush();
 }
 
@@ -254,9 +258,7 @@ function dropLogin(): void {
 
 function armWakeTriggers(): () => void {
   const retryAtOnce = () => {
-    // Timers stand still while the phone sleeps, so a login may have outlived its day.
-    const isOfToday = login !== null && msUntilDayEnds(login.mailbox, Date.now()) > 0;
-    if (!handler || opening || (isOfToday && isMailboxAuthed())) return;
+    if (!handler || opening || (login && isOfToday(login) && isMailboxAuthed())) return;
     timers.clear("reconnect");
     reconnect();
   };

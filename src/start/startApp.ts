@@ -8,6 +8,7 @@ import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { namedTimers } from "@/utils/namedTimers";
+import { lookAtClock } from "@/utils/timers";
 import { shouldConnectSocket } from "./shouldConnectSocket";
 
 /** Everything that the app does by itself, whatever is on screen. */
@@ -87,12 +88,13 @@ function followAppState(): void {
   const timers = namedTimers<"purge">();
   appState.onChange((status) => {
     if (status === "active") {
+      lookAtClock(); // the time may have come while no timer ran
       timers.clear("purge");
       void syncAppBadge();
       if (useIdentity.getState().identity) void loadProfileStores();
     } else if (!timers.isSet("purge")) {
       const purge = () => void purgeCachedDecryptedMedia().catch(() => {});
-      timers.set("purge", MEDIA_PURGE_DELAY_MS, purge);
+      timers.setDate("purge", Date.now() + MEDIA_PURGE_DELAY_MS, purge);
     }
   });
 }

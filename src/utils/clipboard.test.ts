@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clipboard } from "@/platform/clipboard";
 import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./clipboard";
+import { lookAtClock } from "./timers";
 
-vi.mock("@/platform/clipboard", () => ({ clipboard: { write: vi.fn(async () => {}) } }));
+vi.mock("@/platform/clipboard", () => ({
+  clipboard: { write: vi.fn(async () => {}), emptyOwn: vi.fn(async () => {}) },
+}));
 
 const write = vi.mocked(clipboard.write);
 
@@ -24,6 +27,14 @@ test("the clipboard is wiped a minute after the latest secret", async () => {
   expect(write).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(1);
   expect(write).toHaveBeenLastCalledWith("");
+});
+
+test("a wipe that comes late takes nothing from other apps", async () => {
+  await copySensitiveText("secret");
+  vi.setSystemTime(Date.now() + CLIPBOARD_CLEAR_MS + 1_000);
+  lookAtClock();
+  expect(write).toHaveBeenCalledTimes(1);
+  expect(clipboard.emptyOwn).toHaveBeenCalledTimes(1);
 });
 
 test("a public text stays", async () => {

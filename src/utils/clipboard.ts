@@ -1,25 +1,24 @@
 import { clipboard } from "@/platform/clipboard";
+import { runAt } from "./timers";
 
 export const CLIPBOARD_CLEAR_MS = 60_000;
+/** After this the user may have copied something elsewhere, and be back to paste it here. */
+const IN_TIME_MS = 1_000;
 
-let clearTimer: ReturnType<typeof setTimeout> | undefined;
-
-function cancelClear(): void {
-  clearTimeout(clearTimer);
-  clearTimer = undefined;
-}
+let cancelClear = () => {};
 
 /**
- * For identifiers, links and message texts. Whatever the clipboard holds a minute later is wiped.
- * A copy that fails leaves the wiping of an earlier one in place.
+ * For identifiers, links and message texts. Whatever the clipboard holds a minute later is wiped. A
+ * copy that fails leaves the wiping of an earlier one in place.
  */
 export async function copySensitiveText(text: string): Promise<void> {
   await clipboard.write(text, { sensitive: true });
   cancelClear();
-  clearTimer = setTimeout(() => {
-    clearTimer = undefined;
-    clipboard.write("").catch(() => {});
-  }, CLIPBOARD_CLEAR_MS);
+  const clearAt = Date.now() + CLIPBOARD_CLEAR_MS;
+  cancelClear = runAt(clearAt, () => {
+    const isInTime = Date.now() - clearAt < IN_TIME_MS;
+    (isInTime ? clipboard.write("") : clipboard.emptyOwn()).catch(() => {});
+  });
 }
 
 export async function copyPublicText(text: string): Promise<void> {

@@ -1,3 +1,5 @@
+import { afterOthers } from "@/platform/turns";
+
 /**
  * A wipe ends all work that was begun before it, as the end of the process would. What waits for the
  * network or a pause fails at once; what the storage has begun is let finish; and whatever is tried
@@ -16,7 +18,6 @@ export class InterruptedError extends Error {
 const STORAGE_LIMIT_MS = 1_000;
 
 interface Wait {
-  call: Promise<unknown>;
   isOfStorage: boolean;
   interrupt(): void;
 }
@@ -32,7 +33,7 @@ const waitFor = <T>(work: () => T | Promise<T>, isOfStorage: boolean): Promise<T
       end();
       reject(new InterruptedError());
     };
-    const wait = { call, isOfStorage, interrupt };
+    const wait = { isOfStorage, interrupt };
     waits.add(wait);
     call.then(resolve, reject).finally(end);
   });
@@ -54,23 +55,16 @@ export async function interruptAll(): Promise<void> {
   const interrupt = (isOfStorage: boolean) => {
     for (const wait of [...waits]) if (wait.isOfStorage === isOfStorage) wait.interrupt();
   };
-  const storageCalls = () => [...waits].filter((wait) => wait.isOfStorage).map(({ call }) => call);
-  let isLate = false;
-  let limit: ReturnType<typeof setTimeout> | undefined;
-  const limitReached = new Promise<void>((resolve) => {
-    limit = setTimeout(() => {
-      isLate = true;
-      interrupt(true);
-      resolve();
-    }, STORAGE_LIMIT_MS);
-  });
+  const endsAt = performance.now() + STORAGE_LIMIT_MS;
+  const mustWait = () => [...waits].some((wait) => wait.isOfStorage) && performance.now() < endsAt;
+  const turn = () => new Promise<void>(afterOthers); // a timer might not run before the app returns
 
   isInterrupting = true;
   interrupt(false);
   do {
-    await Promise.race([Promise.allSettled(storageCalls()), limitReached]);
-    await new Promise((resolve) => setTimeout(resolve)); // whoever waited for them goes on first
-  } while (storageCalls().length > 0 && !isLate);
+    while (mustWait()) await turn();
+    await turn(); // whoever waited for them goes on first
+  } while (mustWait());
+  interrupt(true);
   isInterrupting = false;
-  clearTimeout(limit);
 }

@@ -31,9 +31,9 @@ export const profiles = live(useProfiles);
 export * as db from "@/db/local";
 export * as homeRelay from "@/net/homeRelay";
 export * as mailbox from "@/net/mailboxId";
-// The phone's own side of the app.
-export { moveApp } from "@/platform/appState/index.node";
 export { bootPlatform } from "@/platform/boot";
+// The phone's own side of the app.
+export { copyElsewhere, paste } from "@/platform/clipboard/index.node";
 export { setFault } from "@/platform/faults";
 export { files } from "@/platform/files";
 export { secureStore } from "@/platform/secureStore";
@@ -42,6 +42,7 @@ export * as client from "@/socket/client";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";
+export { copySensitiveText } from "@/utils/clipboard";
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
 export async function setDuress(duressActive: boolean): Promise<void> {

@@ -57,9 +57,9 @@ test("media of every kind arrive whole, leave no decrypted copy behind, and open
 
   await ben.background();
   await ben.jump(AWAY_MS);
+  await ben.foreground();
   await until(async () => (await decryptedCopies(ben, contents)).length === 0);
   await relays.official.stop(); // what was received once needs no relay
-  await ben.foreground();
   await opensAll(ben, anna);
   await opensAll(anna, ben);
 

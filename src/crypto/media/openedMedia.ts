@@ -21,6 +21,7 @@ export interface MediaResolution {
 const UNAVAILABLE: MediaResolution = { path: null, state: "unavailable" };
 
 let purges = 0;
+let lastPurge: Promise<unknown> = Promise.resolve();
 
 /** Never fails. `uri` is a blob reference or a local file. */
 export async function resolveMediaDetailed(
@@ -42,6 +43,7 @@ async function resolveBlob(uri: string, extension: string): Promise<MediaResolut
   // With the key: a relay can give the same id to the files of two people.
   const name = `${blobFileName(blob)}.${toHex(sha256(utf8(blob.keyB64)).subarray(0, 8))}`;
   const path = `${files.cacheDirectory}${OPENED_PREFIX}${name}.${extension}`;
+  await lastPurge; // or the copy that is found could be gone a moment later
   if ((await files.info(path)).exists) return { path, state: "ok" };
   const state = await persistEncryptedBlob(uri);
   if (state !== "ok") return { path: null, state };
@@ -93,13 +95,14 @@ export async function downloadAndDecryptMedia(uri: string, extension?: string): 
  */
 export async function purgeCachedDecryptedMedia(): Promise<void> {
   purges += 1;
-  await Promise.all([
+  lastPurge = Promise.all([
     removeFrom(
       files.cacheDirectory,
       (name) => name.startsWith(OPENED_PREFIX) || name.startsWith(UPLOAD_PREFIX),
     ),
     removeFrom(mediaDirectory(), isPartOfDownload),
   ]);
+  await lastPurge;
 }
 
 async function removeFrom(folder: string, isLeft: (name: string) => boolean): Promise<void> {

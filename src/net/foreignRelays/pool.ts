@@ -5,6 +5,7 @@ import type { TorSioSocket } from "@/net/torSocket";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { isRecord, isText } from "@/utils/json";
+import { giveUpAfter } from "@/utils/timers";
 import { ACK_LIMIT_MS, putIntoMailbox, type Solve } from "../mailboxDelivery";
 
 const DEFAULT_IDLE_MS = 300_000;
@@ -69,7 +70,7 @@ export function createRelayPool(deps: RelayPoolDeps) {
       lastUsed: deps.now(),
       ready,
       close(reason) {
-        clearTimeout(timer);
+        stopWaiting();
         entry.authed = false;
         if (entries.get(onion) === entry) entries.delete(onion);
         socket.removeAllListeners();
@@ -77,7 +78,9 @@ export function createRelayPool(deps: RelayPoolDeps) {
         fail(new Error(reason));
       },
     };
-    const timer = setTimeout(() => entry.close("foreign_relay_connect_timeout"), connectTimeoutMs);
+    const stopWaiting = giveUpAfter(connectTimeoutMs, () =>
+      entry.close("foreign_relay_connect_timeout"),
+    );
     entries.set(onion, entry);
 
     socket.on("mailbox:challenge", (challenge) => {
@@ -87,7 +90,7 @@ export function createRelayPool(deps: RelayPoolDeps) {
       socket.emit("mailbox:auth:response", { sig: toB64(proof) });
     });
     socket.on("auth:ok", () => {
-      clearTimeout(timer);
+      stopWaiting();
       entry.authed = true;
       entry.lastUsed = deps.now();
       succeed();

@@ -6,6 +6,7 @@ const known = (status: string): AppStateStatus =>
 
 export const appState: AppStateService = {
   current: () => known(AppState.currentState),
+  hasTimers: () => AppState.currentState === "active",
   onChange(listener) {
     const subscription = AppState.addEventListener("change", (status) => listener(known(status)));
     return () => subscription.remove();

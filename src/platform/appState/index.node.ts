@@ -12,6 +12,7 @@ export function moveApp(next: AppStateStatus): void {
 
 export const appState: AppStateService = {
   current: () => status,
+  hasTimers: () => status === "active", // as on Android
   onChange(listener) {
     listeners.add(listener);
     return () => listeners.delete(listener);

@@ -4,6 +4,7 @@ const current = (): AppStateStatus => (document.hidden ? "background" : "active"
 
 export const appState: AppStateService = {
   current,
+  hasTimers: () => true,
   onChange(listener) {
     const report = () => listener(current());
     document.addEventListener("visibilitychange", report);

@@ -1,4 +1,6 @@
 export interface Clipboard {
   /** A sensitive text is left out of the system's previews and suggestions, where it has them. */
   write(text: string, options?: { sensitive: boolean }): Promise<void>;
+  /** Empties it if it still holds a sensitive text of this app. Where that can't be told, it stays. */
+  emptyOwn(): Promise<void>;
 }

@@ -33,7 +33,7 @@ export function redial(socket: RelaySocket): void {
  */
 export function expectLogin(socket: RelaySocket): void {
   const limitMs = Math.min(MAX_LOGIN_LIMIT_MS, LOGIN_LIMIT_MS * 2 ** unansweredLogins);
-  timers.set("login", limitMs, () => {
+  timers.setLimit("login", limitMs, () => {
     unansweredLogins += 1;
     redial(socket);
     expectLogin(socket); // the new connection may never come

@@ -56,7 +56,7 @@ export async function tryWaitingMessages(senderId: string): Promise<void> {
 }
 
 const waitForSilence = (name: string, queue: Queue): void =>
-  silences.set(name, SILENCE_MS, () => void readInOrder(name, queue, true));
+  silences.setLimit(name, SILENCE_MS, () => void readInOrder(name, queue, true));
 
 async function readInOrder(name: string, queue: Queue, acceptLoss: boolean): Promise<void> {
   if (queue.isRunning) return waitForSilence(name, queue);

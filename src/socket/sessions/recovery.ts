@@ -90,7 +90,7 @@ function openAnew(contact: Contact, identity: Identity): void {
     leaveRecovery(peerId);
     await flushOutboxHook(identity);
   };
-  fallbackFlushes.set(peerId, RECOVERY_FALLBACK_FLUSH_MS, () =>
+  fallbackFlushes.setLimit(peerId, RECOVERY_FALLBACK_FLUSH_MS, () =>
     inBackground(identity, endRecovery),
   );
 }

@@ -5,6 +5,7 @@ import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
 import { runForProfile } from "@/runtime/profileWork";
 import { showAlert, translate } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
+import { runAt } from "@/utils/timers";
 import { isDuress } from "../shownData";
 import { markPublished } from "./profileItems";
 import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
@@ -13,8 +14,6 @@ import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
 
 const COOLDOWN_ITEM = "orvel.reg.cooldown.v1";
 const MINUTE_MS = 60_000;
-/** Longer timers fire at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
 const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
 const KEY_MISMATCH = /key mismatch/i;
 
@@ -37,7 +36,7 @@ export function createRegistration({
   /** The Orvel ID that a relay login has proven registered last. */
   let provenId: string | null = null;
   let stopWaitingForTor: (() => void) | null = null;
-  let cooldownEnd: ReturnType<typeof setTimeout> | undefined;
+  let forgetRetry = () => {};
 
   const isCurrent = (identity: Identity, slot: string): boolean => {
     const current = getState();
@@ -128,18 +127,13 @@ export function createRegistration({
 
   /** To be called whenever the cooldown in the store is a new one. */
   function retryAfterCooldown(): void {
-    clearTimeout(cooldownEnd);
+    forgetRetry();
     const until = getState().publishCooldownUntilMs;
     if (until === null) return;
-    const waitMs = Math.max(0, until - Date.now());
-    cooldownEnd = setTimeout(
-      () => {
-        if (Date.now() < until) return retryAfterCooldown();
-        const { identity, activeSlotId } = getState();
-        void retryAutomatically(identity, activeSlotId);
-      },
-      Math.min(waitMs, MAX_TIMER_MS),
-    );
+    forgetRetry = runAt(until, () => {
+      const { identity, activeSlotId } = getState();
+      void retryAutomatically(identity, activeSlotId);
+    });
   }
 
   /** One wait at a time, for the identity that failed last. */

@@ -1,0 +1,3 @@
+import type { AfterOthers } from "./types";
+
+export const afterOthers: AfterOthers = (run) => void setImmediate(run);
