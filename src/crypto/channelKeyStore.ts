@@ -1,15 +1,17 @@
+import { noteIdItems } from "@/db/idItems";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
 import { isNumber, isText, parseRecord } from "@/utils/json";
-import { ss } from "@/utils/secureStore";
-import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
+import { deleteItems, ss } from "@/utils/secureStore";
+import { listAndWrite, readStoredList, updateStoredList, withoutEntry } from "@/utils/storedList";
 import { SENDER_KEY_BYTES, type SenderKeyState } from "./channelKey";
 
 /** The sender keys of each group's members, and for each group a list of who has one stored. */
 
+const INDEX = "orvel.channelKeyIndex.v1.";
+const indexItem = (groupId: string): string => INDEX + keySafe(groupId);
 const keyItem = (groupId: string, memberId: string): string =>
   `orvel.channelKey.v1.${keySafe(groupId)}.${keySafe(memberId)}`;
-const indexItem = (groupId: string): string => `orvel.channelKeyIndex.v1.${keySafe(groupId)}`;
 
 function parseSenderKey(text: string | null): SenderKeyState | null {
   const { chainKeyB64, iteration } = parseRecord(text) ?? {};
@@ -23,10 +25,8 @@ export async function saveSenderKey(
   { chainKey, iteration }: SenderKeyState,
 ): Promise<void> {
   const text = JSON.stringify({ chainKeyB64: toB64(chainKey), iteration });
-  await updateStoredList(indexItem(groupId), isText, async (members) => {
-    await ss.set(keyItem(groupId, memberId), text);
-    return withEntry(members, memberId);
-  });
+  await noteIdItems([indexItem(groupId)]);
+  await listAndWrite(indexItem(groupId), memberId, () => ss.set(keyItem(groupId, memberId), text));
 }
 
 export const loadSenderKey = async (
@@ -53,11 +53,20 @@ export async function loadAllSenderKeysForChannel(
   return keys;
 }
 
-/** Never fails. The list stays while one of its keys couldn't be deleted, so that it is found. */
-export async function deleteAllSenderKeysForChannel(groupId: string): Promise<void> {
-  await updateStoredList(indexItem(groupId), isText, async (members) => {
-    const deletions = members.map((memberId) => ss.delete(keyItem(groupId, memberId)));
-    const results = await Promise.allSettled(deletions);
-    return results.some(({ status }) => status === "rejected") ? members : null;
-  }).catch(() => {});
+/** Never fails. */
+export const deleteAllSenderKeysForChannel = (groupId: string): Promise<void> =>
+  deleteSenderKeysIn(indexItem(groupId)).catch(() => {});
+
+/** The items that keep the keys of these groups together. */
+export const senderKeyLists = (groupIds: readonly string[]): string[] => groupIds.map(indexItem);
+
+export const isSenderKeyList = (item: string): boolean => item.startsWith(INDEX);
+
+/** Deletes such an item with its keys. Fails when a key is left; then the list stays, so that it is found. */
+export async function deleteSenderKeysIn(list: string): Promise<void> {
+  const group = list.slice(INDEX.length);
+  await updateStoredList(list, isText, async (members) => {
+    await deleteItems(members.map((memberId) => keyItem(group, memberId)));
+    return null;
+  });
 }

@@ -1,5 +1,6 @@
-import { secureStore } from "@/platform/secureStore";
+import { getIdItem, setIdItem } from "@/db/idItems";
 import { toB64, utf8 } from "@/utils/encoding";
+import { ss } from "@/utils/secureStore";
 import { nacl, sha256 } from "./primitives";
 
 /**
@@ -26,15 +27,15 @@ export function getOwnDeliveryToken(): Promise<string> {
 }
 
 async function readOrCreate(): Promise<string> {
-  const stored = await secureStore.getItem(OWN_ITEM);
+  const stored = await ss.get(OWN_ITEM);
   if (stored) return stored;
   const token = generateDeliveryToken();
-  await secureStore.setItem(OWN_ITEM, token);
+  await ss.set(OWN_ITEM, token);
   return token;
 }
 
 export const setContactDeliveryToken = (orvelId: string, token: string): Promise<void> =>
-  secureStore.setItem(peerItem(orvelId), token);
+  setIdItem(peerItem(orvelId), token);
 
 export const getContactDeliveryToken = (orvelId: string): Promise<string | null> =>
-  secureStore.getItem(peerItem(orvelId));
+  getIdItem(peerItem(orvelId));

@@ -1,9 +1,9 @@
 import { slotItem } from "@/db/slots";
-import { secureStore } from "@/platform/secureStore";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { parseList } from "@/utils/json";
 import { locks } from "@/utils/locks";
+import { deleteItems, ss } from "@/utils/secureStore";
 import { firstOpkId, setOfOpk } from "./prekeyIds";
 import type { StoredSecret } from "./vault";
 
@@ -23,8 +23,7 @@ const itemsOf = (slot: string) => ({
   opkIds: slotItem(slot, "opkIds.json"),
 });
 
-const read = (item: string): Promise<StoredSecret | null> =>
-  secureStore.getItem(item).catch(() => null);
+const read = (item: string): Promise<StoredSecret | null> => ss.get(item).catch(() => null);
 
 export const loadMirroredSpk = (slot: string, keyId: number): Promise<StoredSecret | null> =>
   read(itemsOf(slot).spk(keyId));
@@ -36,22 +35,18 @@ export const loadMirroredOpk = (slot: string, keyId: number): Promise<StoredSecr
   read(itemsOf(slot).opk(keyId));
 
 export const forgetMirroredOpk = (slot: string, keyId: number): Promise<void> =>
-  secureStore.deleteItem(itemsOf(slot).opk(keyId)).catch(() => {});
+  ss.delete(itemsOf(slot).opk(keyId)).catch(() => {});
 
 const isId = (value: unknown): value is number => Number.isSafeInteger(value);
 
 /** The ids of one-time prekeys that have had an item. At least one stands for each set. */
 const mirroredOpkIds = async (slot: string): Promise<number[]> =>
-  parseList(await secureStore.getItem(itemsOf(slot).opkIds), isId) ?? [];
+  parseList(await ss.get(itemsOf(slot).opkIds), isId) ?? [];
 
 export async function mirroredSpkId(slot: string): Promise<number | null> {
   const text = await read(itemsOf(slot).newestSpkId);
   return text && /^[1-9]\d*$/.test(text) ? Number(text) : null;
 }
-
-const deleteItems = async (names: readonly string[]): Promise<void> => {
-  await Promise.all(names.map(secureStore.deleteItem));
-};
 
 const inMirrorTurn = <T>(slot: string, work: () => Promise<T>): Promise<T> =>
   inTurn(locks.prekeyMirror(slot), work);
@@ -69,15 +64,13 @@ export const mirrorPreKeys = (slot: string, secrets: PreKeySecrets): Promise<voi
     // set, also one without one-time prekeys: from these ids follow those of the signed prekeys.
     const mirrored = await mirroredOpkIds(slot);
     const ids = new Set([...mirrored, firstOpkId(keyId), ...secrets.opkSecrets.keys()]);
-    await secureStore.setItem(items.opkIds, JSON.stringify([...ids]));
+    await ss.set(items.opkIds, JSON.stringify([...ids]));
     await Promise.all([
-      secureStore.setItem(items.spk(keyId), secretStored),
-      secureStore.setItem(items.newestSpk, secretStored),
-      secureStore.setItem(items.newestSpkId, String(keyId)),
+      ss.set(items.spk(keyId), secretStored),
+      ss.set(items.newestSpk, secretStored),
+      ss.set(items.newestSpkId, String(keyId)),
     ]);
-    await inLanes([...secrets.opkSecrets], LANES, ([id, secret]) =>
-      secureStore.setItem(items.opk(id), secret),
-    );
+    await inLanes([...secrets.opkSecrets], LANES, ([id, secret]) => ss.set(items.opk(id), secret));
   }).catch(() => {});
 
 /** Drops the copies of the sets before `oldestSet`; `spkIds` are those of their signed prekeys. */
@@ -92,7 +85,7 @@ export const dropMirroredBefore = (
     const isKept = (id: number) => id >= firstOpkId(oldestSet);
     const expired = mirrored.filter((id) => !isKept(id));
     await deleteItems([...spkIds.map(items.spk), ...expired.map(items.opk)]);
-    await secureStore.setItem(items.opkIds, JSON.stringify(mirrored.filter(isKept)));
+    await ss.set(items.opkIds, JSON.stringify(mirrored.filter(isKept)));
   }).catch(() => {});
 
 /** For a slot that is deleted. After a failure it can be called again: the list goes last. */

@@ -1,3 +1,4 @@
+import { ALL_PROFILES, noteIdItems } from "@/db/idItems";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
 import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
@@ -46,6 +47,10 @@ const itemOf = (kind: ItemKind, channelId: string): string =>
 const itemsOf = (channelId: string): string[] =>
   CHANNEL_ITEMS.map((kind) => itemOf(kind, channelId));
 
+/** To be awaited before an item of a channel is written. */
+const noteItems = (channelId: string): Promise<void> =>
+  noteIdItems([...itemsOf(channelId), itemOf("applyesk", channelId)], ALL_PROFILES);
+
 function need(condition: boolean, complaint: string): void {
   if (!condition) throw new Error(complaint);
 }
@@ -62,6 +67,7 @@ export async function saveChannelSecrets(
 ): Promise<void> {
   need(cek.length === SECRET_LEN, "saveChannelSecrets: CEK must be 32 bytes");
   need(capability.length === SECRET_LEN, "saveChannelSecrets: capability must be 32 bytes");
+  await noteItems(channelId);
   await updateStoredList(INDEX, isText, async (channelIds) => {
     await ss.set(itemOf("cek", channelId), toB64(cek));
     await ss.set(itemOf("cap", channelId), toB64(capability));
@@ -85,6 +91,7 @@ export async function saveChannelSigningKey(channelId: string, secret: Uint8Arra
     secret.length === SIGNING_SECRET_LEN,
     "saveChannelSigningKey: signing secret must be 64 bytes",
   );
+  await noteItems(channelId);
   await updateStoredList(INDEX, isText, async (channelIds) => {
     await ss.set(itemOf("sign", channelId), toB64(secret));
     return withEntry(channelIds, channelId);
@@ -97,11 +104,15 @@ export const getChannelSigningKey = (channelId: string): Promise<Uint8Array | nu
 export const isChannelOwned = async (channelId: string): Promise<boolean> =>
   (await getChannelSigningKey(channelId)) !== null;
 
+async function saveRecord(kind: ItemKind, channelId: string, record: object): Promise<void> {
+  await noteItems(channelId);
+  await ss.set(itemOf(kind, channelId), JSON.stringify(record));
+}
+
 export const saveChannelHead = (
   channelId: string,
   { seqNum, postHash }: ChannelHead,
-): Promise<void> =>
-  ss.set(itemOf("head", channelId), JSON.stringify({ seqNum, postHashB64: toB64(postHash) }));
+): Promise<void> => saveRecord("head", channelId, { seqNum, postHashB64: toB64(postHash) });
 
 export async function getChannelHead(channelId: string): Promise<ChannelHead | null> {
   const { seqNum, postHashB64 } = parseRecord(await ss.get(itemOf("head", channelId))) ?? {};
@@ -110,7 +121,7 @@ export async function getChannelHead(channelId: string): Promise<ChannelHead | n
 }
 
 export const saveChannelMeta = (channelId: string, meta: ChannelMeta): Promise<void> =>
-  ss.set(itemOf("meta", channelId), JSON.stringify(meta));
+  saveRecord("meta", channelId, meta);
 
 export async function getChannelMeta(channelId: string): Promise<ChannelMeta | null> {
   const stored = parseRecord(await ss.get(itemOf("meta", channelId)));
@@ -126,13 +137,14 @@ export async function getChannelMeta(channelId: string): Promise<ChannelMeta | n
 }
 
 export const saveBannedMembers = (channelId: string, memberIds: readonly string[]): Promise<void> =>
-  ss.set(itemOf("banned", channelId), JSON.stringify(memberIds));
+  saveRecord("banned", channelId, memberIds);
 
 export const getBannedMembers = async (channelId: string): Promise<string[]> =>
   parseList(await ss.get(itemOf("banned", channelId)), isText) ?? [];
 
 export async function saveJoinRequest(request: ChannelJoinRequest): Promise<void> {
   const { channelId } = request;
+  await noteItems(channelId);
   await updateStoredList(JOIN_REQUEST_INDEX, isText, async (channelIds) => {
     await ss.set(itemOf("applyesk", channelId), JSON.stringify(request));
     return withEntry(channelIds, channelId);
@@ -187,8 +199,10 @@ async function deleteListed(
 
 /** Deletes whatever can be deleted, and fails at the end when something is left. */
 export async function deleteAllChannels(): Promise<void> {
-  const channels = await deleteListed(INDEX, itemsOf);
-  const requests = await deleteListed(JOIN_REQUEST_INDEX, (id) => [itemOf("applyesk", id)]);
+  const [channels, requests] = await Promise.all([
+    deleteListed(INDEX, itemsOf),
+    deleteListed(JOIN_REQUEST_INDEX, (id) => [itemOf("applyesk", id)]),
+  ]);
   const failures = channels.failures + requests.failures;
   const total = channels.total + requests.total;
   need(failures === 0, `deleteAllChannels: ${failures} of ${total} deletions failed`);

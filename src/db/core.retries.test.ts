@@ -82,10 +82,15 @@ test("calls run in order, also after one that failed", async () => {
   expect(order).toEqual([1, 2]);
 });
 
-test("a failure that no new connection cures stays, until the database is restarted", async () => {
+test("only a wrong key stays, until the database is restarted", async () => {
   openDatabase.mockRejectedValueOnce(new Error("disk I/O error"));
   expect((await timed(withDb(() => "done"))).result).toBe("Error: disk I/O error");
-  expect((await timed(withDb(() => "done"))).result).toBe("Error: disk I/O error");
+  expect((await timed(withDb(() => "done"))).result).toBe("done");
+  resetDbConnection();
+  openDatabase.mockRejectedValueOnce(new Error("file is not a database"));
+  for (let i = 0; i < 2; i++) {
+    expect((await timed(withDb(() => "done"))).result).toMatch("DbKeyMismatchError");
+  }
   resetDbConnection();
   expect((await timed(withDb(() => "done"))).result).toBe("done");
 });

@@ -1,8 +1,9 @@
 import { createDecipheriv, createHmac, pbkdf2Sync } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
+import { secureStore } from "@/platform/secureStore";
 import { openDatabase } from "@/platform/sqlite";
 import { ss } from "@/utils/secureStore";
 import {
@@ -15,6 +16,7 @@ import {
   warmUpDb,
   withDb,
 } from "./core";
+import { deleteIdentitySlot } from "./wipe";
 
 const pathOf = (name: string) => `${files.documentDirectory}SQLite/${name}`.slice("file://".length);
 const header = (name: string) => readFileSync(pathOf(name)).subarray(0, 15).toString("latin1");
@@ -102,7 +104,7 @@ test("a finished export is adopted when its database is gone", async () => {
 });
 
 test("a lost key is reported as such, and a deleted database starts anew", async () => {
-  const name = freshSlot("locked");
+  freshSlot("locked");
   await withDb(() => {});
   await ss.delete("orvel.locked.dbEncKey.b64");
   restartDb();
@@ -111,9 +113,23 @@ test("a lost key is reported as such, and a deleted database starts anew", async
   await expect(withDb(() => {})).rejects.toThrow(
     "database key mismatch: encrypted file, key not in secure store",
   );
-  await files.remove(`file://${pathOf(name)}`);
+  await deleteIdentitySlot("locked");
   restartDb();
   expect(await messageIds()).toEqual([]);
+});
+
+test("a key that the store misses once isn't replaced", async () => {
+  freshSlot("missed");
+  await withDb((db) => db.run("INSERT INTO chat_state (chat_id) VALUES ('c')"));
+  const read = vi.spyOn(secureStore, "getItem").mockResolvedValue(null);
+  restartDb();
+  await waitForDbReady();
+  expect(getDbFatalError()).toBeInstanceOf(DbKeyMismatchError);
+  read.mockRestore();
+  restartDb(); // the next start
+  expect(await withDb((db) => db.first("SELECT chat_id FROM chat_state"))).toEqual({
+    chat_id: "c",
+  });
 });
 
 test("a file that can't be opened is no key mismatch", async () => {
@@ -123,7 +139,6 @@ test("a file that can't be opened is no key mismatch", async () => {
   restartDb();
   await expect(withDb(() => {})).rejects.toThrow("sqlite.first: fail");
   setFault("sqlite.first", null);
-  restartDb();
   expect(await messageIds()).toEqual([]);
 });
 

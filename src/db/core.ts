@@ -11,7 +11,7 @@ import {
   isNativeNotReady,
   isRecoverable,
 } from "./connection/errors";
-import { allowNewDbKeys, forgetDbKey, getDbKey, refuseNewDbKeys } from "./connection/keys";
+import { allowDbKeys, forgetDbKey, getDbKey, refuseDbKeys } from "./connection/keys";
 import { deleteExpiredRows, wipeMediaFiles } from "./messages/media";
 import { prepareMediaUses } from "./messages/mediaUses";
 import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./profileGuard";
@@ -45,7 +45,7 @@ const MAX_TRIES = 4;
 const RETRY_MS = 80;
 const CLOSING_CHECK_MS = 10;
 
-/** Finishes a wipe that was cut off. Nothing is opened before it has settled. */
+/** Finishes a wipe that was cut off, and fails while something is left. Nothing is opened before. */
 export const finishInterruptedWipeFirst = hook<() => Promise<void>>(async () => {});
 
 interface Signal {
@@ -62,8 +62,9 @@ function newSignal(): Signal {
 }
 
 let connection: Promise<SqliteConnection> | null = null;
-let fatalError: Error | null = null;
-let closing = false;
+let fatalError: DbKeyMismatchError | null = null;
+/** The connection that is being closed. */
+let closing: Promise<SqliteConnection> | null = null;
 let ready = newSignal();
 let lastCall: Promise<unknown> = Promise.resolve();
 
@@ -116,9 +117,7 @@ async function connect(): Promise<SqliteConnection> {
   opening.catch((error: unknown) => {
     if (connection !== opening) return; // replaced meanwhile
     connection = null;
-    if (!isRecoverable(error)) {
-      fatalError = error instanceof Error ? error : new Error(String(error));
-    }
+    if (error instanceof DbKeyMismatchError) fatalError = error; // all else may pass
   });
   return opening;
 }
@@ -195,7 +194,7 @@ export async function withSlotDb<T>(
 /** For a wipe: no work that was begun before goes on, and no database comes back until `restartDb`. */
 export function shutDb(): void {
   endEarlierWork();
-  refuseNewDbKeys();
+  refuseDbKeys();
 }
 
 function renewReadySignal(): void {
@@ -217,12 +216,16 @@ export async function waitForDbReady(): Promise<void> {
   } while (awaited !== ready);
 }
 
-/** After this every call fails with it, until the slot changes or the database is restarted. */
-export const getDbFatalError = (): Error | null => fatalError;
+/**
+ * The storage is locked: its key is another one, or missing. Every call fails with this until the slot
+ * changes or the database is restarted.
+ */
+export const getDbFatalError = (): DbKeyMismatchError | null => fatalError;
 
 /** Forgets the connection without closing it: calls that have it finish on it. */
 export function resetDbConnection(): void {
   connection = null;
+  closing = null;
   fatalError = null;
 }
 
@@ -256,19 +259,20 @@ export function switchDbSlot(slot: string): Promise<void> {
 
 /** Opens the active profile's database anew, with its key as it is stored now. */
 export function restartDb(): void {
-  allowNewDbKeys();
+  allowDbKeys();
   forgetDbKey(getActiveDbSlot());
   reopen();
 }
 
 export async function closeActiveDatabase(): Promise<void> {
-  if (!connection) return;
-  closing = true;
+  const closed = connection;
+  if (!closed) return;
+  closing = closed;
   try {
-    const db = await connection;
-    connection = null;
+    const db = await closed;
+    if (connection === closed) connection = null;
     await closeQuietly(db);
   } finally {
-    closing = false;
+    if (closing === closed) closing = null;
   }
 }

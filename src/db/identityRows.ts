@@ -1,10 +1,9 @@
 import type { StoredIdentity } from "@/crypto/identity";
-import { secureStore } from "@/platform/secureStore";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { ss } from "@/utils/secureStore";
 import { getActiveDbSlot, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
 import { secretKeySlot, signSecretKeySlot } from "./slots";
-import { dropWipeMark } from "./wipe/mark";
 
 /** A profile's identity: its public half is a row, its two sealed secrets are items. */
 
@@ -19,15 +18,14 @@ const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Pr
   slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
 
 async function deleteSecrets(slot: string): Promise<void> {
-  await secureStore.deleteItem(secretKeySlot(slot));
-  await secureStore.deleteItem(signSecretKeySlot(slot));
+  await ss.delete(secretKeySlot(slot));
+  await ss.delete(signSecretKeySlot(slot));
 }
 
 export async function saveIdentity(
   identity: StoredIdentity,
   slot: string = getActiveDbSlot(),
 ): Promise<void> {
-  await dropWipeMark(); // a new identity is no part of a wipe that left something behind
   await inSlot(slot, (db) =>
     replaceRow(db, "identity", {
       slot,
@@ -38,8 +36,8 @@ export async function saveIdentity(
     }),
   );
   const saveSecrets = async () => {
-    await secureStore.setItem(secretKeySlot(slot), identity.secretKeyStored);
-    await secureStore.setItem(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
+    await ss.set(secretKeySlot(slot), identity.secretKeyStored);
+    await ss.set(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
   };
   try {
     await saveSecrets();
@@ -52,8 +50,8 @@ export async function saveIdentity(
 export async function loadIdentity(
   slot: string = getActiveDbSlot(),
 ): Promise<StoredIdentity | null> {
-  const secretKeyStored = await secureStore.getItem(secretKeySlot(slot));
-  const signingSecretKeyStored = await secureStore.getItem(signSecretKeySlot(slot));
+  const secretKeyStored = await ss.get(secretKeySlot(slot));
+  const signingSecretKeyStored = await ss.get(signSecretKeySlot(slot));
   if (!secretKeyStored || !signingSecretKeyStored) return null;
   const row = await inSlot(slot, (db) =>
     db.first<IdentityRow>(

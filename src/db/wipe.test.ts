@@ -1,9 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
-
-vi.setConfig({ testTimeout: 20_000 }); // each start loads all modules again
+import { promisify } from "node:util";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
 const parent = mkdtempSync(join(tmpdir(), "corvane-wipe-"));
 afterAll(() => rmSync(parent, { recursive: true, force: true }));
@@ -23,11 +22,17 @@ async function startApp() {
   return { db, files, ss, faults, keys, channels };
 }
 type App = Awaited<ReturnType<typeof startApp>>;
+beforeAll(async () => void (await startApp()), 60_000); // the first one takes long
 
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(parent, "phone-"));
   process.env.PHONE_FOLDER = folder;
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 const storedItems = (): string[] =>
@@ -42,6 +47,7 @@ const storedFiles = (): string[] =>
 const DEVICE_SETTINGS = ["app_language", "orvel.torConnection"];
 
 const GROUP = "g+/g==";
+const SLOTS = ["slot_2", "self"];
 
 async function fillProfile({ db, ss, keys }: App, slot: string): Promise<void> {
   db.setActiveDbSlot(slot);
@@ -58,9 +64,9 @@ async function fillProfile({ db, ss, keys }: App, slot: string): Promise<void> {
     connection.execute(`
       INSERT INTO contacts (orvel_id, public_key_b64, signing_public_key_b64, name, added_at)
         VALUES ('${peer}', '', '', 'Peer', 1);
-      INSERT INTO groups (id, name, members, created_at) VALUES ('${GROUP}${slot}', 'G', '[]', 1);`),
+      INSERT INTO groups (id, name, members, created_at) VALUES ('${slot}${GROUP}', 'G', '[]', 1);`),
   );
-  await keys.saveSenderKey(`${GROUP}${slot}`, peer, {
+  await keys.saveSenderKey(`${slot}${GROUP}`, peer, {
     chainKey: new Uint8Array(32),
     iteration: 0,
   });
@@ -85,7 +91,7 @@ async function fillProfile({ db, ss, keys }: App, slot: string): Promise<void> {
 
 async function fillPhone(app: App): Promise<void> {
   const { db, files, ss } = app;
-  for (const slot of ["slot_2", "self"]) await fillProfile(app, slot);
+  for (const slot of SLOTS) await fillProfile(app, slot);
   const lists = ["orvel.slotsList", "orvel.profiles.v1", "orvel.distribution.v1"];
   for (const name of lists) await ss.set(name, '["self"]'); // one profile is missing in it
   for (const name of [
@@ -107,11 +113,18 @@ async function fillPhone(app: App): Promise<void> {
   await db.withDb(() => {});
 }
 
+/** What is left of before when the next start has looked for a wipe. */
+async function leftAfterStart(): Promise<string[]> {
+  const { db } = await startApp();
+  expect(await db.finishInterruptedWipe()).toBe(true);
+  return [...storedFiles(), ...storedItems()];
+}
+
 test("a wipe leaves nothing of any profile, and no database comes back before a restart", async () => {
   const app = await startApp();
   await fillPhone(app);
   expect(storedFiles()).toContain("corvane_slot_2.db");
-  await app.db.wipeDatabase();
+  expect(await app.db.wipeDatabase()).toBe(true);
   await expect(app.db.loadContacts()).rejects.toThrow("are being deleted");
   expect(storedFiles()).toEqual([]);
   expect(storedItems()).toEqual(DEVICE_SETTINGS);
@@ -119,39 +132,137 @@ test("a wipe leaves nothing of any profile, and no database comes back before a 
   expect(await app.db.loadContacts()).toEqual([]);
 });
 
-test.each(["files.list", "files.remove", "sqlite"])(
-  "a wipe that is cut off when it reaches %s is finished by the next start",
-  async (operation) => {
-    const first = await startApp();
-    await fillPhone(first);
-    first.faults.setFault(operation, "hang");
-    void first.db.wipeDatabase().catch(() => {});
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    expect(storedItems()).toContain("orvel.wipe.v1");
+/** From its `last` change on, this process changes nothing more: as if it had been killed. */
+async function killAfter({ files }: App, last: number): Promise<void> {
+  const { secureStore } = await import("@/platform/secureStore");
+  let changes = 0;
+  const end = <Args extends unknown[]>(change: (...args: Args) => Promise<void>) =>
+    vi.fn((...args: Args) => (changes++ < last ? change(...args) : new Promise<void>(() => {})));
+  secureStore.setItem = end(secureStore.setItem);
+  secureStore.deleteItem = end(secureStore.deleteItem);
+  files.writeBytes = end(files.writeBytes);
+  files.remove = end(files.remove);
+}
 
-    const second = await startApp();
-    expect(await second.db.loadIdentity()).toBeNull();
-    expect(await second.db.loadContacts()).toEqual([]);
-    expect(storedFiles()).toEqual(["corvane.db"]);
-    expect(storedItems()).toEqual([...DEVICE_SETTINGS, "orvel.dbEncKey.b64"].sort());
+test.each([1, 2, 3, 5, 8, 13, 21, 34, 55, 89])(
+  "a wipe that is killed after %i changes is finished by the next start",
+  async (changes) => {
+    const app = await startApp();
+    await fillPhone(app);
+    await killAfter(app, changes);
+    void app.db.wipeDatabase();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
   },
 );
 
-test("a failing step doesn't stop the others, and is reported", async () => {
+test.each(["files.list", "sqlite"])("the mark doesn't wait for %s", async (operation) => {
   const app = await startApp();
   await fillPhone(app);
-  app.faults.setFault("files.remove", "fail");
-  await expect(app.db.wipeDatabase()).rejects.toThrow("the wipe left something behind");
-  expect(storedItems()).toEqual([...DEVICE_SETTINGS, "orvel.wipe.v1"].sort());
+  app.faults.setFault(operation, "hang");
+  void app.db.wipeDatabase();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
 });
 
-test("deleting one profile leaves the other one whole", async () => {
+test.each(["files.remove", "files", "secureStore.deleteItem", "secureStore", "sodium"])(
+  "with %s failing, the rest goes, no database opens, and the next try finishes it",
+  async (operation) => {
+    const app = await startApp();
+    await fillPhone(app);
+    await app.db.listOlderItems(SLOTS); // as every start does
+    app.faults.setFault(operation, "fail");
+    expect(await app.db.wipeDatabase()).toBe(false);
+    if (!operation.startsWith("files")) expect(storedFiles()).toEqual(["wipe.json"]);
+    else expect(storedItems()).toEqual([...DEVICE_SETTINGS, "orvel.wipe.v1"]);
+    app.db.restartDb();
+    await expect(app.db.loadContacts()).rejects.toThrow("aren't deleted yet");
+    app.faults.setFault(operation, null);
+    expect(await app.db.finishInterruptedWipe()).toBe(true);
+    expect(await app.db.loadContacts()).toEqual([]);
+  },
+);
+
+test("a key store that hangs holds up a wipe for seconds, and doesn't count as wiped", async () => {
   const app = await startApp();
   await fillPhone(app);
-  await app.db.deleteIdentitySlot("slot_2");
-  const left = storedItems().filter((name) => name.includes("slot_2"));
-  // What contacts and groups share with other profiles goes with a full wipe only.
-  expect(left.filter((name) => !/peer|channelKey/.test(name))).toEqual([]);
-  expect(storedFiles()).not.toContain("corvane_slot_2.db");
+  await app.db.listOlderItems(SLOTS);
+  app.faults.setFault("secureStore", "hang");
+  const realTime = promisify(setTimeout);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const start = Date.now();
+  let isGone: boolean | undefined;
+  void app.db.wipeDatabase().then((result) => {
+    isGone = result;
+  });
+  while (isGone === undefined) {
+    await realTime(5); // the file system needs some
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  expect(Date.now() - start).toBeLessThan(20_000);
+  vi.useRealTimers();
+  expect(isGone).toBe(false);
+  expect(storedFiles()).toEqual(["wipe.json"]);
+  expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
+});
+
+test("on a full disk the keys go as soon as the files have gone", async () => {
+  const app = await startApp();
+  await fillPhone(app);
+  await app.db.listOlderItems(SLOTS);
+  const { secureStore } = await import("@/platform/secureStore");
+  for (const operation of ["setItem", "deleteItem"] as const) {
+    const work = secureStore[operation] as (...args: string[]) => Promise<void>;
+    vi.spyOn(secureStore, operation).mockImplementation(async (...args: string[]) => {
+      if (storedFiles().some((name) => name.endsWith(".db"))) throw new Error("the disk is full");
+      await work(...args);
+    });
+  }
+  expect(await app.db.wipeDatabase()).toBe(true);
+  expect([...storedFiles(), ...storedItems()]).toEqual(DEVICE_SETTINGS);
+});
+
+test("damaged databases and removed contacts don't hide the items that are named after them", async () => {
+  const app = await startApp();
+  await fillPhone(app);
+  const { setContactMailboxRoot } = await import("@/net/mailboxId");
+  await setContactMailboxRoot("removed", Buffer.alloc(32).toString("base64"));
+  await app.db.listOlderItems(SLOTS);
+  for (const name of storedFiles().filter((file) => file.endsWith(".db"))) {
+    writeFileSync(join(folder, "documents/SQLite", name), "damaged".repeat(1_000));
+  }
+  const again = await startApp();
+  await expect(again.db.loadContacts()).rejects.toThrow("database key mismatch");
+  expect(await again.db.wipeDatabase()).toBe(true);
+  expect([...storedFiles(), ...storedItems()]).toEqual(DEVICE_SETTINGS);
+  again.db.restartDb();
+  expect(await again.db.loadContacts()).toEqual([]);
+});
+
+test("deleting one profile leaves the other one whole, with what both need", async () => {
+  const app = await startApp();
+  await fillPhone(app);
+  const { getContactDeliveryToken, setContactDeliveryToken } = await import(
+    "@/crypto/deliveryToken"
+  );
+  for (const [slot, peer] of [
+    ["slot_2", "both"],
+    ["self", "both"],
+    ["slot_2", "only"],
+  ] as const) {
+    app.db.setActiveDbSlot(slot);
+    await setContactDeliveryToken(peer, "token");
+  }
+  app.db.setActiveDbSlot("self");
+  await app.files.writeBytes(
+    `${app.files.documentDirectory}avatars/slot_2_avatar.jpg`,
+    new Uint8Array(1),
+  );
+  const before = [...storedItems(), ...storedFiles()];
+
+  expect(await app.db.deleteIdentitySlot("slot_2")).toBe(true);
+  const left = [...storedItems(), ...storedFiles()];
+  expect(left).toEqual(before.filter((name) => !/slot_2|token.peer.only/i.test(name)));
+  expect(await getContactDeliveryToken("both")).toBe("token");
   expect((await app.db.loadIdentity())?.orvelId).toBe("own-self");
 });

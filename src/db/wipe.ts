@@ -1,25 +1,33 @@
-import { deleteAllSenderKeysForChannel } from "@/crypto/channelKeyStore";
 import { deleteAllChannels } from "@/crypto/publicChannelStore";
 import { files } from "@/platform/files";
 import { hook } from "@/runtime/hook";
 import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
 import { inTurn } from "@/utils/inTurn";
 import { interruptAll } from "@/utils/interruption";
-import { isText, parseList } from "@/utils/json";
+import { isItemName } from "@/utils/itemName";
+import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
-import { ss } from "@/utils/secureStore";
+import { deleteItems } from "@/utils/secureStore";
+import { readStoredList } from "@/utils/storedList";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
-import { getActiveDbSlot, slotOfDatabaseFile } from "./slots";
-import { dropWipeMark, NO_IDS, readWipeMark, type WipeIds, writeWipeMark } from "./wipe/mark";
-import { addProfileIds, readProfileIds } from "./wipe/profileIds";
-import { deleteSlot, deleteSlotKeys, identityItems } from "./wipe/slotDeletion";
-import { Steps } from "./wipe/steps";
+import { forgetIdItems, ID_ITEMS_LIST, removeAllIdItems, slotsWithIdItems } from "./idItems";
+import { getActiveDbSlot } from "./slots";
+import { dropWipeMark, markWipe, nameInMark, readWipeMark } from "./wipe/mark";
+import { listOlderItems, searchAlone } from "./wipe/olderItems";
+import { deleteIdItems, deleteSlotItems, slotsWithDatabase } from "./wipe/slotDeletion";
+import { runAll, runTwice, succeeds } from "./wipe/steps";
 
+export { listOlderItems } from "./wipe/olderItems";
 export { deleteIdentitySlot } from "./wipe/slotDeletion";
 
-const LOCK_AND_DURESS_ITEMS = [
+/** Of things that may hang while everything else is to go. */
+const LIMIT_MS = 3_000;
+
+const ITEMS = [
+  // the lock and the decoy
   "orvel.panic.v1",
   "orvel.preferences.v1",
   "orvel.polls.v1",
@@ -30,9 +38,7 @@ const LOCK_AND_DURESS_ITEMS = [
   "orvel.lock.attempts.v1",
   "orvel.pin.v1",
   "orvel.lockSettings",
-];
-
-const DEVICE_ITEMS = [
+  // the device
   "orvel.pushToken",
   "orvel.pushToken.confirmed",
   "orvel.apnsToken",
@@ -56,7 +62,9 @@ const DEVICE_ITEMS = [
   "orvel.prekeys.v1",
 ];
 
-const PEER_ITEMS = ["orvel.mailboxRoot.peer.", "orvel.deliveryToken.peer.", "orvel.wallpaper."];
+/** These go when all other items have gone: another try needs what they tell. */
+const SLOTS_LIST = "orvel.slotsList";
+const LISTS = [SLOTS_LIST, "orvel.activeSlotId", ID_ITEMS_LIST];
 
 const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"];
 
@@ -64,114 +72,119 @@ const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_
 export const resetPreferences = hook<() => Promise<void>>(async () => {});
 export const resetSecurityDiagnostics = hook<() => Promise<void>>(async () => {});
 
-async function deleteLockAndDuress(steps: Steps): Promise<void> {
-  resetDecoyCache();
-  await steps.run(resetPreferences);
-  await steps.deleteItems(LOCK_AND_DURESS_ITEMS);
-}
-
 async function deleteCache(): Promise<void> {
   const names = await files.list(files.cacheDirectory);
   await Promise.all(names.map((name) => files.remove(files.cacheDirectory + name)));
 }
 
-/** A download that ends now can get in the way once. */
-const removeFolder = (uri: string): Promise<void> =>
-  files.remove(uri).catch(() => files.remove(uri));
-
-interface GlobalIds {
-  peerIds?: readonly string[];
-  groupIds?: readonly string[];
-  orvelId?: string;
+/** Slots whose database is gone, or can't be seen. */
+async function deleteListedSlots(others: readonly string[]): Promise<void> {
+  const listed = [...(await readStoredList(SLOTS_LIST, isText)), ...(await slotsWithIdItems())];
+  const slots = [...new Set(listed)].filter((slot) => isItemName(slot) && !others.includes(slot));
+  await runAll(slots.map((slot) => () => deleteSlotItems(slot)));
 }
 
-async function deleteGlobalState(steps: Steps, ids: GlobalIds): Promise<void> {
-  const { peerIds = [], groupIds = [], orvelId } = ids;
-  await steps.run(resetSecurityDiagnostics);
-  await steps.deleteItems([
-    ...DEVICE_ITEMS,
-    ...peerIds.flatMap((id) => PEER_ITEMS.map((start) => start + id)),
-    ...(orvelId ? identityItems("self", orvelId) : []),
-  ]);
-  await steps.all(
-    ...groupIds.map((id) => () => deleteAllSenderKeysForChannel(id)),
+async function deleteAllItems(slots: readonly string[]): Promise<void> {
+  await runAll([
+    ...slots.map((slot) => () => deleteSlotItems(slot)),
+    () => deleteListedSlots(slots),
+    () => removeAllIdItems(deleteIdItems),
     deleteAllChannels,
-    ...FOLDERS.map((name) => () => removeFolder(`${files.documentDirectory}${name}/`)),
+    resetPreferences,
+    resetSecurityDiagnostics,
+    () => deleteItems(ITEMS),
+  ]);
+  await deleteItems(LISTS);
+}
+
+const deleteEverything = (slots: readonly string[]): Promise<void> =>
+  runAll([
+    () => deleteAllItems(slots),
+    () => files.remove(databaseFolder()),
+    ...FOLDERS.map((name) => () => files.remove(`${files.documentDirectory}${name}/`)),
     deleteCache,
-  );
+  ]);
+
+const tryFor = <T>(work: () => Promise<T>): Promise<T | null> =>
+  withTimeLimit(LIMIT_MS, "given up", work).catch(() => null);
+
+/**
+ * Fails when something is left. Then the mark stays. `late` are calls of the storage that were given
+ * up: what they write may land after its deletion.
+ */
+async function wipe(
+  marked: readonly string[],
+  late: readonly Promise<unknown>[] = [],
+): Promise<void> {
+  const stored = (await tryFor(slotsWithDatabase)) ?? [];
+  const slots = [...new Set(["self", ...marked.filter(isItemName), ...stored])];
+  resetDecoyCache();
+  const push = Promise.all([tryFor(disableUnifiedPush), tryFor(clearNotifyShare)]);
+  await Promise.all([
+    tryFor(() => nameInMark(slots)),
+    tryFor(() => listOlderItems(slots, searchAlone)),
+  ]);
+  await runTwice(() => deleteEverything(slots));
+  if (late.length > 0) {
+    await withTimeLimit(LIMIT_MS, "the storage hangs", () => Promise.allSettled(late));
+    await deleteEverything(slots);
+  }
+  forgetIdItems();
+  await push;
+  await dropWipeMark();
 }
-
-/** What all profiles share: device-wide items, channels, media, and the items of the given ids. */
-export const purgeGlobalAppState = (ids: GlobalIds = {}): Promise<void> =>
-  deleteGlobalState(new Steps(), ids);
-
-/** Every slot that is listed or has a database. */
-async function findSlots(steps: Steps): Promise<string[]> {
-  const listed = await steps.run(async () => parseList(await ss.get("orvel.slotsList"), isText));
-  const names = await steps.run(() => files.list(databaseFolder()));
-  const stored = (names ?? []).map(slotOfDatabaseFile).filter(isText);
-  return [...new Set(["self", getActiveDbSlot(), ...(listed ?? []), ...stored])];
-}
-
-async function collectIds(steps: Steps, slots: readonly string[], known: WipeIds) {
-  const profiles = await Promise.all(slots.map((slot) => steps.run(() => readProfileIds(slot))));
-  return profiles.reduce<WipeIds>(
-    (ids, profile, i) => (profile ? addProfileIds(ids, slots[i] ?? "", profile) : ids),
-    known,
-  );
-}
-
-async function wipe(known: WipeIds, isRunning: boolean): Promise<unknown[]> {
-  const steps = new Steps();
-  await steps.run(() => writeWipeMark(known));
-  const slots = await findSlots(steps);
-  const ids = await collectIds(steps, slots, known);
-  await steps.run(() => writeWipeMark(ids));
-
-  await Promise.all(slots.map((slot) => deleteSlotKeys(steps, slot)));
-  if (isRunning) await steps.run(closeActiveDatabase);
-  await steps.all(disableUnifiedPush, clearNotifyShare);
-  await Promise.all(slots.map((slot) => deleteSlot(steps, slot)));
-  const owned = Object.entries(ids.ownIds).flatMap(([slot, id]) => identityItems(slot, id));
-  await steps.deleteItems(["orvel.slotsList", "orvel.activeSlotId", ...owned]);
-  await deleteLockAndDuress(steps);
-  await deleteGlobalState(steps, ids);
-
-  if (steps.failures.length === 0) await steps.run(dropWipeMark);
-  return steps.failures;
-}
-
-let interrupted: Promise<void> | null = null;
 
 /** Leaves the active profile: its connections end, and nothing begins new work for it. */
 export const leaveProfile = hook<() => void>(() => {});
 
+/** Whether the last wipe has left nothing. Null: nobody has looked for one that was cut off. */
+let isGone: Promise<boolean> | null = null;
+
 /**
  * Deletes everything that the profiles of this phone have. Work that was begun for them ends first,
- * so that nothing comes back. Then every step runs whatever fails before it; failures are reported
- * at the end, and the next start tries again. Callers go on to reset the identity store in any case.
+ * so that nothing comes back. False: something is left. Then no database opens, and the next start
+ * tries again. Only the identity store calls this, as a part of its `reset`.
  */
-export const wipeDatabase = (): Promise<void> =>
+export const wipeDatabase = (): Promise<boolean> =>
   inTurn(locks.wipe, async () => {
-    interrupted = Promise.resolve(); // opening the database must not wait for this very wipe
+    isGone = Promise.resolve(true); // an opening that is under way must not wait for this very wipe
     leaveProfile();
     shutDb();
-    void writeWipeMark(NO_IDS).catch(() => {}); // first of all, since the system may end the app now
-    await interruptAll();
-    const failures = await wipe(NO_IDS, true);
-    if (failures.length > 0) {
-      throw new AggregateError(failures, `the wipe left something behind (${failures.length})`);
-    }
+    const slot = getActiveDbSlot();
+    await markWipe(slot);
+    const late = await interruptAll();
+    await tryFor(closeActiveDatabase);
+    isGone = succeeds(wipe([slot], late));
+    return isGone;
   });
 
-/** At start, before anything else is read: completes a wipe that was cut off. */
-export function finishInterruptedWipe(): Promise<void> {
-  interrupted ??= (async () => {
-    const known = await readWipeMark();
-    if (known) await wipe(known, false);
-  })();
-  interrupted.catch(() => {
-    interrupted = null;
+const finish = (): Promise<boolean> =>
+  inTurn(locks.wipe, async () => {
+    const marked = await readWipeMark();
+    return marked === null || succeeds(wipe(marked));
   });
-  return interrupted;
+
+function lookForWipe(): Promise<boolean> {
+  const looking = isGone ?? finish();
+  isGone = looking;
+  looking.catch(() => {
+    if (isGone === looking) isGone = null;
+  });
+  return looking;
+}
+
+/**
+ * Completes a wipe that was cut off or has left something, before anything else is read or made.
+ * False: something is left again. Fails when it can't be told whether there was a wipe.
+ */
+export async function finishInterruptedWipe(): Promise<boolean> {
+  const last = isGone;
+  const isLeft = (await last?.catch(() => false)) === false;
+  if (isLeft && isGone === last) isGone = null;
+  return lookForWipe();
+}
+
+/** For the database. It doesn't try again: a new identity may have its keys already. */
+export async function needFinishedWipe(): Promise<void> {
+  if (!(await lookForWipe())) throw new Error("the profiles of before aren't deleted yet");
 }

@@ -53,13 +53,9 @@ function parsePrevious(stored: unknown, home: RelayRef | null): HomeRelaySetting
   return isNamed && until > 0 && !sameRelay(relay, home) ? { relay, until } : null;
 }
 
-async function readSetting(slot: string): Promise<HomeRelaySetting> {
-  try {
-    return parseHomeRelaySetting(await ss.get(itemOf(slot)));
-  } catch {
-    return OFFICIAL_HOME;
-  }
-}
+/** Fails when the store can't be read: the user may have chosen another relay than the official one. */
+const readSetting = async (slot: string): Promise<HomeRelaySetting> =>
+  parseHomeRelaySetting(await ss.get(itemOf(slot)));
 
 export async function hydrateHomeRelay(): Promise<HomeRelaySetting> {
   const checkProfile = guardProfile();

@@ -1,11 +1,12 @@
 import { hkdfSha256, nacl, sha256, verifyDetached } from "@/crypto/primitives";
+import { getIdItem, setIdItem } from "@/db/idItems";
 import { getActiveDbSlot, itemOfSlot } from "@/db/local";
-import { secureStore } from "@/platform/secureStore";
 import { DAY_MS } from "@/utils/durations";
 import { concatBytes, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
+import { ss } from "@/utils/secureStore";
 
 /**
  * Everyone has another mailbox each day. Who holds a user's mailbox root can name the mailbox of
@@ -101,10 +102,10 @@ const parseRoot = (rootB64: string | null): Uint8Array | null => tryFromB64(root
 /** Made at its first use, and then the same for good, for all profiles. */
 export const getOwnMailboxRoot = (): Promise<Uint8Array> =>
   inTurn(locks.item(OWN_ROOT), async () => {
-    const stored = parseRoot(await secureStore.getItem(OWN_ROOT));
+    const stored = parseRoot(await ss.get(OWN_ROOT));
     if (stored) return stored;
     const root = generateMailboxRoot();
-    await secureStore.setItem(OWN_ROOT, toB64(root));
+    await ss.set(OWN_ROOT, toB64(root));
     return root;
   });
 
@@ -120,11 +121,11 @@ export async function getOwnMailboxesForEpochs(epochs: readonly number[]): Promi
 
 /** A text that is no root is ignored. */
 export async function setContactMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
-  if (parseRoot(rootB64)) await secureStore.setItem(rootOf(orvelId), rootB64);
+  if (parseRoot(rootB64)) await setIdItem(rootOf(orvelId), rootB64);
 }
 
 export const getContactMailboxRoot = async (orvelId: string): Promise<Uint8Array | null> =>
-  parseRoot(await secureStore.getItem(rootOf(orvelId)));
+  parseRoot(await getIdItem(rootOf(orvelId)));
 
 export async function getContactCurrentMailboxId(
   orvelId: string,
@@ -136,7 +137,7 @@ export async function getContactCurrentMailboxId(
 
 /** The day up to which the slot has emptied its mailboxes. */
 export async function getLastMailboxConnectEpoch(slot = getActiveDbSlot()): Promise<number | null> {
-  const text = await secureStore.getItem(lastLoginOf(slot));
+  const text = await ss.get(lastLoginOf(slot));
   return text && /^\d{1,15}$/.test(text) ? Number(text) : null;
 }
 
@@ -145,5 +146,5 @@ export async function setLastMailboxConnectEpoch(
   slot = getActiveDbSlot(),
 ): Promise<void> {
   if (!Number.isSafeInteger(epoch) || epoch < 0) return;
-  await secureStore.setItem(lastLoginOf(slot), String(epoch));
+  await ss.set(lastLoginOf(slot), String(epoch));
 }

@@ -7,6 +7,7 @@ import { reviveRatchetState } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
 import { getMessage, loadOutboxJobs, loadRatchetSession, withDb } from "@/db/local";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
+import { secureStore } from "@/platform/secureStore";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { resetMessages, useMessages } from "@/store/messages";
@@ -140,6 +141,23 @@ test("so does a relay that never answers", async () => {
   vi.useRealTimers();
   expect(envelopes()).not.toHaveLength(0);
   expect(await loadOutboxJobs()).toMatchObject([{ msgId: "unheard", attempts: 1 }]);
+});
+
+test("one call of the key store that hangs holds up a chat for seconds, and not for good", async () => {
+  const { envelopes } = logInToFakeRelay();
+  await setContactDeliveryToken(ana.orvelId, "token");
+  await send("first");
+  await peerAnswers(ana);
+  const hanging = vi.spyOn(secureStore, "getItem").mockReturnValueOnce(new Promise(() => {}));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const sending = Promise.allSettled([send("held up"), send("behind it")]);
+  await vi.waitFor(() => expect(hanging).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  await sending;
+  hanging.mockRestore();
+  expect(await statusOf("held up")).toBe("pending"); // goes with the outbox
+  expect(envelopes().map(({ id }) => id)).toContain("behind it");
 });
 
 test("texts written at once leave in that order, however long one takes to prepare", async () => {

@@ -17,7 +17,8 @@ export async function boot(): Promise<StartState> {
     await applyActiveLocale(); // also for the words of a start that fails
     await bootPlatform();
     if (!(await claimPhone())) return "elsewhere";
-    await finishInterruptedWipe(); // before anything of the wiped profiles is read
+    // Before anything of the wiped profiles is read. What fails here is tried again before a database opens.
+    await finishInterruptedWipe().catch(() => {});
     return await startApp();
   } catch {
     return "failed";

@@ -51,7 +51,7 @@ wipe.resetPreferences.register(() => usePreferences.getState().reset());
 wipe.resetSecurityDiagnostics.register(() => useSecurityDiagnostics.getState().reset());
 
 // Below them
-finishInterruptedWipeFirst.register(wipe.finishInterruptedWipe);
+finishInterruptedWipeFirst.register(wipe.needFinishedWipe);
 registerTorBeforeStart(applyStoredSettings);
 
 /** Their owners aren't built yet: these do nothing. */

@@ -20,7 +20,10 @@ beforeEach(async () => {
   await app.identity().reset();
 });
 // Else its last registration could meet what the next test asks of the relay.
-afterEach(() => app.identity().reset());
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await app.identity().reset();
+});
 
 const registrations = () => network.official.log.filter(({ name }) => name === "POST /identity");
 const refuse = (retryAfterMs: number) =>
@@ -150,15 +153,65 @@ test("duress mode shows the decoy, and neither storage nor relay are touched", a
   expect(app.identity()).toMatchObject({ identity: { orvelId }, profileStatus: "" });
 });
 
-test("a failed load keeps no identity and can be repeated", async () => {
+/** The key store can't read one item, or misses it. */
+function spoilItem(item: string, spoilt: () => Promise<string | null>) {
+  const getItem = app.secureStore.getItem;
+  return vi
+    .spyOn(app.secureStore, "getItem")
+    .mockImplementation((name) => (name === item ? spoilt() : getItem(name)));
+}
+
+test("a failed load keeps no identity, but its slot, and can be repeated", async () => {
+  await app.identity().generate();
+  await app.identity().switchSlot(await app.identity().createSlot());
+  const { orvelId } = app.identity().identity ?? {};
+  const goOnline = vi.fn();
+  app = await startProcess();
+  app.engine.goOnline.register(goOnline);
+  // Without it the user would move to the official relay, and all contacts would hear of it.
+  const reading = spoilItem("orvel.homeRelay.slot_1", () => Promise.reject(new Error("busy")));
+  await app.identity().hydrate();
+  const slots = { activeSlotId: "slot_1", slotsList: ["self", "slot_1"] };
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: "busy", ...slots });
+  await app.identity().switchSlot("slot_1");
+  expect(goOnline).not.toHaveBeenCalled();
+  reading.mockRestore();
+  await app.identity().hydrate();
+  expect(app.identity()).toMatchObject({ identity: { orvelId }, error: null, ...slots });
+  await app.identity().switchSlot("slot_1");
+  expect(goOnline).toHaveBeenCalledOnce();
+});
+
+test("an identity whose keys were missed once isn't replaced by a new one", async () => {
   const { orvelId } = await app.identity().generate();
-  app.setFault("secureStore.getItem", "fail");
+  app = await startProcess();
+  const reading = spoilItem("orvel.secretKey.b64", async () => null);
   await app.identity().hydrate();
-  expect(app.identity()).toMatchObject({ identity: null, status: "idle", hydrated: true });
-  expect(app.identity().error).toContain("secureStore");
-  app.setFault("secureStore.getItem", null);
+  expect(app.identity()).toMatchObject({ identity: null, error: null }); // as on a new phone
+  reading.mockRestore();
+  expect((await app.identity().generate()).orvelId).toBe(orvelId);
+  expect(app.identity()).toMatchObject({ identity: { orvelId }, status: "ready" });
+});
+
+test("a reset that leaves something says so, and a new identity comes after the rest has gone", async () => {
+  const { orvelId } = await app.identity().generate();
+  app.setFault("secureStore.deleteItem", "fail");
+  expect(await app.identity().reset()).toBe(false);
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: null });
+  await expect(app.identity().generate()).rejects.toThrow("can't be deleted yet");
+
+  app = await startProcess();
+  app.setFault("secureStore.deleteItem", "fail");
   await app.identity().hydrate();
-  expect(app.identity()).toMatchObject({ identity: { orvelId }, error: null });
+  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: null });
+  app.setFault("secureStore.deleteItem", null);
+  const { orvelId: next } = await app.identity().generate();
+  expect(secureItems()).not.toContain(orvelId);
+
+  app = await startProcess();
+  await app.identity().hydrate();
+  expect(app.identity().identity?.orvelId).toBe(next);
+  expect(await app.identity().reset()).toBe(true);
 });
 
 test("a reset deletes every profile, and the next identity is found after a restart", async () => {

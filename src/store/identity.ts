@@ -1,14 +1,19 @@
 import { create } from "zustand";
-import { createIdentity, releaseIdentity } from "@/crypto/identity";
+import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { vault } from "@/crypto/vault";
 import {
   deleteIdentitySlot,
+  finishInterruptedWipe,
+  getActiveDbSlot,
+  listOlderItems,
+  loadIdentity,
   primarySlotOf,
   restartDb,
   saveIdentity,
   setActiveDbSlot,
   wipeDatabase,
+  withDb,
 } from "@/db/local";
 import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
@@ -16,7 +21,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
-import { loadActiveProfile, loadDecoy } from "./identity/loading";
+import { failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
   defaultName,
   keepPhoto,
@@ -30,7 +35,6 @@ import { createRegistration } from "./identity/registration";
 import { addSlot, dropSlot, freeSlotName, saveActiveSlot } from "./identity/slots";
 import {
   DEFAULT_AVATAR_COLOR,
-  type IdentityData,
   type IdentityState,
   NO_IDENTITY,
   NOT_PUBLISHED,
@@ -56,19 +60,15 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   hydrate: async () => {
     const load = ++loads;
     set({ status: "loading", error: null });
-    let loaded: Partial<IdentityData>;
-    try {
-      loaded = await (isDuress() ? loadDecoy() : loadActiveProfile());
-    } catch (error) {
-      // The identity of before may belong to another profile.
-      loaded = { ...NOT_PUBLISHED, identity: null, status: "idle", error: messageOf(error) };
-    }
+    const loaded = await (isDuress() ? loadDecoy().catch(failedLoad) : loadActiveProfile());
     if (load !== loads) return;
     set({ ...loaded, hydrated: true });
 
     registration.retryAfterCooldown();
-    const { identity, activeSlotId, publishStatus } = get();
-    if (identity) void runPublish(identity, activeSlotId, publishStatus === "published");
+    const { identity, activeSlotId, slotsList, publishStatus } = get();
+    if (!identity || isDuress()) return;
+    void runPublish(identity, activeSlotId, publishStatus === "published");
+    void listOlderItems(slotsList); // so that a wipe finds them, whatever becomes of the databases
   },
 
   generate: async () => {
@@ -77,7 +77,10 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     await inTurn(locks.identityReset, async () => {});
     set({ status: "generating", error: null });
     try {
-      const slot = get().activeSlotId;
+      if (!(await finishInterruptedWipe())) throw new Error("The old data can't be deleted yet.");
+      const slot = getActiveDbSlot();
+      await withDb(() => {}); // while the storage is locked, no key may be made
+      if (await loadIdentity(slot)) return await openStored();
       await vault.unlock(slot);
       const identity = createIdentity(slot);
       const displayName = defaultName(identity.orvelId);
@@ -90,6 +93,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
         avatarImage: null,
         profileStatus: "",
         ...NOT_PUBLISHED,
+        activeSlotId: slot,
         status: "ready",
       });
       void runPublish(identity, slot, false);
@@ -174,7 +178,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       const primary = primarySlotOf(get().slotsList);
       if (slot === primary) throw new Error("Cannot delete primary slot");
       if (slot === get().activeSlotId) await get().switchSlot(primary);
-      await deleteIdentitySlot(slot);
+      if (!(await deleteIdentitySlot(slot))) throw new Error("The profile can't be deleted yet.");
       await forgetHomeRelay(slot);
       set({ slotsList: await dropSlot(slot) });
     } catch (error) {
@@ -183,18 +187,26 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     }
   },
 
-  /** Deletes every profile, whatever fails on the way, and leaves the phone as at its first start. */
   reset: () =>
     inTurn(locks.identityReset, async () => {
-      await wipeDatabase().catch(() => {});
+      const isGone = await wipeDatabase();
       await purgeCachedDecryptedMedia().catch(() => {});
       setActiveDbSlot("self");
       restartDb();
       resetHomeRelay();
       emptyProfileStores();
       set(NO_IDENTITY);
+      return isGone;
     }),
 }));
+
+/** The slot has an identity after all: it couldn't be read before. Nothing takes its place. */
+async function openStored(): Promise<Identity> {
+  await useIdentity.getState().hydrate();
+  const { identity, error } = useIdentity.getState();
+  if (!identity) throw new Error(error ?? "the stored identity can't be opened");
+  return identity;
+}
 
 function quietly(work: () => unknown): void {
   try {

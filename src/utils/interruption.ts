@@ -19,6 +19,7 @@ const STORAGE_LIMIT_MS = 1_000;
 
 interface Wait {
   isOfStorage: boolean;
+  call: Promise<unknown>;
   interrupt(): void;
 }
 
@@ -33,7 +34,7 @@ const waitFor = <T>(work: () => T | Promise<T>, isOfStorage: boolean): Promise<T
       end();
       reject(new InterruptedError());
     };
-    const wait = { isOfStorage, interrupt };
+    const wait = { isOfStorage, call, interrupt };
     waits.add(wait);
     call.then(resolve, reject).finally(end);
   });
@@ -50,13 +51,17 @@ export async function storageCall<T>(work: () => T | Promise<T>, givesBack: bool
   return waitFor(work, true);
 }
 
-/** Ends when no work of before is left, and nothing that it was writing can still land. */
-export async function interruptAll(): Promise<void> {
+/**
+ * Ends when no work of before is left, and nothing that it was writing can still land, but for the
+ * calls that it gives back: the storage took too long for them.
+ */
+export async function interruptAll(): Promise<readonly Promise<unknown>[]> {
   const interrupt = (isOfStorage: boolean) => {
     for (const wait of [...waits]) if (wait.isOfStorage === isOfStorage) wait.interrupt();
   };
+  const storageCalls = () => [...waits].filter((wait) => wait.isOfStorage).map(({ call }) => call);
   const endsAt = performance.now() + STORAGE_LIMIT_MS;
-  const mustWait = () => [...waits].some((wait) => wait.isOfStorage) && performance.now() < endsAt;
+  const mustWait = () => storageCalls().length > 0 && performance.now() < endsAt;
   const turn = () => new Promise<void>(afterOthers); // a timer might not run before the app returns
 
   isInterrupting = true;
@@ -65,6 +70,8 @@ export async function interruptAll(): Promise<void> {
     while (mustWait()) await turn();
     await turn(); // whoever waited for them goes on first
   } while (mustWait());
+  const givenUp = storageCalls();
   interrupt(true);
   isInterrupting = false;
+  return givenUp;
 }

@@ -24,6 +24,8 @@ export const locks = {
   mediaOf: (chatId: string) => ownLock("media of", chatId),
 
   prekeys: (slot: string) => lock("prekeys", slot),
+  /** The list of the items that are named after ids. */
+  idItems: lock("items of ids"),
   /** By its name in the secure store. A list's is held while the items that it names are written. */
   item: (name: string) => lock("item", name),
   prekeyMirror: (slot: string) => lock("prekey mirror", slot),

@@ -1,7 +1,11 @@
 import { secureStore } from "@/platform/secureStore";
-import { withTimeLimit } from "./timeLimit";
+import { inLanes } from "./inLanes";
+import { TimeLimitError, withTimeLimit } from "./timeLimit";
 
 const LIMIT_MS = 5_000;
+
+/** Deletions at once. */
+const LANES = 10;
 
 /** A call that runs into the limit may still take effect later. */
 const limited = <T>(operation: string, call: () => Promise<T>): Promise<T> =>
@@ -14,3 +18,19 @@ export const ss = {
     limited("set", () => secureStore.setItem(name, value)),
   delete: (name: string): Promise<void> => limited("delete", () => secureStore.deleteItem(name)),
 };
+
+/** Deletes what it can, and fails at the end when something is left. A store that hangs is given up. */
+export async function deleteItems(names: readonly string[]): Promise<void> {
+  const failures: unknown[] = [];
+  let isHanging = false;
+  await inLanes(names, LANES, async (name) => {
+    if (isHanging) return;
+    try {
+      await ss.delete(name);
+    } catch (error) {
+      failures.push(error);
+      isHanging ||= error instanceof TimeLimitError;
+    }
+  });
+  if (failures.length > 0) throw new AggregateError(failures, "items of the secure store are left");
+}

@@ -1,5 +1,5 @@
 import { inTurn } from "./inTurn";
-import { parseList } from "./json";
+import { isText, parseList } from "./json";
 import { locks } from "./locks";
 import { ss } from "./secureStore";
 
@@ -30,6 +30,18 @@ export const updateStoredList = <T>(
     if (after === null) await ss.delete(item);
     else if (after !== before) await ss.set(item, JSON.stringify(after));
     return after ?? [];
+  });
+
+/** The entry stands in the list before `write` stores what it names, so that a kill leaves nothing unlisted. */
+export const listAndWrite = (
+  item: string,
+  entry: string,
+  write: () => Promise<void>,
+): Promise<void> =>
+  inTurn(locks.item(item), async () => {
+    const before = await readStoredList(item, isText);
+    if (!before.includes(entry)) await ss.set(item, JSON.stringify([...before, entry]));
+    await write();
   });
 
 export const withEntry = (entries: readonly string[], entry: string): readonly string[] =>

@@ -1,5 +1,9 @@
 import { giveUpAfter } from "./timers";
 
+export class TimeLimitError extends Error {
+  override name = "TimeLimitError";
+}
+
 /** Fails with `message` when the work takes longer. The work itself goes on. */
 export async function withTimeLimit<T>(
   limitMs: number,
@@ -8,7 +12,7 @@ export async function withTimeLimit<T>(
 ): Promise<T> {
   let callOff = () => {};
   const limit = new Promise<never>((_, reject) => {
-    callOff = giveUpAfter(limitMs, () => reject(new Error(message)));
+    callOff = giveUpAfter(limitMs, () => reject(new TimeLimitError(message)));
   });
   try {
     return await Promise.race([work(), limit]);

@@ -1,4 +1,5 @@
 import { base58 } from "@scure/base";
+import { setIdItem } from "@/db/idItems";
 import { concatBytes } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
@@ -54,7 +55,7 @@ export async function getOrCreateDID(
   if (stored) return stored;
   const did = deriveDIDFromPublicKey(signingPublicKey);
   const record: DidRecord = { did, profileId, derivedAt: Date.now() };
-  await ss.set(itemOf(profileId), JSON.stringify(record));
+  await setIdItem(itemOf(profileId), JSON.stringify(record));
   return record;
 }
 

@@ -85,8 +85,10 @@ test("a wipe that is cut off at any point is complete after the next start", asy
         signingSecretKeyStored: "secret",
         createdAt: 1,
       });
-      await phone.app.secureStore.setItem(`orvel.pbh.own-${slot}`, "x");
+      await phone.app.mailbox.setContactMailboxRoot(`peer-of-${slot}`, "A".repeat(43).concat("="));
     }
+    const photo = `${await phone.app.files.documentDirectory()}avatars/self_avatar.jpg`;
+    await phone.app.files.writeBytes(photo, new Uint8Array(1));
     const filled = secrets(folder);
     void phone.app.db.wipeDatabase().catch(() => {});
     await expect.poll(() => secrets(folder), { interval: 1 }).not.toEqual(filled);
@@ -96,7 +98,10 @@ test("a wipe that is cut off at any point is complete after the next start", asy
     const again = await startIdle(folder);
     await again.app.db.finishInterruptedWipe();
     await again.kill();
-    expect(readdirSync(join(folder, "documents/SQLite"))).toEqual([]);
+    const left = readdirSync(folder, { recursive: true, withFileTypes: true });
+    expect(left.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual([
+      "secure-store.json",
+    ]);
     expect(secrets(folder)).toEqual({});
   }
 });

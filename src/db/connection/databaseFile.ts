@@ -54,11 +54,19 @@ async function opensWith(fileName: string, keyHex: string): Promise<boolean> {
   }
 }
 
-/** Null when the file can't be read. */
+/** Null for an empty file. */
 async function classifyDbFile(uri: string): Promise<"plaintext" | "encrypted" | null> {
-  const start = await files.readBytes(uri, 0, HEADER.length).catch(() => null);
-  if (!start?.length) return null;
+  const start = await files.readBytes(uri, 0, HEADER.length);
+  if (start.length === 0) return null;
   return equalBytes(start, HEADER) ? "plaintext" : "encrypted";
+}
+
+/** Whether there is a database that takes a key. Fails when that can't be told. */
+export async function isEncrypted(fileName: string): Promise<boolean> {
+  const database = uriOf(fileName);
+  // An older version was stopped between deleting the plaintext file and moving the export.
+  const uri = (await files.info(database)).exists ? database : database + EXPORT_SUFFIX;
+  return (await files.info(uri)).exists && (await classifyDbFile(uri)) === "encrypted";
 }
 
 /** The plaintext file stays whole until the finished copy takes its place. */
@@ -96,7 +104,7 @@ export async function migratePlaintextIfNeeded(fileName: string, keyHex: string)
   }
   if (unfinished.exists) await files.remove(uriOf(leftover));
   if (database.size === 0 || (await opensWith(fileName, keyHex))) return;
-  if ((await classifyDbFile(uri)) === "encrypted") {
+  if ((await classifyDbFile(uri).catch(() => null)) === "encrypted") {
     throw new DbKeyMismatchError("encrypted file, key not in secure store");
   }
   await encryptPlaintextFile(fileName, keyHex);

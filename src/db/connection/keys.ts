@@ -1,36 +1,41 @@
 import { nacl } from "@/crypto/primitives";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
-import { dbEncKeySlot, getActiveDbSlot } from "../slots";
+import { databaseFileOf, dbEncKeySlot, getActiveDbSlot } from "../slots";
+import { isEncrypted } from "./databaseFile";
+import { DbKeyMismatchError } from "./errors";
 
 const KEY_BYTES = 32;
 
 const cache = new Map<string, Uint8Array>();
 const loads = new Map<string, Promise<Uint8Array>>();
-let mayMakeKeys = true;
+let mayOpen = true;
 
-/** For a wipe: a database whose key is gone can't be opened, and none comes back. */
-export function refuseNewDbKeys(): void {
-  mayMakeKeys = false;
+/** For a wipe: what can't be opened doesn't come back. */
+export function refuseDbKeys(): void {
+  mayOpen = false;
 }
 
-export function allowNewDbKeys(): void {
-  mayMakeKeys = true;
+export function allowDbKeys(): void {
+  mayOpen = true;
 }
 
 async function loadOrCreate(slot: string): Promise<Uint8Array> {
   const item = dbEncKeySlot(slot);
-  let stored = await ss.get(item);
-  if (!stored) {
-    if (!mayMakeKeys) throw new Error("the profiles are being deleted");
-    stored = toB64(nacl.randomBytes(KEY_BYTES));
-    await ss.set(item, stored);
+  const stored = await ss.get(item);
+  if (stored) return fromB64(stored);
+  // A key store may miss an item once and have it the next time. A new key would replace it for good.
+  if (await isEncrypted(databaseFileOf(slot))) {
+    throw new DbKeyMismatchError("encrypted file, key not in secure store");
   }
-  return fromB64(stored);
+  const key = nacl.randomBytes(KEY_BYTES);
+  await ss.set(item, toB64(key));
+  return key;
 }
 
-/** The key of a slot's database, made when it is first asked for. */
+/** The key of a slot's database, made when it is first asked for and there is no database. */
 export async function getDbKey(slot: string = getActiveDbSlot()): Promise<Uint8Array> {
+  if (!mayOpen) throw new Error("the profiles are being deleted");
   const cached = cache.get(slot);
   if (cached) return cached;
   const running = loads.get(slot);

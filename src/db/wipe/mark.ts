@@ -1,39 +1,38 @@
-import { isRecord, isText, parseRecord } from "@/utils/json";
+import { files } from "@/platform/files";
+import { fromUtf8, utf8 } from "@/utils/encoding";
+import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /**
- * Stands in the secure store while a wipe runs, so that the next start finishes one that was cut
- * off. It keeps what item names need, as the databases that tell it are soon gone.
+ * Stands while a wipe runs, so that the next start finishes one that was cut off. It lies in a file
+ * and in the secure store, as one of them may fail, and the file names the profiles, which nothing
+ * else may tell any more. It counts even if it can't be read: a full disk leaves an empty file.
  */
 const ITEM = "orvel.wipe.v1";
+const markFile = (): string => `${files.documentDirectory}wipe.json`;
 
-/** What the names of secure-store items are made of, beside the slots. */
-export interface WipeIds {
-  /** Orvel IDs of the profiles themselves, by slot. */
-  ownIds: Record<string, string>;
-  peerIds: string[];
-  groupIds: string[];
+/** Ends as soon as a kill can't undo the wipe any more. Never fails. */
+export async function markWipe(slot: string): Promise<void> {
+  const item = ss.set(ITEM, JSON.stringify([slot])).catch(() => {});
+  await nameInMark([slot]).catch(() => item);
 }
 
-export const NO_IDS: WipeIds = { ownIds: {}, peerIds: [], groupIds: [] };
+export const nameInMark = (slots: readonly string[]): Promise<void> =>
+  files.writeBytes(markFile(), utf8(JSON.stringify(slots)));
 
-const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : []);
-
-export async function readWipeMark(): Promise<WipeIds | null> {
-  const text = await ss.get(ITEM);
-  if (text === null) return null;
-  const mark = parseRecord(text);
-  if (!mark) return NO_IDS;
-  const ownIds = Object.entries(isRecord(mark.ownIds) ? mark.ownIds : {});
-  return {
-    ownIds: Object.fromEntries(
-      ownIds.filter((entry): entry is [string, string] => isText(entry[1])),
-    ),
-    peerIds: textsOf(mark.peerIds),
-    groupIds: textsOf(mark.groupIds),
-  };
+/** The profiles that it names; null when no wipe was begun. Fails when that can't be told. */
+export async function readWipeMark(): Promise<string[] | null> {
+  const { exists } = await files.info(markFile());
+  if (!exists) return slotsIn(await ss.get(ITEM));
+  const bytes = await files.readBytes(markFile()).catch(() => new Uint8Array());
+  return slotsIn(fromUtf8(bytes));
 }
 
-export const writeWipeMark = (ids: WipeIds): Promise<void> => ss.set(ITEM, JSON.stringify(ids));
+const slotsIn = (text: string | null): string[] | null =>
+  text === null ? null : (parseList(text, isText) ?? []);
 
-export const dropWipeMark = (): Promise<void> => ss.delete(ITEM);
+/** The file goes last: it is looked at first. */
+export async function dropWipeMark(): Promise<void> {
+  await ss.delete(ITEM);
+  await files.remove(markFile());
+}

@@ -1,8 +1,14 @@
+import { deleteSenderKeysIn, isSenderKeyList } from "@/crypto/channelKeyStore";
 import { deleteMirror } from "@/crypto/prekeyMirror";
 import { vault } from "@/crypto/vault";
-import { ss } from "@/utils/secureStore";
-import { deleteDatabaseFiles } from "../connection/databaseFile";
+import { files } from "@/platform/files";
+import { isItemName } from "@/utils/itemName";
+import { isText } from "@/utils/json";
+import { deleteItems } from "@/utils/secureStore";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { databaseFolder, deleteDatabaseFiles } from "../connection/databaseFile";
 import { forgetDbKey } from "../connection/keys";
+import { removeIdItemsOf } from "../idItems";
 import { forgetProfile } from "../perProfile";
 import {
   databaseFileOf,
@@ -11,46 +17,67 @@ import {
   secretKeySlot,
   signSecretKeySlot,
   slotItem,
+  slotOfDatabaseFile,
 } from "../slots";
-import { readProfileIds } from "./profileIds";
-import { Steps } from "./steps";
+import { listOlderItems } from "./olderItems";
+import { runAll, runTwice, succeeds } from "./steps";
 
-/** What can open the profile's data. Without it the rest is noise. */
-export const deleteSlotKeys = (steps: Steps, slot: string): Promise<void> =>
-  steps.all(
-    () => vault.destroyProfile(slot),
-    async () => {
-      forgetDbKey(slot);
-      await ss.delete(dbEncKeySlot(slot));
-    },
-    () => ss.delete(secretKeySlot(slot)),
-    () => ss.delete(signSecretKeySlot(slot)),
-  );
+const VAULT_LIMIT_MS = 5_000;
 
-/** Items that belong to the identity itself. */
-export const identityItems = (slot: string, ownId: string): string[] => [
-  slotItem(slot, `self.ratchet.${ownId}`),
-  `orvel.pbh.${ownId}`,
-  `orvel.did.v1.${ownId}`,
+/** The keys come first: without them the profile's data are noise. */
+const itemsOf = (slot: string): string[] => [
+  ...[dbEncKeySlot(slot), secretKeySlot(slot), signSecretKeySlot(slot)],
+  ...["displayName", "avatarColor", "avatarImage", "profileStatus"].map((name) =>
+    slotItem(slot, name),
+  ),
+  ...[`orvel.published.${slot}`, `orvel.notifyKeys.${slot}`],
+  ...["homeRelay", "deviceId", "mailboxRoot.lastEpoch"].map((name) => itemOfSlot(name, slot)),
 ];
 
-/** Deletes all that one profile has, its database included. */
-export async function deleteSlot(steps: Steps, slot: string): Promise<void> {
+/** What the profile has in the key store, but for the items that are named after ids. */
+export async function deleteSlotItems(slot: string): Promise<void> {
   forgetProfile(slot);
-  const { ownId } = (await steps.run(() => readProfileIds(slot))) ?? { ownId: null };
-  await deleteSlotKeys(steps, slot);
-  await steps.run(() => deleteMirror(slot));
-  await steps.deleteItems([
-    ...["displayName", "avatarColor", "avatarImage", "profileStatus"].map((name) =>
-      slotItem(slot, name),
-    ),
-    `orvel.published.${slot}`,
-    `orvel.notifyKeys.${slot}`,
-    ...["homeRelay", "deviceId", "mailboxRoot.lastEpoch"].map((name) => itemOfSlot(name, slot)),
-    ...(ownId ? identityItems(slot, ownId) : []),
+  forgetDbKey(slot);
+  await runAll([
+    () => withTimeLimit(VAULT_LIMIT_MS, "the vault timed out", () => vault.destroyProfile(slot)),
+    () => deleteItems(itemsOf(slot)),
+    () => deleteMirror(slot),
   ]);
-  await steps.run(() => deleteDatabaseFiles(databaseFileOf(slot)));
 }
 
-/** Never fails. Whoever deletes the active slot restarts the database before using it again. */
-export const deleteIdentitySlot = (slot: string): Promise<void> => deleteSlot(new Steps(), slot);
+/** Items that are named after ids. */
+export const deleteIdItems = (names: readonly string[]): Promise<void> =>
+  runAll([
+    () => deleteItems(names.filter((name) => !isSenderKeyList(name))),
+    ...names.filter(isSenderKeyList).map((list) => () => deleteSenderKeysIn(list)),
+  ]);
+
+async function deleteOwnPhoto(slot: string): Promise<void> {
+  const folder = `${files.documentDirectory}avatars/`;
+  const names = await files.list(folder);
+  const photos = names.filter((name) => name.startsWith(`${slot}_avatar.`));
+  await Promise.all(photos.map((name) => files.remove(folder + name)));
+}
+
+/** Every profile that has a database. */
+export async function slotsWithDatabase(): Promise<string[]> {
+  const names = await files.list(databaseFolder());
+  return names.map(slotOfDatabaseFile).filter(isText).filter(isItemName);
+}
+
+/**
+ * Deletes all that one profile has, but for what another one needs too. Never fails: the result
+ * tells whether everything is gone. Whoever deletes the active slot restarts the database before
+ * using it again.
+ */
+export async function deleteIdentitySlot(slot: string): Promise<boolean> {
+  await listOlderItems(await slotsWithDatabase().catch(() => [slot])); // or their needs aren't known
+  const deleteAll = () =>
+    runAll([
+      () => deleteSlotItems(slot),
+      () => removeIdItemsOf(slot, deleteIdItems),
+      () => deleteOwnPhoto(slot),
+      () => deleteDatabaseFiles(databaseFileOf(slot)),
+    ]);
+  return succeeds(runTwice(deleteAll));
+}

@@ -1,26 +1,23 @@
-import { ss } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
 
-const LIMIT_MS = 10_000;
+const LIMIT_MS = 30_000;
 
-/** Steps of a deletion: each one runs whatever the others do, and failures are kept for the end. */
-export class Steps {
-  readonly failures: unknown[] = [];
-
-  /** Null when the step failed. */
-  async run<T>(step: () => Promise<T>): Promise<T | null> {
-    try {
-      return await withTimeLimit(LIMIT_MS, "a deletion timed out", step);
-    } catch (error) {
-      this.failures.push(error);
-      return null;
-    }
-  }
-
-  async all(...steps: readonly (() => Promise<unknown>)[]): Promise<void> {
-    await Promise.all(steps.map((step) => this.run(step)));
-  }
-
-  deleteItems = (names: readonly string[]): Promise<void> =>
-    this.all(...names.map((name) => () => ss.delete(name)));
+/** Runs all steps side by side, whatever fails, and fails at the end if one of them did. */
+export async function runAll(steps: readonly (() => Promise<unknown>)[]): Promise<void> {
+  const results = await Promise.allSettled(
+    steps.map((step) => withTimeLimit(LIMIT_MS, "a deletion timed out", step)),
+  );
+  const failures = results.flatMap((result) =>
+    result.status === "rejected" ? [result.reason as unknown] : [],
+  );
+  if (failures.length > 0) throw new AggregateError(failures, "something is left");
 }
+
+/** On a full disk the key store deletes nothing until files have gone, so what fails is tried twice. */
+export const runTwice = (work: () => Promise<void>): Promise<void> => work().catch(work);
+
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );

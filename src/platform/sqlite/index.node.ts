@@ -10,11 +10,11 @@ let engine: Promise<OpenDatabase> | undefined;
 
 function startEngine(): Promise<OpenDatabase> {
   const folder = join(phoneFolder(), "documents", "SQLite");
-  mkdirSync(folder, { recursive: true });
   const packages = createRequire(join(process.cwd(), "package.json"));
   return createEngine({
     wasmBinary: readFileSync(packages.resolve("@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm")),
     createFileSystem: (module) => new DiskFiles(module, folder),
+    prepare: async () => void mkdirSync(folder, { recursive: true }),
   });
 }
 

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { setIdItem } from "@/db/idItems";
 import { loadContacts, loadRatchetSession } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
@@ -126,7 +127,8 @@ async function broadcast(
   });
   checkProfile(); // it may have been deleted meanwhile
   const record = [fingerprint, ...missed].join(" ");
-  await ss.set(profileBroadcastHashKey(identity.orvelId), record).catch(() => {});
+  const item = profileBroadcastHashKey(identity.orvelId);
+  await setIdItem(item, record, identity.secretKey.slot).catch(() => {});
 }
 
 /** To one peer, in a new session if there is none; or later, from the outbox. Never fails. */

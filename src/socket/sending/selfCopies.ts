@@ -19,6 +19,7 @@ import {
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { performX3DH } from "@/crypto/x3dh";
+import { setIdItem } from "@/db/idItems";
 import {
   deleteOpkSecret,
   getMessage,
@@ -82,7 +83,7 @@ async function getSelfRatchet(identity: Identity): Promise<RatchetSession | null
 }
 
 const saveSelfRatchet = (orvelId: string, session: RatchetSession): Promise<void> =>
-  ss.set(slotItem(session.slot, `self.ratchet.${orvelId}`), sessionText(session));
+  setIdItem(slotItem(session.slot, `self.ratchet.${orvelId}`), sessionText(session), session.slot);
 
 /**
  * A new session, not saved yet. It does without a one-time prekey, whose secret only one of the

@@ -1,9 +1,10 @@
 import { type Identity, identityFromStored } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
-import { loadIdentity, saveIdentity } from "@/db/local";
+import { finishInterruptedWipe, getActiveDbSlot, loadIdentity, saveIdentity } from "@/db/local";
 import { hydrateHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
+import { messageOf } from "@/utils/messageOf";
 import { readProfile } from "./profileItems";
 import { readCooldown } from "./registration";
 import { readActiveSlot, readSlots } from "./slots";
@@ -43,20 +44,17 @@ async function openActiveIdentity(slot: string): Promise<Identity | null> {
   return identity;
 }
 
-export async function loadActiveProfile(): Promise<Partial<IdentityData>> {
-  const [activeSlotId, slotsList] = await Promise.all([readActiveSlot(), readSlots()]);
-  await moveToProfile(activeSlotId);
-  const [identity] = await Promise.all([openActiveIdentity(activeSlotId), hydrateHomeRelay()]);
-  if (!identity) return { identity, activeSlotId, slotsList, status: "idle" };
+async function loadProfile(slot: string): Promise<Partial<IdentityData>> {
+  await moveToProfile(slot);
+  const [identity] = await Promise.all([openActiveIdentity(slot), hydrateHomeRelay()]);
+  if (!identity) return { identity, status: "idle" };
 
   const [{ isPublished, ...profile }, cooldownUntilMs] = await Promise.all([
-    readProfile(activeSlotId, identity.orvelId),
+    readProfile(slot, identity.orvelId),
     readCooldown(),
   ]);
   return {
     identity,
-    activeSlotId,
-    slotsList,
     ...profile,
     ...(isPublished ? PUBLISHED : NOT_PUBLISHED),
     publishRetryAfterMs: cooldownUntilMs && cooldownUntilMs - Date.now(),
@@ -64,3 +62,24 @@ export async function loadActiveProfile(): Promise<Partial<IdentityData>> {
     status: "ready",
   };
 }
+
+/** Never fails. Without an identity, `error` says whether there may be one. */
+export async function loadActiveProfile(): Promise<Partial<IdentityData>> {
+  let slots: Partial<IdentityData> = {};
+  try {
+    if (!(await finishInterruptedWipe())) return NO_IDENTITY; // what is left is nobody's any more
+    const [activeSlotId, slotsList] = await Promise.all([readActiveSlot(), readSlots()]);
+    slots = { activeSlotId, slotsList };
+    return { ...slots, ...(await loadProfile(activeSlotId)) };
+  } catch (error) {
+    return { ...slots, activeSlotId: getActiveDbSlot(), ...failedLoad(error) };
+  }
+}
+
+/** The identity of before may belong to another profile. */
+export const failedLoad = (error: unknown): Partial<IdentityData> => ({
+  ...NOT_PUBLISHED,
+  identity: null,
+  status: "idle",
+  error: messageOf(error),
+});

@@ -33,8 +33,14 @@ export interface IdentityData extends OwnProfile {
 
 interface IdentityActions {
   hydrate(): Promise<void>;
+  /** Gives the slot's stored identity if there is one after all. */
   generate(): Promise<Identity>;
-  reset(): Promise<void>;
+  /**
+   * Deletes everything of every profile, whatever fails on the way, and leaves the phone as at its
+   * first start: this is the whole wipe. False: something is left. Nothing of it shows, and the next
+   * start or `generate` deletes the rest first. Never fails.
+   */
+  reset(): Promise<boolean>;
   updateProfile(
     displayName: string,
     avatarColor: string,
