@@ -1,10 +1,11 @@
 // Fails when the Android bundle uses a global that the phone's JavaScript engine doesn't have. In
 // the browser and in Node, where all tests run, it may well be there.
 import { spawnSync } from "node:child_process";
-import { readFileSync } from "node:fs";
-import { devNull } from "node:os";
+import { readFileSync, rmSync } from "node:fs";
 
 const BUILD = "dist/android";
+/** Only the warnings are wanted. Not the null device: the compiler puts a new file in its place. */
+const BYTECODE = `${BUILD}/unused.hbc`;
 const COMPILERS = {
   darwin: "osx-bin/hermesc",
   linux: "linux64-bin/hermesc",
@@ -26,9 +27,10 @@ const known = new Set(`${ON_THE_PHONE} ${IN_BROWSERS}`.trim().split(/\s+/));
 const { bundle } = JSON.parse(readFileSync(`${BUILD}/metadata.json`, "utf8")).fileMetadata.android;
 const { status, stderr, error } = spawnSync(
   `node_modules/hermes-compiler/hermesc/${COMPILERS[process.platform]}`,
-  ["-O0", "-emit-binary", "-out", devNull, `${BUILD}/${bundle}`],
+  ["-O0", "-emit-binary", "-out", BYTECODE, `${BUILD}/${bundle}`],
   { encoding: "utf8", maxBuffer: Number.POSITIVE_INFINITY },
 );
+rmSync(BYTECODE, { force: true });
 if (error) throw error;
 if (status !== 0) throw new Error(`the phone's engine can't read the bundle:\n${stderr}`);
 
