@@ -1,5 +1,8 @@
 import "@expo/metro-runtime";
 import { registerRootComponent } from "expo";
+import "./src/platform/randomSource";
+// The system may start this process for a task alone. Then `App` is never drawn.
+import "./src/notifications/backgroundReconnect";
 import { App } from "./src/App";
 
 // Hot reload swaps screens. A new core can't take over from the one that runs, so the app starts anew.

@@ -9,7 +9,9 @@ vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 const PERMISSIONS: Record<string, string> = {
   INTERNET: "relays, through Tor",
   MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
+  POST_NOTIFICATIONS: "new messages while the app isn't on screen",
   READ_EXTERNAL_STORAGE: "choosing files, up to Android 12",
+  RECEIVE_BOOT_COMPLETED: "looking for messages after a restart of the phone",
   VIBRATE: "presses that can be felt",
   WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
 };

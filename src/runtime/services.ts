@@ -77,3 +77,19 @@ export const startCallWakeService = hook<() => void>(nothing);
 export const stopCallWakeService = hook<() => void>(nothing);
 export const dispatchSealedCallSignal =
   hook<(senderId: string, text: string) => Promise<void>>(nothingLater);
+/** From its notification. Gives whether the call rings now; one that doesn't yet is dealt with then. */
+export const settleCall = hook<(action: "accept" | "decline", callerId?: string) => boolean>(
+  () => false,
+);
+/** False when nobody talks in the group at present. */
+export const joinGroupCall = hook<(groupId: string) => boolean>(() => false);
+/** To the relay socket, so that a call can ring. May be called again at any time. */
+export const attachCallHandlers = hook<() => void>(nothing);
+
+// Groups
+/** Fails when the text can't be sent. */
+export const sendToGroup = hook<
+  (identity: Identity, groupId: string, text: string) => Promise<void>
+>(async () => {
+  throw new Error("group_not_found");
+});

@@ -11,8 +11,21 @@ import { startApp } from "./startApp";
  */
 export type StartState = "ready" | "elsewhere" | "locked" | "failed";
 
-/** From the launch to the first screen. Never fails. */
-export async function boot(): Promise<StartState> {
+let booted: Promise<StartState> | null = null;
+
+/**
+ * From the launch to the first screen, which a process that was started in the background never
+ * draws. Runs once, however often it is called, unless it fails. Never throws.
+ */
+export function boot(): Promise<StartState> {
+  booted ??= bootOnce().then((state) => {
+    if (state === "failed") booted = null;
+    return state;
+  });
+  return booted;
+}
+
+async function bootOnce(): Promise<StartState> {
   try {
     await applyActiveLocale(); // also for the words of a start that fails
     await bootPlatform();

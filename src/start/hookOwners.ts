@@ -5,6 +5,9 @@ import * as wipe from "@/db/wipe";
 import i18n, { resolveActiveLocale, tAsync } from "@/i18n";
 import { registerTorBeforeStart } from "@/net/tor";
 import { applyStoredSettings } from "@/net/torSettings";
+import { isDisguiseActive, neutralContent } from "@/notifications/disguise";
+import * as push from "@/notifications/push";
+import { post } from "@/notifications/push/notify";
 import * as services from "@/runtime/services";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { runMigrationHousekeeping } from "@/socket/connection/login";
@@ -32,6 +35,21 @@ services.translateOffScreen.register(tAsync);
 services.userLocale.register(resolveActiveLocale);
 services.showAlert.register(themedAlert);
 
+// Notifications
+services.getActiveChatNotificationId.register(push.getActiveChatNotificationId);
+services.syncAppBadge.register(push.syncAppBadge);
+services.dismissNotificationsForChat.register(push.dismissNotificationsForChat);
+services.showIncomingNotification.register(push.showIncomingNotification);
+services.postLocalNotification.register((notification) =>
+  post(notification).then(
+    () => true,
+    () => false,
+  ),
+);
+services.isDisguiseActive.register(isDisguiseActive);
+services.neutralContent.register(neutralContent);
+services.registerForPush.register(push.registerForPush);
+
 // The engine
 engine.goOnline.register(connect);
 engine.goOffline.register(disconnect);
@@ -57,14 +75,6 @@ registerTorBeforeStart(applyStoredSettings);
 /** Their owners aren't built yet: these do nothing. */
 export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   // Notifications
-  services.getActiveChatNotificationId,
-  services.syncAppBadge,
-  services.dismissNotificationsForChat,
-  services.showIncomingNotification,
-  services.postLocalNotification,
-  services.isDisguiseActive,
-  services.neutralContent,
-  services.registerForPush,
   services.bindUnifiedPushEndpoint,
   services.disableUnifiedPush,
   services.clearNotifyShare,
@@ -75,11 +85,15 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.startCallWakeService,
   services.stopCallWakeService,
   services.dispatchSealedCallSignal,
+  services.settleCall,
+  services.joinGroupCall,
+  services.attachCallHandlers,
   // Groups
   engine.emptyGroups,
   engine.hydrateGroups,
   handleGroupMessage,
   sendGroupHook,
+  services.sendToGroup,
   // The move to another relay
   runMigrationHousekeeping,
 ];

@@ -1,7 +1,7 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
 import { appState } from "@/platform/appState";
-import { syncAppBadge } from "@/runtime/services";
+import { registerForPush, syncAppBadge } from "@/runtime/services";
 import { connect, disconnect } from "@/socket/client";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
@@ -45,9 +45,12 @@ async function openStorage(): Promise<StorageState> {
   return getDbFatalError() instanceof DbKeyMismatchError ? "locked" : "ready";
 }
 
+/** The engine starts after it: what arrives is judged by the contacts, their mutes and timers. */
+let profileLoading: Promise<void> = Promise.resolve();
+
 function followIdentity(): void {
   useIdentity.subscribe((now, before) => {
-    if (now.identity && !before.identity) void loadProfileStores();
+    if (now.identity && now.identity !== before.identity) profileLoading = loadProfileStores();
     const keys = ["identity", "status", "publishStatus"] as const;
     if (keys.some((key) => now[key] !== before[key])) connectSoon();
   });
@@ -64,7 +67,7 @@ let isConnectPlanned = false;
 function connectSoon(): void {
   if (isConnectPlanned) return;
   isConnectPlanned = true;
-  queueMicrotask(() => {
+  void profileLoading.then(() => {
     isConnectPlanned = false;
     applyConnectRule();
   });
@@ -82,6 +85,7 @@ function applyConnectRule(): void {
   try {
     connect(identity);
   } catch {} // without Tor the app goes on offline
+  void registerForPush(identity);
 }
 
 function followAppState(): void {

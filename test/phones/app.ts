@@ -31,11 +31,16 @@ export const profiles = live(useProfiles);
 export * as db from "@/db/local";
 export * as homeRelay from "@/net/homeRelay";
 export * as mailbox from "@/net/mailboxId";
+export { BG_NOTIFICATION_TASK } from "@/notifications/backgroundReconnect";
+export * as push from "@/notifications/push";
+export { startTask } from "@/platform/backgroundTasks/index.node";
 export { bootPlatform } from "@/platform/boot";
 // The phone's own side of the app.
 export { copyElsewhere, paste } from "@/platform/clipboard/index.node";
 export { setFault } from "@/platform/faults";
 export { files } from "@/platform/files";
+export { setLauncherIcon } from "@/platform/launcherIcon/index.node";
+export { pressNotification } from "@/platform/notifications/index.node";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
 export * as client from "@/socket/client";

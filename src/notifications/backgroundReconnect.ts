@@ -1,0 +1,65 @@
+import { backgroundTasks } from "@/platform/backgroundTasks";
+import { notifications } from "@/platform/notifications";
+import { attachCallHandlers } from "@/runtime/services";
+import { connect, connectMailboxForIdentity } from "@/socket/client";
+import { isConnected } from "@/socket/relaySocket";
+import { boot } from "@/start/boot";
+import { loadProfileStores } from "@/store/identity/profileStores";
+import { usePreferences } from "@/store/preferences";
+import { isDuress } from "@/store/shownData";
+import { isRecord, isText } from "@/utils/json";
+import { pause } from "@/utils/pause";
+import { loadedIdentity } from "./loadedIdentity";
+import { isWakeUp } from "./push/data";
+import { attachLocalNotificationHandlers } from "./push/registration";
+import { BG_NOTIFICATION_TASK } from "./wakeTask";
+
+export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
+
+/**
+ * What the app does when it is woken without a screen: the system may have started its process for
+ * this alone.
+ */
+
+const KEEP_ALIVE_MS = 12_000;
+
+const at = (value: unknown, ...path: string[]): unknown =>
+  path.reduce((found, key) => (isRecord(found) ? found[key] : undefined), value);
+
+/** Of whatever has started the task; each sender puts it somewhere else. */
+export function wakeKindOf(data: unknown): string | undefined {
+  const places = [
+    at(data, "kind"),
+    at(data, "notification", "data", "kind"),
+    at(data, "notification", "request", "content", "data", "kind"),
+    at(data, "body", "kind"),
+  ];
+  return places.find(isText);
+}
+
+/** Fetches what waits at the relays, and lets calls ring. Fails when no relay can be reached at all. */
+export async function wakeAndReconnect(): Promise<void> {
+  if ((await boot()) !== "ready") return;
+  await usePreferences.getState().hydrate();
+  if (isDuress()) return;
+  const identity = await loadedIdentity();
+  if (!identity) return;
+  await loadProfileStores();
+  if (!isConnected()) connect(identity);
+  connectMailboxForIdentity(identity);
+  attachCallHandlers();
+  await pause(KEEP_ALIVE_MS);
+}
+
+/** A button of a notification, also of one that was shown before the app was closed. */
+async function takePressOf(data: unknown): Promise<void> {
+  if ((await boot()) !== "ready") return;
+  attachLocalNotificationHandlers();
+  await notifications.takePressOf(data);
+}
+
+backgroundTasks.define(BG_NOTIFICATION_TASK, async ({ data, error }) => {
+  const kind = wakeKindOf(data);
+  if (error || (kind !== undefined && !isWakeUp(kind))) return;
+  await Promise.allSettled([takePressOf(data), wakeAndReconnect()]);
+});

@@ -1,0 +1,13 @@
+import type { Identity } from "@/crypto/identity";
+import { useIdentity } from "@/store/identity";
+import { untilState } from "@/utils/untilState";
+
+const LIMIT_MS = 60_000;
+
+/** The active profile's, once it is known. Null: there is none, or it couldn't be loaded. */
+export async function loadedIdentity(): Promise<Identity | null> {
+  const isLoaded = ({ hydrated, status }: ReturnType<typeof useIdentity.getState>) =>
+    hydrated && status !== "loading";
+  await untilState(useIdentity, isLoaded, LIMIT_MS);
+  return useIdentity.getState().identity;
+}

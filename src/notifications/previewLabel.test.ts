@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import i18n from "@/i18n";
+import { previewLabel } from "./previewLabel";
+
+test.each([
+  ["", ""],
+  ["Hi [image:x]", "Hi [image:x]"],
+  ["[poll: Lunch? |a|b]", "📊 Lunch?"],
+  ["[poll:|a|b]", "📊 Poll"],
+  ["[call:missed:audio:0s]", "📞 Missed call"],
+  ["[call:declined:video:0s]", "📹 Declined call"],
+  ["[call:answered:video:61s]", "📹 Video call"],
+  ["[call::audio:0s]", "📞 Voice call"],
+  ["[call:constructor:audio:0s]", "📞 Voice call"],
+  ["[call:]", "📞 Voice call"],
+  ["[call]", "[call]"],
+  ["[group_invite:x]", "👥 Group invitation"],
+  ["[join_request:id: Chess :x]", "👥 Join request · Chess"],
+  ["[join_request:id]", "👥 Join request"],
+  ["[gif:x]", "🎞 GIF"],
+  ["[sticker:x]", "🖼 Sticker"],
+  ["[image:x]with a caption", "📷 Image"],
+  ["[viewonce]x", "👁 View once"],
+  ["[viewonce:video]x", "👁 View once"],
+  ["[contact:Anna:04H-MASW-9NF6]", "👤 Contact"],
+  ["[file: plan.pdf :x]", "📎 plan.pdf"],
+  ["[file::x]", "📎 File"],
+  ["[post:gp]News", "📣 News"],
+  ["Anna: [post:]News", "📣 Anna: News"],
+  ["Anna [post:]News", "Anna [post:]News"],
+  ["[post:GP]News", "[post:GP]News"],
+  ["[post:abcdefghi]News", "[post:abcdefghi]News"],
+])("%j reads %j", (body, label) => {
+  expect(previewLabel(body, i18n.t)).toBe(label);
+});

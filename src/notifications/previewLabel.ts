@@ -1,0 +1,56 @@
+import { parseGroupPostMarker } from "@/socket/bodyMarkers";
+
+type Translate = (key: string) => string;
+
+/** For bodies that are named by their first characters alone. */
+const NAMED: readonly (readonly [marker: string, emoji: string, key: string])[] = [
+  ["[group_invite:", "👥", "chat.groupInviteLabel"],
+  ["[sticker:", "🖼", "attachSheet.sticker"],
+  ["[image:", "📷", "attachSheet.image"],
+  ["[video:", "🎬", "attachSheet.video"],
+  ["[multi:", "📎", "attachSheet.attachments"],
+  ["[audio:", "🎙", "attachSheet.audio"],
+  ["[viewonce]", "👁", "attachSheet.viewOnce"],
+  ["[viewonce:", "👁", "attachSheet.viewOnce"],
+  ["[location:", "📍", "attachSheet.location"],
+  ["[contact:", "👤", "attachSheet.contact"],
+];
+
+function callLabel(body: string, translate: Translate): string {
+  const [, status = "missed", media = "audio"] = body.slice(1, -1).split(":");
+  const isVideo = media === "video";
+  let key = isVideo ? "chat.videoCall" : "chat.voiceCall";
+  if (status === "missed") key = "chat.missedCall";
+  else if (status === "declined") key = "chat.declinedCall";
+  return `${isVideo ? "📹" : "📞"} ${translate(key)}`;
+}
+
+/** Also where a sender's name stands before the text, as in a group's list. */
+function postLabel(body: string): string | null {
+  const at = body.indexOf("[post:");
+  if (at < 0 || (at > 0 && !body.startsWith(": ", at - 2))) return null;
+  const { isPost, text } = parseGroupPostMarker(body.slice(at));
+  return isPost ? `📣 ${body.slice(0, at)}${text}` : null;
+}
+
+/** What a message says in one line. */
+export function previewLabel(body: string | null | undefined, translate: Translate): string {
+  if (!body) return "";
+  if (body.startsWith("[poll:") && body.endsWith("]")) {
+    const question = body.slice("[poll:".length, -1).split("|")[0]?.trim();
+    return `📊 ${question || translate("attachSheet.poll")}`;
+  }
+  if (body.startsWith("[call:")) return callLabel(body, translate);
+  if (body.startsWith("[join_request:")) {
+    const group = body.slice("[join_request:".length, -1).split(":")[1]?.trim();
+    return `👥 ${translate("chat.joinRequestPreview")}${group ? ` · ${group}` : ""}`;
+  }
+  if (body.startsWith("[gif:")) return "🎞 GIF";
+  if (body.startsWith("[file:")) {
+    const name = body.slice("[file:".length).split(":")[0]?.trim();
+    return `📎 ${name || translate("attachSheet.file")}`;
+  }
+  const named = NAMED.find(([marker]) => body.startsWith(marker));
+  if (named) return `${named[1]} ${translate(named[2])}`;
+  return postLabel(body) ?? body;
+}

@@ -1,0 +1,25 @@
+/** Everything that the phone shows of the app outside its screens. */
+
+export { syncAppBadge, totalUnreadFrom } from "./push/badge";
+export {
+  dismissIncomingCallNotification,
+  showGroupCallChannelNotification,
+  showIncomingCallNotification,
+  showMissedCallNotification,
+} from "./push/calls";
+export {
+  type NotificationData,
+  type NotificationOpenTarget,
+  resolveNotificationOpenTarget,
+} from "./push/data";
+export { dismissNotificationsForChat, showIncomingNotification } from "./push/messages";
+export { getActiveChatNotificationId, setActiveChatNotificationId } from "./push/openChat";
+export { setNotificationOpenChatHandler } from "./push/openTarget";
+export {
+  areNotificationsBlocked,
+  getLastApnsToken,
+  registerForPush,
+  requestNotificationPermission,
+  unregisterPush,
+} from "./push/registration";
+export { showCriticalSecurityNotification } from "./push/security";

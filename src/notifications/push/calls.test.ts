@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { saveContact } from "@/db/local";
+import { moveApp } from "@/platform/appState/index.node";
+import { notifications, readTray } from "@/platform/notifications/index.node";
+import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import { usePreferences } from "@/store/preferences";
+import {
+  dismissIncomingCallNotification,
+  showIncomingCallNotification,
+  showMissedCallNotification,
+} from "./calls";
+import { dismissNotificationsForChat } from "./messages";
+import { showCriticalSecurityNotification } from "./security";
+
+const ANNA = "04H-MASW-9NF6";
+const titles = () => readTray(phoneFolder()).items.map(({ title }) => title);
+const ring = () => showIncomingCallNotification(ANNA, "Anna", true, "call 1");
+
+beforeEach(async () => {
+  await usePreferences.getState().hydrate();
+  moveApp("background");
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  moveApp("active");
+  await notifications.dismissAll();
+  usePreferences.setState(usePreferences.getInitialState());
+});
+
+test("a call rings only while the app is away, and not once it has been dealt with", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  moveApp("active");
+  await ring();
+  expect(titles()).toEqual([]);
+  moveApp("background");
+  await ring();
+  await ring();
+  expect(titles()).toEqual(["Corvane · 📹 Anna"]);
+
+  await dismissIncomingCallNotification("call 1");
+  vi.setSystemTime(Date.now() + 89_000);
+  await dismissIncomingCallNotification("call 1"); // doesn't silence it for longer
+  await ring();
+  expect(titles()).toEqual([]);
+  vi.setSystemTime(Date.now() + 2_000);
+  await ring();
+  expect(titles()).toHaveLength(1);
+});
+
+test("a muted contact's missed call stays silent, a changed key never does", async () => {
+  const miss = () => showMissedCallNotification(ANNA, "Anna", "call 2");
+  const anna = { orvelId: ANNA, publicKeyB64: "", name: "Anna", verified: false, addedAt: 1 };
+  await saveContact({ ...anna, muted: true });
+  await miss();
+  expect(titles()).toEqual([]);
+  await saveContact(anna);
+  await miss();
+  expect(titles()).toEqual(["Corvane"]);
+  await dismissNotificationsForChat(ANNA);
+  usePreferences.setState({ notifMaster: false });
+  await miss();
+  await showCriticalSecurityNotification("key_changed");
+  expect(readTray(phoneFolder()).items).toMatchObject([
+    {
+      title: "Corvane · Security",
+      body: "A contact's key changed. Re-verify a contact before continuing.",
+    },
+  ]);
+});

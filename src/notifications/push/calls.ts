@@ -1,0 +1,111 @@
+import { tAsync } from "@/i18n";
+import { appState } from "@/platform/appState";
+import { notifications } from "@/platform/notifications";
+import { usePreferences } from "@/store/preferences";
+import { isDisguiseActive, neutralContent } from "../disguise";
+import { isChatMutedNow } from "../muteRules";
+import { CALL_SOUND } from "./channels";
+import { type NotificationData, parseNotificationData } from "./data";
+import { isPersonMuted } from "./messages";
+import { notify } from "./notify";
+import { getActiveChatNotificationId } from "./openChat";
+
+/** An invite that comes late, or again, must not ring for a call that has been dealt with. */
+const SUPPRESSED_MS = 90_000;
+
+/** Until when, epoch ms, by call. */
+const suppressed = new Map<string, number>();
+
+const isSuppressed = (callId: string): boolean => (suppressed.get(callId) ?? 0) > Date.now();
+
+function suppress(callId: string): void {
+  if (isSuppressed(callId)) return;
+  for (const id of suppressed.keys()) if (!isSuppressed(id)) suppressed.delete(id);
+  suppressed.set(callId, Date.now() + SUPPRESSED_MS);
+}
+
+const incomingCallId = (callId: string): string => `incoming-call-${callId}`;
+
+/** While the app is on screen, the call's own screen rings. */
+export const showIncomingCallNotification = (
+  callerId: string,
+  callerName: string,
+  isVideo: boolean,
+  callId: string,
+): Promise<void> =>
+  notify(async () => {
+    if (appState.current() === "active" || isSuppressed(callId)) return null;
+    const content = isDisguiseActive()
+      ? await neutralContent("call")
+      : {
+          title: `Corvane · ${isVideo ? "📹" : "📞"} ${callerName}`,
+          body: await tAsync(isVideo ? "notif.incomingVideoCall" : "notif.incomingVoiceCall"),
+        };
+    if (isSuppressed(callId)) return null; // ended meanwhile
+    const data: NotificationData = { fromOrvelId: callerId, type: "call", isVideo, callId };
+    return {
+      ...content,
+      id: incomingCallId(callId),
+      data,
+      channel: "corvane-calls",
+      category: "corvane-call",
+      priority: "max",
+      sound: CALL_SOUND,
+    };
+  });
+
+export async function dismissIncomingCallNotification(callId: string): Promise<void> {
+  suppress(callId);
+  await notifications.dismiss(incomingCallId(callId)).catch(() => {});
+  const shown = await notifications.shown().catch(() => []);
+  const wakeUps = shown.filter(({ data }) => parseNotificationData(data).kind === "call_wakeup");
+  await Promise.allSettled(wakeUps.map(({ id }) => notifications.dismiss(id)));
+}
+
+const titleWith = (name: string): string =>
+  usePreferences.getState().notifPreview ? `Corvane · ${name}` : "Corvane";
+
+export const showMissedCallNotification = (
+  callerId: string,
+  callerName: string,
+  callId: string,
+): Promise<void> =>
+  notify(async () => {
+    if (!usePreferences.getState().notifMaster || (await isPersonMuted(callerId))) return null;
+    const content = isDisguiseActive()
+      ? await neutralContent("missedCall")
+      : { title: titleWith(callerName), body: await tAsync("notif.missedCall") };
+    const data: NotificationData = { fromOrvelId: callerId, type: "missed_call", callId };
+    return {
+      ...content,
+      id: `missed-call-${callId}`,
+      data,
+      channel: "corvane-messages",
+      priority: "default",
+    };
+  });
+
+export const showGroupCallChannelNotification = (
+  groupId: string,
+  groupName: string,
+  callId: string,
+): Promise<void> =>
+  notify(async () => {
+    const preferences = usePreferences.getState();
+    const isMuted = isChatMutedNow(preferences, groupId, Date.now());
+    if (getActiveChatNotificationId() === groupId || !preferences.notifMaster || isMuted) {
+      return null;
+    }
+    const content = isDisguiseActive()
+      ? await neutralContent("call")
+      : { title: titleWith(groupName), body: await tAsync("notif.groupVoiceActive") };
+    const data: NotificationData = { type: "group_call_channel", groupId, callId, isGroup: true };
+    return {
+      ...content,
+      data,
+      channel: "corvane-calls",
+      category: "corvane-groupcall",
+      priority: "high",
+      sound: preferences.notifSound ? CALL_SOUND : null,
+    };
+  });

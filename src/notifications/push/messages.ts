@@ -1,0 +1,83 @@
+import { getContact } from "@/db/local";
+import i18n, { resolveActiveLocale } from "@/i18n";
+import { notifications } from "@/platform/notifications";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { isDisguiseActive, neutralContent } from "../disguise";
+import { isChatMutedNow, isContactMutedNow } from "../muteRules";
+import { previewLabel } from "../previewLabel";
+import { MESSAGE_SOUND } from "./channels";
+import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
+import { isWorthNotifying } from "./messageRules";
+import { isOfActiveProfile, notify } from "./notify";
+import { getActiveChatNotificationId } from "./openChat";
+
+/** Ends the text of every message, shown or not. */
+export const E2EE_SUFFIX = " ● E2EE";
+
+interface Incoming {
+  senderId: string;
+  senderName: string;
+  text: string;
+  /** Null for a message from one person. */
+  group: { id: string; name: string } | null;
+}
+
+/** By the chat's mute, or by the one that is stored with the contact itself. */
+export async function isPersonMuted(orvelId: string): Promise<boolean> {
+  const now = Date.now();
+  if (isChatMutedNow(usePreferences.getState(), orvelId, now)) return true;
+  return isContactMutedNow(await getContact(orvelId).catch(() => null), now);
+}
+
+async function contentOf({ senderName, text, group }: Incoming) {
+  if (isDisguiseActive()) return neutralContent("message");
+  const translate = i18n.getFixedT(await resolveActiveLocale());
+  if (!usePreferences.getState().notifPreview) {
+    const key = group ? "notif.groupNewMessage" : "notif.newMessage";
+    return { title: "Corvane", body: translate(key) + E2EE_SUFFIX };
+  }
+  const label = previewLabel(text, translate) + E2EE_SUFFIX;
+  return group?.name
+    ? { title: `Corvane · ${group.name}`, body: `${senderName}: ${label}` }
+    : { title: `Corvane · ${senderName}`, body: label };
+}
+
+/** Of a text as it came, markers included. */
+export async function showIncomingNotification(
+  senderId: string,
+  senderName: string,
+  text: string,
+  isGroup: boolean,
+  groupName = "",
+  groupId = "",
+): Promise<void> {
+  const group = isGroup ? { id: groupId, name: groupName } : null;
+  const chatId = group?.id ?? senderId;
+  await notify(async () => {
+    const preferences = usePreferences.getState();
+    const isMuted = group
+      ? isChatMutedNow(preferences, chatId, Date.now())
+      : await isPersonMuted(senderId);
+    const ownName = useIdentity.getState().displayName;
+    const openChatId = getActiveChatNotificationId();
+    if (!isWorthNotifying({ text, chatId, isMuted, ownName, openChatId, preferences })) return null;
+    const data: NotificationData = { fromOrvelId: senderId, isGroup };
+    return {
+      ...(await contentOf({ senderId, senderName, text, group })),
+      data: group ? { ...data, groupId: group.id } : data,
+      channel: "corvane-messages",
+      category: "corvane-message",
+      sound: preferences.notifSound ? MESSAGE_SOUND : null,
+    };
+  });
+}
+
+/** Also its missed calls. */
+export async function dismissNotificationsForChat(chatId: string): Promise<void> {
+  const shown = await notifications.shown().catch(() => []);
+  const ofChat = shown
+    .map(({ id, data }) => ({ id, data: parseNotificationData(data) }))
+    .filter(({ data }) => chatIdOf(data) === chatId && isOfActiveProfile(data));
+  await Promise.allSettled(ofChat.map(({ id }) => notifications.dismiss(id)));
+}

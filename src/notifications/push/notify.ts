@@ -1,0 +1,41 @@
+import { getActiveDbSlot, guardProfile } from "@/db/local";
+import { notifications } from "@/platform/notifications";
+import type { NewNotification } from "@/platform/notifications/types";
+import { usePreferences } from "@/store/preferences";
+import { untilState } from "@/utils/untilState";
+import type { NotificationData } from "./data";
+
+/** A phone shows less, and takes no notification that is much longer. */
+const MAX_TEXT = 1_000;
+/** After it the defaults hold, which show nothing of a message but that it is there. */
+const PREFERENCES_LIMIT_MS = 5_000;
+
+const shortened = (text: string): string =>
+  text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}…` : text;
+
+/** Fails when the user doesn't allow notifications. */
+export const post = ({ title, body, data, ...rest }: NewNotification): Promise<void> =>
+  notifications.show({
+    ...rest,
+    title: shortened(title),
+    body: shortened(body),
+    data: data && ({ ...data, profile: getActiveDbSlot() } satisfies NotificationData),
+  });
+
+/** Two profiles can have the same contact: what is done for one leaves the other's alone. */
+export const isOfActiveProfile = ({ profile }: NotificationData): boolean =>
+  profile === undefined || profile === getActiveDbSlot();
+
+/**
+ * Shows what `compose` gives, unless that is null. Ends in silence when something fails, or when the
+ * active profile is left, deleted or hidden by the decoy meanwhile.
+ */
+export async function notify(compose: () => Promise<NewNotification | null>): Promise<void> {
+  const checkProfile = guardProfile();
+  try {
+    await untilState(usePreferences, ({ hydrated }) => hydrated, PREFERENCES_LIMIT_MS);
+    const notification = await compose();
+    checkProfile();
+    if (notification) await post(notification);
+  } catch {}
+}

@@ -1,0 +1,95 @@
+import type { Identity } from "@/crypto/identity";
+import { notifications } from "@/platform/notifications";
+import type { NotificationPress } from "@/platform/notifications/types";
+import { joinGroupCall, sendToGroup, settleCall } from "@/runtime/services";
+import { sendText } from "@/screens/chats/sendText";
+import { connect } from "@/socket/client";
+import { isConnected } from "@/socket/relaySocket";
+import { findContact } from "@/store/contacts";
+import { loadProfileStores } from "@/store/identity/profileStores";
+import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
+import { untilState } from "@/utils/untilState";
+import { loadedIdentity } from "../loadedIdentity";
+import { dismissIncomingCallNotification } from "./calls";
+import {
+  chatIdOf,
+  type NotificationData,
+  parseNotificationData,
+  resolveNotificationOpenTarget,
+} from "./data";
+import { isOfActiveProfile } from "./notify";
+import { openTarget } from "./openTarget";
+
+/** A first connection through Tor can take as long. */
+const REPLY_LIMIT_MS = 90_000;
+
+function goOnline(identity: Identity): void {
+  if (isConnected()) return;
+  try {
+    connect(identity);
+  } catch {} // what is to be sent waits
+}
+
+/** The phone may end the process of a closed app as soon as this is over. */
+const untilSent = (chatId: string): Promise<unknown> =>
+  untilState(
+    useMessages,
+    ({ byChat }) => !byChat[chatId]?.some(({ deliveryStatus }) => deliveryStatus === "pending"),
+    REPLY_LIMIT_MS,
+  );
+
+async function reply(identity: Identity, press: NotificationPress, data: NotificationData) {
+  const text = press.text?.trim();
+  const chatId = chatIdOf(data);
+  if (!text || !chatId) return;
+  goOnline(identity);
+  if (data.isGroup) await sendToGroup(identity, chatId, text);
+  else {
+    const contact = await findContact(chatId);
+    if (!contact) return;
+    await sendText(identity, contact, text);
+  }
+  await notifications.dismiss(press.notificationId);
+  await untilSent(chatId);
+}
+
+async function markRead({ notificationId }: NotificationPress, data: NotificationData) {
+  const chatId = chatIdOf(data);
+  if (!chatId) return;
+  await useMessages.getState().markRead(chatId);
+  await notifications.dismiss(notificationId);
+}
+
+function takeCallAction(
+  identity: Identity,
+  action: "accept" | "decline",
+  { callId, fromOrvelId }: NotificationData,
+): void {
+  if (callId) void dismissIncomingCallNotification(callId);
+  if (!settleCall(action, fromOrvelId)) goOnline(identity);
+}
+
+/** What the user asks for by pressing a notification, or one of its buttons. */
+export async function takePress(press: NotificationPress): Promise<void> {
+  const data = parseNotificationData(press.data);
+  const identity = await loadedIdentity();
+  if (!identity || isDuress() || !isOfActiveProfile(data)) return;
+  await loadProfileStores(); // a reply follows the chat's timer, and a tap finds its contact
+  switch (press.button) {
+    case "REPLY":
+      return reply(identity, press, data);
+    case "MARK_READ":
+      return markRead(press, data);
+    case "ACCEPT_CALL":
+      return takeCallAction(identity, "accept", data);
+    case "DECLINE_CALL":
+      return takeCallAction(identity, "decline", data);
+    case "DISMISS_GROUPCALL":
+      return notifications.dismiss(press.notificationId);
+  }
+  const isOfCall = data.type === "call" || data.kind === "call_wakeup";
+  if (isOfCall || data.type === "group_call_channel") goOnline(identity);
+  if (data.type === "group_call_channel" && data.groupId && joinGroupCall(data.groupId)) return;
+  openTarget(resolveNotificationOpenTarget(data));
+}

@@ -1,0 +1,100 @@
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { relayFetch } from "@/net/relayFetch";
+import { appState } from "@/platform/appState";
+import { notifications } from "@/platform/notifications";
+import { useIdentity } from "@/store/identity";
+import { isDuress } from "@/store/shownData";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { registerBackgroundReconnect } from "../wakeTask";
+import { CATEGORIES, CHANNELS } from "./channels";
+import { isWakeUp, parseNotificationData } from "./data";
+import { takePress } from "./presses";
+
+const UNREGISTER_LIMIT_MS = 8_000;
+
+/** Each runs in the background from then on, and never fails. */
+const TASKS: readonly (() => Promise<void>)[] = [registerBackgroundReconnect];
+
+/** One may have been about to appear. */
+const LATE_MS = 1_000;
+
+function clearAll(): void {
+  notifications.dismissAll().catch(() => {});
+  notifications.setBadge(0).catch(() => {});
+}
+
+// What is shown would outlive a wipe, and give away the real profile beside the decoy.
+useIdentity.subscribe(({ identity }, before) => {
+  if (identity || !before.identity) return;
+  clearAll();
+  setTimeout(() => {
+    if (isDuress() || !useIdentity.getState().identity) clearAll();
+  }, LATE_MS);
+});
+
+notifications.filterOnScreen((data) => !isWakeUp(parseNotificationData(data).kind));
+
+let isAttached = false;
+
+/** Once in a process. */
+export function attachLocalNotificationHandlers(): void {
+  if (isAttached) return;
+  isAttached = true;
+  notifications.setUp(CHANNELS, CATEGORIES);
+  notifications.onPress(takePress);
+}
+
+export async function requestNotificationPermission(): Promise<boolean> {
+  try {
+    const permission = await notifications.permission();
+    return permission === "askable"
+      ? await notifications.askPermission()
+      : permission === "granted";
+  } catch {
+    return false;
+  }
+}
+
+export async function areNotificationsBlocked(): Promise<boolean> {
+  const permission = await notifications.permission().catch(() => "granted");
+  return permission !== "granted";
+}
+
+let isRegistered = false;
+let registering: Promise<void> | null = null;
+
+async function register(): Promise<void> {
+  const isOnScreen = appState.current() === "active"; // else nobody could answer, ever
+  const isAllowed = isOnScreen
+    ? await requestNotificationPermission()
+    : !(await areNotificationsBlocked());
+  if (!isAllowed) return;
+  for (const start of TASKS) await start();
+  isRegistered = true;
+}
+
+/** There is no token: this phone has no push service of its platform. Never fails. */
+export async function registerForPush(): Promise<{ token: null }> {
+  attachLocalNotificationHandlers();
+  if (!isRegistered) {
+    registering ??= register().finally(() => {
+      registering = null;
+    });
+    await registering;
+  }
+  return { token: null };
+}
+
+export const getLastApnsToken = (): string | null => null;
+
+/** Never fails. */
+export async function unregisterPush(orvelId: string): Promise<void> {
+  const request = () =>
+    relayFetch(`${homeRelayBaseUrl()}/push/unregister`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ orvelId }),
+    });
+  await withTimeLimit(UNREGISTER_LIMIT_MS, "", request).catch(() => {});
+  isRegistered = false;
+}

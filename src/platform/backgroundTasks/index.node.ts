@@ -1,0 +1,16 @@
+import type { BackgroundTasks, TaskStart } from "./types";
+
+const tasks = new Map<string, (start: TaskStart) => Promise<void>>();
+
+/** For tests: as the system does. */
+export async function startTask(name: string, data: unknown): Promise<void> {
+  await tasks.get(name)?.({ data, error: null });
+}
+
+export const backgroundTasks: BackgroundTasks = {
+  define(name, run) {
+    if (!tasks.has(name)) tasks.set(name, run);
+  },
+  runOnNotifications: async () => {},
+  repeat: async () => {},
+};

@@ -1,0 +1,3 @@
+import type { LauncherIcon } from "./types";
+
+export const launcherIcon: LauncherIcon = { current: () => null };

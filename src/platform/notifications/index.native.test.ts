@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+/** Android's side of `expo-notifications`. */
+const expo = {
+  AndroidImportance: { HIGH: 6, MAX: 7 },
+  DEFAULT_ACTION_IDENTIFIER: "default",
+  onResponse: (_response: unknown): void => {},
+  addNotificationResponseReceivedListener: (listener: (response: unknown) => void) => {
+    expo.onResponse = listener;
+  },
+  getLastNotificationResponse: vi.fn<() => unknown>(() => null),
+  getPermissionsAsync: async () => ({ granted: true }),
+  getPresentedNotificationsAsync: vi.fn(async (): Promise<unknown[]> => []),
+  dismissNotificationAsync: vi.fn(async () => {}),
+  scheduleNotificationAsync: vi.fn(async () => "id"),
+};
+
+async function start() {
+  vi.resetModules();
+  vi.doMock("expo", () => ({ requireOptionalNativeModule: () => null }));
+  vi.doMock("expo-notifications", () => ({
+    ...expo,
+    dismissAllNotificationsAsync: null,
+    requestPermissionsAsync: null,
+    setNotificationCategoryAsync: null,
+    setNotificationChannelAsync: null,
+    setNotificationHandler: null,
+  }));
+  return (await import("./index.native")).notifications;
+}
+
+/** As a task gets it; the event has the data themselves. */
+const response = (userText: string) => ({
+  actionIdentifier: "REPLY",
+  userText,
+  notification: { request: { identifier: "n1", content: { dataString: '{"isGroup":false}' } } },
+});
+
+beforeEach(() => vi.clearAllMocks());
+
+test("a press that the phone tells of in three ways is taken once", async () => {
+  const notifications = await start();
+  expo.getLastNotificationResponse.mockReturnValue(response("Yes"));
+  const take = vi.fn(async () => {});
+  notifications.onPress(take);
+  expo.onResponse(response("Yes"));
+  await notifications.takePressOf(response("Yes"));
+  await notifications.takePressOf({ data: { kind: "wakeup" } });
+  expect(take).toHaveBeenCalledExactlyOnceWith({
+    notificationId: "n1",
+    data: { isGroup: false },
+    button: "REPLY",
+    text: "Yes",
+  });
+
+  await notifications.takePressOf(response("Yes")); // it had failed, and is tried again
+  expo.onResponse(response("Yes"));
+  expect(take).toHaveBeenCalledTimes(2);
+});
+
+test("the oldest notifications make room before Android shows no new ones", async () => {
+  const notifications = await start();
+  const shown = Array.from({ length: 20 }, (_, n) => ({
+    date: n,
+    request: { identifier: `n${n}`, content: n === 0 ? { priority: "max" } : {} },
+  }));
+  expo.getPresentedNotificationsAsync.mockResolvedValue([...shown, { ...shown[5], date: 99 }]);
+  await notifications.show({ title: "New", body: "", channel: "corvane-messages" });
+  expect(expo.dismissNotificationAsync.mock.calls).toEqual([["n1"]]);
+  expect(expo.scheduleNotificationAsync).toHaveBeenCalledOnce();
+});

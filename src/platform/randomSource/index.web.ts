@@ -1,0 +1,2 @@
+// Every browser has one.
+export {};

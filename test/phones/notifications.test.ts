@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { startPhones } from "./phone";
+import { startRelays } from "./relays";
+import { until } from "./until";
+
+test("a muted chat notifies for a keyword alone, and an app in disguise says nothing of a message", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await ben.app.preferences.set("notifPreview", true);
+  await ben.app.contacts.muteContact(anna.orvelId, true);
+
+  await anna.app.write(ben.orvelId, "lunch?");
+  await anna.app.write(ben.orvelId, "this is URGENTE");
+  await until(() => ben.tray.items.length > 0);
+  expect(ben.tray).toMatchObject({
+    badge: 2,
+    items: [{ title: "Corvane · Anna", body: "this is URGENTE ● E2EE" }],
+  });
+
+  await ben.app.messages.markRead(anna.orvelId);
+  await until(() => ben.tray.items.length === 0 && ben.tray.badge === 0);
+  await ben.app.contacts.muteContact(anna.orvelId, false);
+  await ben.app.setLauncherIcon("Calculator");
+  await anna.app.write(ben.orvelId, "secret");
+  await until(() => ben.tray.items.length > 0);
+  expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
+});
+
+test("a closed app fetches its mail when it is woken, and does what its notifications are asked", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await ben.app.messages.setChatEphemeralTimer(anna.orvelId, 60);
+  await anna.app.write(ben.orvelId, "are you there?");
+  await until(() => ben.tray.items.length === 1);
+  await ben.kill();
+  await anna.app.write(ben.orvelId, "hello?");
+  await ben.start({ kind: "wakeup" });
+  await until(() => ben.tray.items.length === 2);
+
+  await ben.kill();
+  await ben.press(ben.tray.items[0], "REPLY", " on my way ");
+  const answer = await until(async () =>
+    (await anna.app.db.loadMessagesByChat(ben.orvelId)).find(({ body }) => body === "on my way"),
+  );
+  expect(answer.expiresAt).toBeGreaterThan(0); // the chat's timer holds there too
+  await until(() => ben.tray.items.length === 1);
+
+  await ben.kill();
+  await ben.press(ben.tray.items[0], "MARK_READ");
+  await until(() => ben.tray.items.length === 0 && ben.tray.badge === 0);
+
+  await anna.app.write(ben.orvelId, "see you");
+  await until(() => ben.tray.items.length === 1);
+  await ben.kill();
+  await ben.press(ben.tray.items[0]);
+  const opened: unknown[] = [];
+  await ben.app.push.setNotificationOpenChatHandler((target) => void opened.push(target));
+  await until(() => opened.length > 0);
+  expect(opened).toEqual([{ orvelId: anna.orvelId }]);
+});
+
+test("what was shown for one profile goes with it, and never answers in another's name", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(() => ben.tray.items.length === 1);
+
+  await ben.app.identity.switchSlot(await ben.app.identity.createSlot());
+  await ben.scan(anna); // known to both profiles
+  await ben.press(ben.tray.items[0], "REPLY", "who am I?");
+  await ben.press(ben.tray.items[0], "MARK_READ");
+  await ben.app.write(anna.orvelId, "from my other profile");
+  await until(async () => (await anna.app.contacts.contacts()).length === 2);
+  expect(await ben.app.texts(anna.orvelId)).toEqual(["from my other profile"]);
+  expect(ben.tray.items).toHaveLength(1);
+
+  await ben.app.setDuress(true);
+  expect(ben.tray).toEqual({ items: [], badge: 0 });
+});
