@@ -5,9 +5,9 @@ import { StyleSheet, View } from "react-native";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
-import { FirstScreen } from "@/screens/chats/FirstScreen";
 import { DevGallery } from "@/screens/gallery/devGallery";
 import { StartProblem } from "@/screens/shell/StartProblem";
+import { Shell } from "@/shell/Shell";
 import { boot, type StartState } from "@/start/boot";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
 
@@ -40,7 +40,11 @@ export function App() {
 }
 
 const Start = ({ state }: { state: StartState }) =>
-  state === "ready" ? <FirstScreen /> : <StartProblem state={state} />;
+  state === "ready" || state === "locked" ? (
+    <Shell storage={state} />
+  ) : (
+    <StartProblem state={state} />
+  );
 
 /** On a wide window the app stands in a column of a phone's width. */
 function PhoneFrame({ children }: { children: React.ReactNode }) {

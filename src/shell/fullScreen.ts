@@ -14,9 +14,8 @@ export interface ScreenFacts {
   isStorageLocked: boolean;
   identityStatus: IdentityStatus;
   hasIdentity: boolean;
-  hasIdentityError: boolean;
   /** Null: not decided yet. */
-  showsOnboarding: boolean | null;
+  firstRun: "shown" | "loadFailed" | "over" | null;
   prefsHydrated: boolean;
   isColdLockDecided: boolean;
   isPrivate: boolean;
@@ -26,15 +25,13 @@ export interface ScreenFacts {
 }
 
 export function chooseFullScreen(facts: ScreenFacts): FullScreen | null {
-  const { showsOnboarding } = facts;
+  const { firstRun } = facts;
   if (facts.isWiping) return "wiping";
   if (facts.isStorageLocked) return "storageLocked";
-  if (facts.identityStatus === "loading" || showsOnboarding === null || !facts.prefsHydrated) {
-    return "loading";
-  }
-  if (showsOnboarding) {
-    return !facts.hasIdentity && facts.hasIdentityError ? "loadFailed" : "onboarding";
-  }
+  const isLoading = facts.identityStatus === "loading" && !facts.hasIdentity; // not for a switch
+  if (isLoading || firstRun === null || !facts.prefsHydrated) return "loading";
+  if (firstRun === "loadFailed") return "loadFailed";
+  if (firstRun === "shown") return "onboarding";
   if (!facts.isColdLockDecided) return "loading"; // or the chats would show before the lock
   if (facts.isPrivate) return "privacy";
   if (facts.isLocked) return "lock";

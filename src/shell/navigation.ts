@@ -1,6 +1,8 @@
 import { create } from "zustand";
 import type { TabId } from "@/components/TabBar";
-import type { ShellRoute } from "./routes";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import type { RouteName, ShellRoute } from "./routes";
 
 /** Where the user is: a tab, and the screens stacked above it. The last one is on top. */
 interface Navigation {
@@ -12,8 +14,18 @@ const START: Navigation = { tab: "home", stack: [] };
 
 export const useNavigation = create<Navigation>()(() => START);
 
-const change = (next: (stack: readonly ShellRoute[]) => readonly ShellRoute[]): void =>
-  useNavigation.setState(({ stack }) => ({ stack: next(stack) }));
+/** They tell of other profiles, or of the decoy itself. */
+const NOT_IN_DURESS: ReadonlySet<RouteName> = new Set([
+  "profileSwitcher",
+  "createProfile",
+  "panic",
+]);
+
+function change(next: (stack: readonly ShellRoute[]) => readonly ShellRoute[]): void {
+  const { duressActive } = usePreferences.getState();
+  const isAllowed = ({ name }: ShellRoute) => !duressActive || !NOT_IN_DURESS.has(name);
+  useNavigation.setState(({ stack }) => ({ stack: next(stack).filter(isAllowed) }));
+}
 
 export const selectTab = (tab: TabId): void => useNavigation.setState({ tab });
 export const push = (route: ShellRoute): void => change((stack) => [...stack, route]);
@@ -25,3 +37,12 @@ export const replace = (route: ShellRoute): void =>
 export const reset = (route: ShellRoute): void => change(() => [route]);
 export const goHome = (): void => useNavigation.setState(START);
 export const emptyStack = (): void => change(() => []);
+
+// What was open shows data of before.
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive && !before.duressActive) goHome();
+});
+useIdentity.subscribe(({ identity, status }) => {
+  const { stack } = useNavigation.getState();
+  if (!identity && status === "idle" && stack.length > 0) emptyStack();
+});

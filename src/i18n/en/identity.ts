@@ -16,7 +16,7 @@ export const identity = {
     didDescription:
       "Your DID is derived from your public signing key, so anyone who knows your Orvel ID can work it out. It reveals nothing about who you are; share it only if you want to.",
     identityWarning:
-      "Write this down or back it up encrypted. If you lose it, no one — not even us — can recover it.",
+      "Make an encrypted backup as soon as you can. If you lose it, no one — not even us — can recover it.",
     retryBtn: "Retry",
     generateError: "Could not generate identity",
     registrationFailed: "Registration failed. Check your connection and retry.",

@@ -5,31 +5,23 @@ import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
 import type { Identity } from "@/crypto/identity";
 import { useTheme } from "@/theme";
-import { contactFor, sendText } from "./sendText";
+import type { Contact } from "@/types/contact";
+import { sendText } from "./sendText";
 
-interface ComposerProps {
-  identity: Identity;
-  to: string;
-  onWriting: () => void;
-}
-
-export function Composer({ identity, to, onWriting }: ComposerProps) {
+export function Composer({ identity, contact }: { identity: Identity; contact: Contact }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const field = useRef<TextInput>(null);
   const [text, setText] = useState("");
-  const [isLookingUp, setIsLookingUp] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
 
-  const canSend = to !== "" && text.trim() !== "" && !isLookingUp;
+  const canSend = text.trim() !== "";
   const send = async () => {
     if (!canSend) return;
     field.current?.focus();
     setProblem(null);
-    setIsLookingUp(true);
+    setText("");
     try {
-      const contact = await contactFor(to).finally(() => setIsLookingUp(false));
-      setText((now) => (now === text ? "" : now));
       await sendText(identity, contact, text);
     } catch (error) {
       setText((now) => now || text);
@@ -41,7 +33,6 @@ export function Composer({ identity, to, onWriting }: ComposerProps) {
   const write = (written: string) => {
     setText(written);
     setProblem(null);
-    onWriting();
   };
 
   return (

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { FlatList, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { useIsShown } from "@/components/shown";
 import { useConnection } from "@/store/connection";
 import { useContacts } from "@/store/contacts";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -13,9 +14,14 @@ export function Messages({ chatId }: { chatId: string }) {
   const isContact = useContacts((s) => s.contacts.some(({ orvelId }) => orvelId === chatId));
   const messages = useMessages(messagesOf(chatId));
   const newestFirst = useMemo(() => [...messages].reverse(), [messages]);
+  const isShown = useIsShown();
+  const hasUnread = useMessages((s) => (s.unreadCounts[chatId] ?? 0) > 0);
   useEffect(() => {
     if (isContact) void useMessages.getState().loadChat(chatId);
   }, [chatId, isContact]);
+  useEffect(() => {
+    if (isShown && hasUnread) void useMessages.getState().markRead(chatId);
+  }, [chatId, isShown, hasUnread]);
 
   if (messages.length === 0) return <NoMessages isContact={isContact} />;
   return (

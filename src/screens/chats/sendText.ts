@@ -1,14 +1,9 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { sendMessage } from "@/socket/send";
-import { findContact, useContacts } from "@/store/contacts";
 import { messagesOf, useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";
-
-/** Whoever isn't known yet is looked up at the relay. */
-export const contactFor = async (orvelId: string): Promise<Contact> =>
-  (await findContact(orvelId)) ?? useContacts.getState().addByOrvelId(orvelId);
 
 /** Fails only when the chat doesn't show the message: one that it shows tells its own state. */
 export async function sendText(identity: Identity, contact: Contact, text: string): Promise<void> {

@@ -55,12 +55,8 @@ const TEXTS: Record<"anotherTab" | "app" | "browser", Record<Locale, NoticeText>
 };
 
 /** Shown in place of the app while it can't start. */
-export function StartProblem({ state }: { state: "locked" | "elsewhere" | "failed" }) {
-  const { t: translate, i18n } = useTranslation();
-  if (state === "locked") {
-    const texts = [translate("storageLocked.desc"), translate("storageLocked.why")];
-    return <Notice title={translate("storageLocked.title")} texts={texts} />;
-  }
+export function StartProblem({ state }: { state: "elsewhere" | "failed" }) {
+  const { i18n } = useTranslation();
   const locale = SUPPORTED_LOCALES.find((code) => code === i18n.language) ?? "en";
   const { title, text } = TEXTS[state === "elsewhere" ? "anotherTab" : host][locale];
   return <Notice title={title} texts={[text]} />;

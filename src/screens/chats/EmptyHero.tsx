@@ -1,0 +1,87 @@
+import { useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { ScrollView, StyleSheet, View } from "react-native";
+import Animated, {
+  Easing,
+  useAnimatedStyle,
+  useSharedValue,
+  withDelay,
+  withRepeat,
+  withTiming,
+} from "react-native-reanimated";
+import { AppText } from "@/components/AppText";
+import { OrvelMark } from "@/components/OrvelMark";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import type { ThemePalette } from "@/theme";
+
+const RING_DELAYS_MS = [0, 400, 800];
+const RING_MS = 2_400;
+
+/** The chats tab before there is anybody to talk to. */
+export function EmptyHero({ t, onAdd }: { t: ThemePalette; onAdd?: () => void }) {
+  const { t: translate } = useTranslation();
+  return (
+    <ScrollView contentContainerStyle={styles.page} alwaysBounceVertical={false}>
+      <View style={styles.emblem}>
+        {RING_DELAYS_MS.map((delayMs) => (
+          <Ring key={delayMs} t={t} delayMs={delayMs} />
+        ))}
+        <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
+          <OrvelMark t={t} size={40} mono />
+        </View>
+      </View>
+      <AppText t={t} kind="title" style={styles.centred}>
+        {translate("home.emptyPersonalTitle")}
+      </AppText>
+      <AppText t={t} color={t.textDim} style={styles.centred}>
+        {translate("home.emptyPersonalDesc")}
+      </AppText>
+      {onAdd ? (
+        <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
+      ) : null}
+      <AppText t={t} kind="label" color={t.textFaint}>
+        QR · ENLACE · ID
+      </AppText>
+    </ScrollView>
+  );
+}
+
+function Ring({ t, delayMs }: { t: ThemePalette; delayMs: number }) {
+  const progress = useSharedValue(0);
+  useEffect(() => {
+    const grow = withTiming(1, { duration: RING_MS, easing: Easing.out(Easing.cubic) });
+    progress.value = withDelay(delayMs, withRepeat(grow, -1));
+  }, [progress, delayMs]);
+  const look = useAnimatedStyle(
+    () => ({
+      opacity: 0.6 * (1 - progress.value),
+      transform: [{ scale: 0.5 + 0.8 * progress.value }],
+    }),
+    [progress],
+  );
+  return <Animated.View style={[styles.ring, { borderColor: t.accent }, look]} />;
+}
+
+const EMBLEM = 168;
+const PLATE = 88;
+
+const styles = StyleSheet.create({
+  page: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 18, padding: 32 },
+  emblem: { width: EMBLEM, height: EMBLEM, alignItems: "center", justifyContent: "center" },
+  ring: {
+    position: "absolute",
+    width: EMBLEM,
+    height: EMBLEM,
+    borderRadius: EMBLEM / 2,
+    borderWidth: 1.5,
+  },
+  plate: {
+    width: PLATE,
+    height: PLATE,
+    borderRadius: PLATE / 2,
+    borderWidth: 1,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  centred: { textAlign: "center" },
+});

@@ -1,0 +1,132 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { Identicon } from "@/components/Identicon";
+import { TOUCH_SIZE } from "@/components/metrics";
+import { OrvelMark } from "@/components/OrvelMark";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import type { Identity } from "@/crypto/identity";
+import { useIdentity } from "@/store/identity";
+import { defaultName } from "@/store/identity/profileItems";
+import { useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
+import { Stage } from "./Stage";
+
+const SWATCHES = ["#5bf2b9", "#3ba3f0", "#8b7cf6", "#f06fb0", "#f0a93b", "#f0664b"] as const;
+const MAX_NAME_LENGTH = 20;
+
+interface NameAndColourProps {
+  identity: Identity | null;
+  onEnter: () => void;
+}
+
+export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [name, setName] = useState("");
+  const [color, setColor] = useState<string>(() => {
+    const { avatarColor } = useIdentity.getState();
+    return SWATCHES.find((swatch) => swatch === avatarColor) ?? SWATCHES[0];
+  });
+  const [isSaving, setSaving] = useState(false);
+  const fallback = identity ? defaultName(identity.orvelId) : "";
+
+  const save = async () => {
+    const typed = name.trim();
+    const { avatarColor, updateProfile } = useIdentity.getState();
+    if (identity && (typed || color !== avatarColor)) {
+      setSaving(true);
+      try {
+        await updateProfile(typed || fallback, color, null);
+      } catch (error) {
+        themedAlert(translate("common.error"), messageOf(error));
+        return;
+      } finally {
+        setSaving(false);
+      }
+    }
+    onEnter();
+  };
+
+  return (
+    <Stage
+      buttons={
+        <>
+          <PrimaryButton
+            t={t}
+            label={translate("onboarding.continueBtn")}
+            onPress={() => void save()}
+            disabled={isSaving}
+          />
+          <GhostButton
+            t={t}
+            label={translate("onboarding.skipNickname")}
+            onPress={onEnter}
+            disabled={isSaving}
+          />
+        </>
+      }
+    >
+      <View style={styles.header}>
+        <OrvelMark t={t} size={28} />
+        <AppText t={t} kind="label" color={t.accent}>
+          {translate("onboarding.almostDone")}
+        </AppText>
+      </View>
+      <AppText t={t} kind="title" style={styles.title}>
+        {translate("onboarding.nicknameTitle")}
+      </AppText>
+      <AppText t={t} kind="secondary">
+        {translate("onboarding.nicknameSubtitle")}
+      </AppText>
+      <View style={styles.look}>
+        {identity ? (
+          <Identicon seed={identity.publicKeyB64} size={64} rounded color={color} />
+        ) : null}
+        <View role="radiogroup" style={styles.swatches}>
+          {SWATCHES.map((swatch) => (
+            <Pressable
+              key={swatch}
+              role="radio"
+              aria-checked={swatch === color}
+              aria-label={translate("onboarding.colorSwatchLabel", { color: swatch })}
+              onPress={() => setColor(swatch)}
+              style={styles.touch}
+            >
+              <View style={[styles.ring, swatch === color && { borderColor: t.accent }]}>
+                <View style={[styles.swatch, { backgroundColor: swatch }]} />
+              </View>
+            </Pressable>
+          ))}
+        </View>
+      </View>
+      <TextField
+        t={t}
+        label={translate("onboarding.nicknameLabel")}
+        placeholder={fallback}
+        keyboard="code"
+        maxLength={MAX_NAME_LENGTH}
+        value={name}
+        onChange={setName}
+        onSubmit={() => void save()}
+      />
+      <AppText t={t} kind="caption">
+        {translate("onboarding.nicknameDefault", { name: fallback })}
+      </AppText>
+    </Stage>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: { flexDirection: "row", alignItems: "center", gap: 10 },
+  title: { fontSize: 28, lineHeight: 34 },
+  look: { gap: 12, alignItems: "center", marginVertical: 4 },
+  swatches: { flexDirection: "row", justifyContent: "center" },
+  touch: { width: TOUCH_SIZE, height: TOUCH_SIZE, alignItems: "center", justifyContent: "center" },
+  ring: { padding: 3, borderWidth: 2, borderColor: "transparent", borderRadius: 20 },
+  swatch: { width: 30, height: 30, borderRadius: 15 },
+});

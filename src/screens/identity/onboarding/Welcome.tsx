@@ -1,0 +1,114 @@
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { IconButton } from "@/components/IconButton";
+import { TOUCH_SIZE } from "@/components/metrics";
+import { OrvelMark } from "@/components/OrvelMark";
+import { OrvelWord } from "@/components/OrvelWord";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { useLocale } from "@/i18n";
+import { useTheme } from "@/theme";
+import { Stage } from "./Stage";
+
+interface WelcomeProps {
+  dbReady: boolean;
+  onGenerate: () => void;
+  onRestore?: () => void;
+}
+
+export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
+  const { t, dark, toggle } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <Stage
+      buttons={
+        <>
+          <PrimaryButton
+            t={t}
+            label={translate("onboarding.generateBtn")}
+            onPress={onGenerate}
+            disabled={!dbReady}
+          />
+          {onRestore ? (
+            <GhostButton t={t} label={translate("onboarding.restoreBtn")} onPress={onRestore} />
+          ) : null}
+          <AppText t={t} kind="label" color={t.textFaint} style={styles.footer}>
+            {translate("onboarding.footer")}
+          </AppText>
+        </>
+      }
+    >
+      <View style={styles.choices}>
+        <IconButton
+          t={t}
+          icon={dark ? "Sun" : "Moon"}
+          label={translate(dark ? "onboarding.switchLight" : "onboarding.switchDark")}
+          onPress={toggle}
+        />
+        <LanguageButton />
+      </View>
+      <View style={styles.greeting}>
+        <View style={styles.brand}>
+          <OrvelMark t={t} size={56} />
+          <OrvelWord t={t} size={30} />
+        </View>
+        <AppText t={t} kind="title" style={styles.tagline}>
+          {translate("onboarding.tagline")}
+        </AppText>
+        <AppText t={t} color={t.textDim}>
+          {translate("onboarding.lead")}
+        </AppText>
+        {dbReady ? null : (
+          <View style={styles.opening}>
+            <ActivityIndicator size="small" color={t.accent} />
+            <AppText t={t} kind="secondary">
+              {translate("onboarding.dbInitializing")}
+            </AppText>
+          </View>
+        )}
+      </View>
+    </Stage>
+  );
+}
+
+const LANGUAGES = {
+  en: { shown: "EN | IT | ES", next: "it" },
+  it: { shown: "IT | ES | EN", next: "es" },
+  es: { shown: "ES | EN | IT", next: "en" },
+} as const;
+
+function LanguageButton() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { locale, setLocale } = useLocale();
+  const { shown, next } = LANGUAGES[locale === "en" || locale === "it" ? locale : "es"];
+  return (
+    <Pressable
+      role="button"
+      aria-label={translate("onboarding.langToggle")}
+      onPress={() => void setLocale(next)}
+      style={[styles.language, { borderColor: t.borderStrong }]}
+    >
+      <AppText t={t} kind="label" color={t.text}>
+        {shown}
+      </AppText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  choices: { flexDirection: "row", justifyContent: "flex-end", alignItems: "center", gap: 8 },
+  language: {
+    minHeight: TOUCH_SIZE,
+    justifyContent: "center",
+    paddingHorizontal: 16,
+    borderWidth: 1,
+    borderRadius: TOUCH_SIZE / 2,
+  },
+  greeting: { flexGrow: 1, justifyContent: "center", gap: 16 },
+  brand: { flexDirection: "row", alignItems: "center", gap: 14, marginBottom: 12 },
+  tagline: { fontSize: 30, lineHeight: 36 },
+  opening: { flexDirection: "row", alignItems: "center", gap: 10 },
+  footer: { textAlign: "center", fontSize: 10 },
+});

@@ -1,0 +1,118 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { Icon } from "@/components/Icon";
+import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
+import { NetworkErrorScreen } from "@/screens/shell/NetworkErrorScreen";
+import { Notice } from "@/screens/shell/Notice";
+import { PrivacyCover } from "@/screens/shell/PrivacyCover";
+import { StorageLockedScreen } from "@/screens/shell/StorageLockedScreen";
+import { UpdateRequiredScreen } from "@/screens/shell/UpdateRequiredScreen";
+import { WipingScreen } from "@/screens/shell/WipingScreen";
+import { connect } from "@/socket/client";
+import type { StorageState } from "@/start/startApp";
+import { isUpdateRequired, useAppVersion } from "@/store/appVersion";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { useTheme } from "@/theme";
+import { chooseFullScreen, type FullScreen, isCover } from "./fullScreen";
+import { startOver } from "./lockedStorage";
+import { goHome } from "./navigation";
+import { Places } from "./Places";
+import { useBackKey } from "./useBackKey";
+import { useLock } from "./useLock";
+import { useNetworkError } from "./useNetworkError";
+import { useOnboarding } from "./useOnboarding";
+import { usePrivacy } from "./usePrivacy";
+import { useWiping } from "./wiping";
+
+/** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
+export function Shell({ storage }: { storage: StorageState }) {
+  const [isStorageLocked, setStorageLocked] = useState(storage === "locked");
+  const onboarding = useOnboarding();
+  const { isDecided: isColdLockDecided } = useLock();
+  const network = useNetworkError(onboarding.firstRun !== "over");
+  const isPrivate = usePrivacy();
+  const minVersion = useAppVersion((s) => s.minVersion);
+  const identityStatus = useIdentity((s) => s.status);
+  const hasIdentity = useIdentity((s) => s.identity !== null);
+  const prefsHydrated = usePreferences((s) => s.hydrated);
+  const isWiping = useWiping();
+
+  const screen = chooseFullScreen({
+    isWiping,
+    isStorageLocked,
+    identityStatus,
+    hasIdentity,
+    firstRun: onboarding.firstRun,
+    prefsHydrated,
+    isColdLockDecided,
+    isPrivate,
+    isLocked: false, // there is no screen yet that takes a PIN
+    isUpdateRequired: isUpdateRequired({ minVersion }),
+    hasNetworkError: network.hasError,
+  });
+  useBackKey(screen);
+
+  const retryNetwork = () => {
+    const { identity } = useIdentity.getState();
+    network.forget();
+    try {
+      if (identity) connect(identity);
+    } catch {} // not in the decoy, and not without Tor
+  };
+  const draw: Record<FullScreen, () => React.ReactNode> = {
+    wiping: () => <WipingScreen />,
+    storageLocked: () => (
+      <StorageLockedScreen onReset={async () => setStorageLocked(!(await startOver()))} />
+    ),
+    loading: () => <Loading />,
+    loadFailed: () => <LoadFailed onRetry={onboarding.retry} />,
+    onboarding: () => (
+      <OnboardingScreen
+        onDone={() => {
+          onboarding.finish();
+          goHome();
+        }}
+      />
+    ),
+    privacy: () => <PrivacyCover />,
+    lock: () => null,
+    updateRequired: () => <UpdateRequiredScreen minVersion={minVersion ?? ""} />,
+    networkError: () => <NetworkErrorScreen onRetry={retryNetwork} />,
+  };
+  return (
+    <View style={styles.all}>
+      {screen === null || isCover(screen) ? <Places isCovered={screen !== null} /> : null}
+      {screen === null ? null : <View style={StyleSheet.absoluteFill}>{draw[screen]()}</View>}
+    </View>
+  );
+}
+
+function Loading() {
+  const { t } = useTheme();
+  return (
+    <View style={[styles.loading, { backgroundColor: t.bg }]}>
+      <ActivityIndicator color={t.accent} size="large" />
+    </View>
+  );
+}
+
+/** Never offers a new identity: it would take the place of the one that couldn't be read. */
+function LoadFailed({ onRetry }: { onRetry: () => Promise<void> }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <Notice
+      picture={<Icon name="ShieldAlert" size={64} color={t.warn} />}
+      title={translate("onboarding.loadFailedTitle")}
+      texts={[translate("onboarding.loadFailedDesc")]}
+      action={{ label: translate("onboarding.retryBtn"), onPress: () => void onRetry() }}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  all: { flex: 1, overflow: "hidden" },
+  loading: { flex: 1, alignItems: "center", justifyContent: "center" },
+});

@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import type { TabId } from "@/components/TabBar";
+import { ChatScreen } from "@/screens/chats/ChatScreen";
+import { HomeScreen } from "@/screens/chats/HomeScreen";
+import { pop, push } from "./navigation";
+import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
+
+/** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
+const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
+  chat: ({ contact }) => <ChatScreen contact={contact} onBack={pop} />,
+};
+
+const TABS: { [Tab in TabId]?: () => ReactNode } = {
+  home: () => (
+    <HomeScreen
+      onOpenChat={(contact) => push({ name: "chat", contact })}
+      onAddContact={opener("add", {})}
+    />
+  ),
+};
+
+/** For a button. It isn't shown without a screen to open. */
+function opener<Name extends RouteName>(
+  name: Name,
+  params: RouteParams[Name],
+): (() => void) | undefined {
+  if (!SCREENS[name]) return undefined;
+  return () => push({ ...params, name } as RouteOf<Name> & ShellRoute);
+}
+
+export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]?.() ?? null;
+
+export function RouteScreen({ route }: { route: ShellRoute }) {
+  const draw = SCREENS[route.name] as ((params: ShellRoute) => ReactNode) | undefined;
+  return draw?.(route) ?? null;
+}

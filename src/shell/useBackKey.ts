@@ -1,0 +1,36 @@
+import { useEffect, useRef } from "react";
+import { backKey } from "@/platform/backKey";
+import { resolveBackPress } from "./backPress";
+import type { FullScreen } from "./fullScreen";
+import { pop, selectTab, useNavigation } from "./navigation";
+
+const LEFT_TO_THE_SYSTEM: ReadonlySet<FullScreen | null> = new Set<FullScreen>([
+  "lock",
+  "updateRequired",
+  "networkError",
+]);
+
+/** Nothing else listens to the back key; an open sheet or dialog hears it before. */
+export function useBackKey(screen: FullScreen | null): void {
+  const current = useRef(screen);
+  useEffect(() => {
+    current.current = screen;
+  }, [screen]);
+  useEffect(
+    () =>
+      backKey.onPress(() => {
+        const { tab, stack } = useNavigation.getState();
+        const outcome = resolveBackPress({
+          swallow: false, // no call yet
+          blockNav: LEFT_TO_THE_SYSTEM.has(current.current),
+          stackLen: stack.length,
+          topName: stack.at(-1)?.name,
+          tab,
+        });
+        if (outcome === "pop") pop();
+        else if (outcome === "home") selectTab("home");
+        return outcome !== "system";
+      }),
+    [],
+  );
+}

@@ -1,0 +1,49 @@
+import { useEffect, useState } from "react";
+import { appState } from "@/platform/appState";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { isPicking } from "@/utils/picking";
+import { coldLockAction, locksOnReturn } from "./lockRules";
+
+/** Whether the app asks for its PIN: at its start, and after a time away. */
+export function useLock() {
+  const hasIdentity = useIdentity((s) => s.identity !== null);
+  const identityReady = useIdentity((s) => s.status === "ready");
+  const isIdle = useIdentity((s) => s.status === "idle");
+  const prefsHydrated = usePreferences((s) => s.hydrated);
+  const appLockEnabled = usePreferences((s) => s.appLockEnabled);
+  const lockTimeoutMin = usePreferences((s) => s.lockTimeoutMin);
+  const [isLocked, setLocked] = useState(false);
+  const [isDecided, setDecided] = useState(false);
+
+  const action = coldLockAction({
+    hasIdentity: hasIdentity || !isIdle, // while another profile loads, nothing is decided anew
+    identityReady,
+    prefsHydrated,
+    appLockEnabled,
+    alreadyDecided: isDecided,
+  });
+  if (action === "reset" && (isDecided || isLocked)) {
+    setDecided(false);
+    setLocked(false);
+  } else if (!isDecided && (action === "lock" || action === "keep")) {
+    setDecided(true);
+    setLocked(action === "lock");
+  }
+
+  const relocks = appLockEnabled && hasIdentity;
+  useEffect(() => {
+    if (!relocks) return;
+    let leftAt: number | null = null;
+    return appState.onChange((status) => {
+      if (isPicking()) return;
+      if (status !== "active") leftAt ??= Date.now();
+      else if (leftAt !== null) {
+        if (locksOnReturn(leftAt, Date.now(), lockTimeoutMin)) setLocked(true);
+        leftAt = null;
+      }
+    });
+  }, [relocks, lockTimeoutMin]);
+
+  return { isLocked, isDecided, unlock: () => setLocked(false) };
+}

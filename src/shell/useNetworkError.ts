@@ -1,0 +1,29 @@
+import { useEffect, useState } from "react";
+import { useConnection } from "@/store/connection";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { shouldArmNetErrorTimer } from "./fullScreen";
+
+const PATIENCE_MS = 5_000;
+
+/** Whether the relay has been out of reach for so long that the user is told. */
+export function useNetworkError(showsOnboarding: boolean) {
+  const online = useConnection((s) => s.online);
+  const hasIdentity = useIdentity((s) => s.identity !== null);
+  const publishStatus = useIdentity((s) => s.publishStatus);
+  const isDuress = usePreferences((s) => s.duressActive);
+  const [hasError, setError] = useState(false);
+
+  const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
+  const isWaiting = mayTell && !online;
+  const isSilent = !hasIdentity || isDuress;
+  if (hasError && !isSilent && !isWaiting) setError(false);
+  useEffect(() => {
+    if (isSilent || !isWaiting || hasError) return;
+    const timer = setTimeout(() => setError(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, [isSilent, isWaiting, hasError]);
+
+  /** Gives a retry as much time as the first attempt had. */
+  return { hasError, forget: () => setError(false) };
+}

@@ -1,0 +1,28 @@
+import { useState } from "react";
+import { useIdentity } from "@/store/identity";
+
+type FirstRun = "shown" | "loadFailed" | "over";
+
+/**
+ * Whether the first run is shown. Null: not known yet. Once begun it stays, also when there is an
+ * identity, until the user has gone through it. An identity that couldn't be read isn't missing.
+ */
+export function useOnboarding() {
+  const hasIdentity = useIdentity((s) => s.identity !== null);
+  const hasFailed = useIdentity((s) => s.error !== null);
+  const isSettled = useIdentity((s) => s.hydrated && s.status !== "loading");
+  const [firstRun, setFirstRun] = useState<FirstRun | null>(null);
+  if (isSettled && (firstRun ?? "over") === "over") {
+    const next = hasIdentity ? "over" : hasFailed ? "loadFailed" : "shown";
+    if (next !== firstRun) setFirstRun(next);
+  }
+  return {
+    firstRun,
+    finish: () => setFirstRun("over"),
+    /** Decides anew after another try to read the identity. */
+    retry: async () => {
+      await useIdentity.getState().hydrate();
+      setFirstRun(null);
+    },
+  };
+}
