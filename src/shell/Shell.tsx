@@ -16,6 +16,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { chooseFullScreen, type FullScreen, isCover } from "./fullScreen";
+import { useIncomingLinks } from "./links";
 import { startOver } from "./lockedStorage";
 import { goHome } from "./navigation";
 import { Places } from "./Places";
@@ -53,6 +54,7 @@ export function Shell({ storage }: { storage: StorageState }) {
     hasNetworkError: network.hasError,
   });
   useBackKey(screen);
+  useIncomingLinks(onboarding.firstRun === "over");
 
   const retryNetwork = () => {
     const { identity } = useIdentity.getState();

@@ -28,6 +28,13 @@ function opener<Name extends RouteName>(
   return () => push({ ...params, name } as RouteOf<Name> & ShellRoute);
 }
 
+/** False, and no change, while that screen isn't built. */
+export function openRoute(route: ShellRoute): boolean {
+  const isBuilt = SCREENS[route.name] !== undefined;
+  if (isBuilt) push(route);
+  return isBuilt;
+}
+
 export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]?.() ?? null;
 
 export function RouteScreen({ route }: { route: ShellRoute }) {
