@@ -2,6 +2,7 @@ import { useFonts } from "expo-font";
 import * as SplashScreen from "expo-splash-screen";
 import { Suspense, useEffect, useState } from "react";
 import { StyleSheet, View } from "react-native";
+import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
@@ -26,16 +27,18 @@ export function App() {
   const fontsSettled = fontsLoaded || fontError !== null; // the system's letters do too
   if (!fontsSettled || !state) return null;
   return (
-    <SafeAreaProvider>
-      <ThemeProvider>
-        <PhoneFrame>
-          <Suspense fallback={null}>
-            {DevGallery ? <DevGallery /> : <Start state={state} />}
-          </Suspense>
-        </PhoneFrame>
-        <AlertHost />
-      </ThemeProvider>
-    </SafeAreaProvider>
+    <GestureHandlerRootView style={styles.all}>
+      <SafeAreaProvider>
+        <ThemeProvider>
+          <PhoneFrame>
+            <Suspense fallback={null}>
+              {DevGallery ? <DevGallery /> : <Start state={state} />}
+            </Suspense>
+          </PhoneFrame>
+          <AlertHost />
+        </ThemeProvider>
+      </SafeAreaProvider>
+    </GestureHandlerRootView>
   );
 }
 
@@ -60,6 +63,7 @@ function PhoneFrame({ children }: { children: React.ReactNode }) {
 }
 
 const styles = StyleSheet.create({
+  all: { flex: 1 },
   desk: { flex: 1, alignItems: "center" },
   phone: { flex: 1, width: "100%", maxWidth: PHONE_WIDTH },
 });

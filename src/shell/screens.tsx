@@ -15,6 +15,12 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
     <HomeScreen
       onOpenChat={(contact) => push({ name: "chat", contact })}
       onAddContact={opener("add", {})}
+      onSearch={opener("search", {})}
+      onProfile={opener("profile", {})}
+      onContacts={opener("contacts", {})}
+      onDistribution={opener("distribution", {})}
+      onProfileSwitcher={opener("profileSwitcher", {})}
+      onCreateProfile={opener("createProfile", {})}
     />
   ),
 };

@@ -127,7 +127,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     await tellContacts();
   },
 
-  retryPublish: (force) => registration.retryPublish(force),
+  retryPublish: (force, options) => registration.retryPublish(force, options),
 
   /** The new slot's identity is registered once it becomes the active one. */
   createSlot: async () => {

@@ -1,87 +1,303 @@
+import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, View } from "react-native";
+import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
+import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
-import { Row } from "@/components/Row";
-import { TopBar } from "@/components/TopBar";
-import { badgeText } from "@/components/unreadBadges";
+import { OrvelMark } from "@/components/OrvelMark";
+import { OrvelWord } from "@/components/OrvelWord";
+import { TabBar, type TabId } from "@/components/TabBar";
+import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { EmptyHero } from "./EmptyHero";
-import { RelayState } from "./RelayState";
+import { ContactRow } from "./list/ContactRow";
+import { Notices } from "./list/Notices";
+import { NotifPreviewPrompt } from "./list/NotifPreviewPrompt";
+import { listChats } from "./list/order";
+import { UpdateBanner } from "./list/UpdateBanner";
+import { usePublishRetry } from "./list/usePublishRetry";
+import { useRowMenu } from "./list/useRowMenu";
 
+/** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface HomeScreenProps {
   onOpenChat: (contact: Contact) => void;
   onAddContact?: () => void;
+  onSearch?: () => void;
+  onProfile?: () => void;
+  onContacts?: () => void;
+  onDistribution?: () => void;
+  onProfileSwitcher?: () => void;
+  onCreateProfile?: () => void;
+  onTab?: (tab: TabId) => void;
 }
 
-/** A plain list of people. The real chat list takes its place. */
-export function HomeScreen({ onOpenChat, onAddContact }: HomeScreenProps) {
+/** The chats tab. */
+export function HomeScreen(props: HomeScreenProps) {
+  const { onOpenChat, onAddContact, onProfile, onCreateProfile, onTab } = props;
   const { t } = useTheme();
-  const { t: translate } = useTranslation();
+  const identity = useIdentity((s) => s.identity);
   const contacts = useContacts((s) => s.contacts);
-  const people = contacts.filter(({ hidden, blocked }) => !hidden && !blocked);
+  const previews = useMessages((s) => s.previews);
+  const unreadCounts = useMessages((s) => s.unreadCounts);
+  const ownId = identity?.orvelId ?? null;
+  const { active, archived } = useMemo(
+    () => listChats(contacts, previews, ownId),
+    [contacts, previews, ownId],
+  );
+  const [showArchived, setShowArchived] = useState(false);
+  const { refreshing, onRefresh } = useSyncRefresh(identity);
+  const rowMenu = useRowMenu();
+  usePublishRetry();
+
+  const hasNothing = !showArchived && active.length === 0 && archived.length === 0;
+  const { pinContact, archiveContact } = useContacts.getState();
   return (
     <View style={styles.page}>
-      <TopBar
-        t={t}
-        big
-        title="Corvane"
-        right={
-          onAddContact && people.length > 0 ? (
-            <IconButton
-              t={t}
-              icon="Plus"
-              label={translate("addContact.title")}
-              onPress={onAddContact}
-            />
-          ) : null
-        }
-      />
-      <View style={styles.state}>
-        <RelayState />
-      </View>
-      {people.length === 0 ? (
+      <Header t={t} {...props} />
+      <UpdateBanner />
+      <NotifPreviewPrompt />
+      {hasNothing ? (
+        <IdentityCard t={t} ownId={ownId} onPress={onProfile} />
+      ) : (
+        <IdentityStrip t={t} ownId={ownId} />
+      )}
+      <Notices />
+      {showArchived ? (
+        <ArchiveHeader t={t} count={archived.length} onBack={() => setShowArchived(false)} />
+      ) : null}
+      {hasNothing ? (
         <EmptyHero t={t} onAdd={onAddContact} />
       ) : (
         <FlatList
-          data={people}
+          data={showArchived ? archived : active}
           keyExtractor={({ orvelId }) => orvelId}
-          renderItem={({ item }) => (
-            <Row
+          renderItem={({ item: contact }) => (
+            <ContactRow
               t={t}
-              icon={
-                <Avatar
-                  t={t}
-                  seed={item.publicKeyB64}
-                  photoUri={item.avatarImage}
-                  color={item.color}
-                />
-              }
-              label={item.name}
-              onPress={() => onOpenChat(item)}
-              trailing={<Unread t={t} chatId={item.orvelId} />}
+              contact={contact}
+              preview={previews[contact.orvelId]}
+              unread={unreadCounts[contact.orvelId] ?? 0}
+              onPress={() => onOpenChat(contact)}
+              onLongPress={() => rowMenu.open(contact)}
+              onArchive={() => void archiveContact(contact.orvelId, true)}
+              onPin={() => void pinContact(contact.orvelId, !contact.pinned)}
             />
           )}
+          ItemSeparatorComponent={() => (
+            <View style={[styles.divider, { backgroundColor: t.divider }]} />
+          )}
+          ListFooterComponent={
+            !showArchived && archived.length > 0 ? (
+              <ArchiveEntry t={t} count={archived.length} onPress={() => setShowArchived(true)} />
+            ) : null
+          }
+          refreshControl={
+            <RefreshControl
+              refreshing={refreshing}
+              onRefresh={onRefresh}
+              tintColor={t.accent}
+              colors={[t.accent]}
+            />
+          }
+          style={styles.list}
         />
       )}
+      {onTab ? (
+        <TabBar t={t} current="home" onChange={onTab} onCreateProfile={onCreateProfile} />
+      ) : null}
+      {rowMenu.menu}
     </View>
   );
 }
 
-function Unread({ t, chatId }: { t: ThemePalette; chatId: string }) {
-  const badge = badgeText(useMessages((s) => s.unreadCounts[chatId] ?? 0));
-  return badge ? (
-    <AppText t={t} kind="strong" color={t.accent}>
-      {badge}
-    </AppText>
-  ) : null;
+function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
+  const duressActive = usePreferences((s) => s.duressActive);
+  return (
+    <View style={styles.header}>
+      <Pressable
+        role="button"
+        aria-label="Corvane home — mantén pulsado para cambiar de perfil"
+        disabled={!props.onProfile && !props.onProfileSwitcher}
+        onPress={props.onProfile}
+        onLongPress={duressActive ? undefined : props.onProfileSwitcher}
+        style={styles.brand}
+      >
+        <OrvelMark t={t} size={26} />
+        <OrvelWord t={t} size={22} />
+      </Pressable>
+      {props.onSearch ? (
+        <IconButton t={t} icon="Search" label="Search" onPress={props.onSearch} />
+      ) : null}
+      {props.onContacts ? (
+        <IconButton t={t} icon="User" label="Contacts" onPress={props.onContacts} />
+      ) : null}
+      {props.onDistribution ? (
+        <IconButton
+          t={t}
+          icon="Broadcast"
+          label="Distribution lists"
+          onPress={props.onDistribution}
+        />
+      ) : null}
+      {props.onAddContact ? (
+        <IconButton
+          t={t}
+          icon="Plus"
+          label="Add contact"
+          color={t.accent}
+          onPress={props.onAddContact}
+        />
+      ) : null}
+    </View>
+  );
+}
+
+const NO_ID = "— — —";
+
+function IdentityStrip({ t, ownId }: { t: ThemePalette; ownId: string | null }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View style={styles.strip}>
+      <Icon name="Lock" size={12} color={t.textDim} />
+      <AppText t={t} kind="label" numberOfLines={1} style={styles.stripText}>
+        {`${ownId ?? NO_ID} · ${translate("home.e2eeStatus")}`}
+      </AppText>
+    </View>
+  );
+}
+
+interface IdentityCardProps {
+  t: ThemePalette;
+  ownId: string | null;
+  onPress?: () => void;
+}
+
+function IdentityCard({ t, ownId, onPress }: IdentityCardProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable
+      role={onPress ? "button" : undefined}
+      disabled={!onPress}
+      onPress={onPress}
+      style={[styles.card, { backgroundColor: t.surface, borderColor: t.border }]}
+    >
+      <Icon name="Check" size={20} color={t.accent} />
+      <View style={styles.cardTexts}>
+        <AppText t={t} kind="secondary">
+          {translate("home.identityCreated")}
+        </AppText>
+        <AppText t={t} kind="mono" color={t.accent}>
+          {ownId ?? NO_ID}
+        </AppText>
+      </View>
+      {onPress ? (
+        <AppText t={t} kind="label">
+          {translate("home.view")}
+        </AppText>
+      ) : null}
+    </Pressable>
+  );
+}
+
+interface ArchiveHeaderProps {
+  t: ThemePalette;
+  count: number;
+  onBack: () => void;
+}
+
+function ArchiveHeader({ t, count, onBack }: ArchiveHeaderProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable role="button" onPress={onBack} style={styles.archiveHeader}>
+      <Icon name="ChevronLeft" size={20} color={t.text} />
+      <AppText t={t} kind="label" color={t.text}>
+        {`${translate("home.archived")} (${count})`}
+      </AppText>
+    </Pressable>
+  );
+}
+
+interface ArchiveEntryProps {
+  t: ThemePalette;
+  count: number;
+  onPress: () => void;
+}
+
+function ArchiveEntry({ t, count, onPress }: ArchiveEntryProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable role="button" onPress={onPress} style={styles.archive}>
+      <View style={[styles.archiveIcon, { backgroundColor: t.surface2 }]}>
+        <Icon name="Archive" size={20} color={t.textDim} />
+      </View>
+      <View style={styles.cardTexts}>
+        <AppText t={t} kind="label" color={t.text}>
+          {translate("home.archived")}
+        </AppText>
+        <AppText t={t} kind="secondary">
+          {translate("home.archivedCount", { count })}
+        </AppText>
+      </View>
+      <Icon name="ChevronRight" size={18} color={t.textFaint} />
+    </Pressable>
+  );
 }
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
-  state: { paddingHorizontal: 16, paddingBottom: 12 },
+  header: {
+    flexDirection: "row",
+    alignItems: "center",
+    minHeight: 60,
+    paddingLeft: 16,
+    paddingRight: 4,
+  },
+  brand: { flex: 1, flexDirection: "row", alignItems: "center", gap: 10, minHeight: 48 },
+  strip: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 6,
+    paddingHorizontal: 16,
+    paddingBottom: 10,
+  },
+  stripText: { flexShrink: 1, fontSize: 10 },
+  card: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 12,
+    marginHorizontal: 16,
+    marginBottom: 10,
+    padding: 14,
+    borderWidth: 1,
+    borderRadius: 14,
+  },
+  cardTexts: { flex: 1, gap: 2 },
+  list: { flex: 1 },
+  divider: { height: 1, marginLeft: 80 },
+  archiveHeader: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 8,
+    minHeight: 48,
+    paddingHorizontal: 14,
+  },
+  archive: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 14,
+    minHeight: 76,
+    paddingHorizontal: 16,
+  },
+  archiveIcon: {
+    width: 50,
+    height: 50,
+    borderRadius: 25,
+    alignItems: "center",
+    justifyContent: "center",
+  },
 });

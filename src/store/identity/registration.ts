@@ -150,12 +150,12 @@ export function createRegistration({
   }
 
   /** `force`: the relay says that it doesn't know the identity. Nobody has asked for this one. */
-  async function retryPublish(force = false): Promise<void> {
+  async function retryPublish(force = false, { isAutomatic = force } = {}): Promise<void> {
     const { identity, activeSlotId, publishStatus } = getState();
     if (!identity) return;
     if (force) provenId = null;
     if (publishStatus === "publishing" || (publishStatus === "published" && !force)) return;
-    await runPublish(identity, activeSlotId, false, !force);
+    await runPublish(identity, activeSlotId, false, !isAutomatic);
   }
 
   /** The relay has accepted a login of this identity, so it knows it. */

@@ -47,7 +47,8 @@ interface IdentityActions {
     avatarImage?: string | null,
   ): Promise<void>;
   updateStatus(profileStatus: string): Promise<void>;
-  retryPublish(force?: boolean): Promise<void>;
+  /** An automatic one shows how it went, but raises no alert. */
+  retryPublish(force?: boolean, options?: { isAutomatic?: boolean }): Promise<void>;
   createSlot(): Promise<string>;
   switchSlot(slot: string): Promise<void>;
   deleteSlot(slot: string): Promise<void>;

@@ -1,0 +1,250 @@
+import { memo, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { Gesture, GestureDetector } from "react-native-gesture-handler";
+import Animated, {
+  useAnimatedStyle,
+  useSharedValue,
+  withSpring,
+  withTiming,
+} from "react-native-reanimated";
+import { scheduleOnRN } from "react-native-worklets";
+import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
+import { Icon } from "@/components/Icon";
+import type { IconName } from "@/components/icons";
+import { badgeText } from "@/components/unreadBadges";
+import { ORVEL_ID_RE } from "@/net/relay";
+import { useTyping } from "@/store/typing";
+import { FONTS, type ThemePalette } from "@/theme";
+import type { Contact } from "@/types/contact";
+import type { MessagePreview } from "@/types/message";
+import { previewLine } from "./previewLine";
+
+interface ContactRowProps {
+  t: ThemePalette;
+  contact: Contact;
+  preview: MessagePreview | undefined;
+  unread: number;
+  onPress: () => void;
+  onLongPress: () => void;
+  onArchive: () => void;
+  onPin: () => void;
+}
+
+const OPEN_X = -144;
+const OPENS_FROM_X = -80;
+const OPENING = { duration: 150 };
+const CLOSING = { damping: 24, stiffness: 260 };
+
+/** One conversation. A swipe to the left uncovers what can be done with it. */
+export const ContactRow = memo(Conversation, isSameRow);
+
+/** The callbacks are made anew with each drawing of the list, and do the same for the same contact. */
+function isSameRow(a: ContactRowProps, b: ContactRowProps): boolean {
+  return a.t === b.t && a.contact === b.contact && a.preview === b.preview && a.unread === b.unread;
+}
+
+function Conversation(props: ContactRowProps) {
+  const { t, contact, onPress, onLongPress, onArchive, onPin } = props;
+  const { t: translate } = useTranslation();
+  const { x, gesture, isOpen, close } = useSwipe();
+  const place = useAnimatedStyle(() => ({ transform: [{ translateX: x.value }] }), [x]);
+  const act = (action: () => void) => () => {
+    close();
+    action();
+  };
+  return (
+    <View style={styles.swipe}>
+      {isOpen ? (
+        <View style={styles.actions}>
+          <SwipeAction
+            color={t.accent}
+            ink={t.accentInk}
+            t={t}
+            icon="Pin"
+            label={translate(contact.pinned ? "home.unpin" : "home.pin")}
+            spoken={contact.pinned ? "Desfijar conversación" : "Fijar conversación"}
+            onPress={act(onPin)}
+          />
+          <SwipeAction
+            color={t.danger}
+            ink="#ffffff"
+            t={t}
+            icon="Archive"
+            label={translate("home.archiveAction")}
+            spoken="Archivar conversación"
+            onPress={act(onArchive)}
+          />
+        </View>
+      ) : null}
+      <GestureDetector gesture={gesture} touchAction="pan-y">
+        <Animated.View style={[{ backgroundColor: t.bg }, place]}>
+          <Pressable
+            role="button"
+            onPress={isOpen ? close : onPress}
+            onLongPress={onLongPress}
+            android_ripple={{ color: t.surface2 }}
+            style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
+          >
+            <Avatar
+              t={t}
+              size={50}
+              photoUri={contact.avatarImage}
+              seed={contact.publicKeyB64 || contact.orvelId}
+              color={contact.color}
+            />
+            <Words {...props} />
+          </Pressable>
+        </Animated.View>
+      </GestureDetector>
+    </View>
+  );
+}
+
+function useSwipe() {
+  const x = useSharedValue(0);
+  const [isOpen, setOpen] = useState(false);
+  return useMemo(() => {
+    const close = () => {
+      "worklet";
+      x.value = withSpring(0, CLOSING, (isDone) => {
+        if (isDone) scheduleOnRN(setOpen, false);
+      });
+    };
+    const gesture = Gesture.Pan()
+      .activeOffsetX([-8, 8])
+      .failOffsetY([-20, 20])
+      .onUpdate(({ translationX }) => {
+        "worklet";
+        if (translationX < 0) x.value = Math.max(OPEN_X, translationX);
+      })
+      .onEnd(({ translationX }) => {
+        "worklet";
+        if (translationX >= OPENS_FROM_X) return close();
+        x.value = withTiming(OPEN_X, OPENING, (isDone) => {
+          if (isDone) scheduleOnRN(setOpen, true);
+        });
+      });
+    return { x, gesture, isOpen, close };
+  }, [x, isOpen]);
+}
+
+interface SwipeActionProps {
+  t: ThemePalette;
+  color: string;
+  ink: string;
+  icon: IconName;
+  label: string;
+  spoken: string;
+  onPress: () => void;
+}
+
+const SwipeAction = ({ t, color, ink, icon, label, spoken, onPress }: SwipeActionProps) => (
+  <Pressable
+    role="button"
+    aria-label={spoken}
+    onPress={onPress}
+    style={[styles.action, { backgroundColor: color }]}
+  >
+    <Icon name={icon} size={20} color={ink} />
+    <AppText t={t} kind="caption" color={ink} numberOfLines={1}>
+      {label}
+    </AppText>
+  </Pressable>
+);
+
+function Words({ t, contact, preview, unread }: ContactRowProps) {
+  const { t: translate } = useTranslation();
+  const isTyping = useTyping((s) => s.typing[contact.orvelId] ?? false);
+  const badge = badgeText(unread);
+  const isNew = badge !== null;
+  const isId = ORVEL_ID_RE.test(contact.name);
+  const isPassing = preview?.expiresAt != null && preview.expiresAt > Date.now();
+  const lineColor = isTyping ? t.accent : isNew ? t.text : t.textDim;
+  return (
+    <>
+      <View style={styles.texts}>
+        <View style={styles.line}>
+          <AppText
+            t={t}
+            kind="strong"
+            numberOfLines={1}
+            style={[styles.name, isNew && styles.bold, isId && styles.id]}
+          >
+            {contact.name}
+          </AppText>
+          {contact.pinned ? (
+            <AppText t={t} kind="caption">
+              📌
+            </AppText>
+          ) : null}
+          {contact.verified ? <Icon name="Check" size={14} color={t.accent} /> : null}
+          {contact.muted ? <Icon name="BellOff" size={14} color={t.textFaint} /> : null}
+        </View>
+        <View style={styles.line}>
+          <AppText
+            t={t}
+            kind="secondary"
+            color={lineColor}
+            numberOfLines={1}
+            style={[styles.preview, isNew && styles.medium, isTyping && styles.typing]}
+          >
+            {isTyping ? translate("home.typing") : previewLine(preview, translate)}
+          </AppText>
+          {isPassing ? (
+            <AppText t={t} kind="caption" color={t.accent}>
+              ⏱ ephemeral
+            </AppText>
+          ) : null}
+        </View>
+      </View>
+      <View style={styles.end}>
+        <AppText t={t} kind="caption" color={isNew ? t.accent : t.textFaint}>
+          {preview ? timeOfDay(preview.createdAt) : ""}
+        </AppText>
+        {badge ? (
+          <View style={[styles.badge, { backgroundColor: t.accent }]}>
+            <AppText t={t} kind="caption" color={t.accentInk} allowFontScaling={false}>
+              {badge}
+            </AppText>
+          </View>
+        ) : null}
+      </View>
+    </>
+  );
+}
+
+const timeOfDay = (at: number): string =>
+  new Date(at).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+
+const styles = StyleSheet.create({
+  swipe: { overflow: "hidden" },
+  actions: { position: "absolute", top: 0, bottom: 0, right: 0, flexDirection: "row" },
+  action: { width: 72, alignItems: "center", justifyContent: "center", gap: 4 },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 14,
+    minHeight: 76,
+    paddingHorizontal: 16,
+    paddingVertical: 12,
+  },
+  texts: { flex: 1, gap: 3 },
+  line: { flexDirection: "row", alignItems: "center", gap: 6 },
+  name: { flexShrink: 1 },
+  bold: { fontFamily: FONTS.bold },
+  id: { fontFamily: FONTS.monoMedium, fontSize: 15 },
+  preview: { flexShrink: 1 },
+  medium: { fontFamily: FONTS.medium },
+  typing: { fontStyle: "italic" },
+  end: { alignItems: "flex-end", alignSelf: "stretch", justifyContent: "space-around", gap: 4 },
+  badge: {
+    minWidth: 22,
+    height: 22,
+    borderRadius: 11,
+    paddingHorizontal: 6,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+});

@@ -1,0 +1,21 @@
+import { previewLabel } from "@/notifications/previewLabel";
+import type { MessagePreview } from "@/types/message";
+
+type Translate = (key: string) => string;
+
+/** For a message whose body says nothing. */
+const BY_TYPE: Record<string, { icon: string; key: string }> = {
+  image: { icon: "📷", key: "attachSheet.image" },
+  audio: { icon: "🎙", key: "attachSheet.audio" },
+  file: { icon: "📎", key: "attachSheet.file" },
+};
+
+/** What a row says of the newest message of its chat. */
+export function previewLine(preview: MessagePreview | undefined, translate: Translate): string {
+  if (!preview) return translate("home.noMessages");
+  if (preview.deleted) return translate("chat.deletedMessage");
+  const kind = BY_TYPE[preview.type ?? ""];
+  const label =
+    previewLabel(preview.body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+  return preview.direction === "out" ? translate("home.you") + label : label;
+}
