@@ -1,0 +1,82 @@
+import type { ReactNode } from "react";
+import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import type { ThemePalette } from "@/theme";
+import type { Message } from "@/types/message";
+import { timeOfDay } from "./dayLabel";
+import type { SendState } from "./kind";
+import { ReactionPills, TimestampRow } from "./Status";
+
+/** What every form of a message needs to be drawn. */
+export interface BubbleContext {
+  t: ThemePalette;
+  m: Message;
+  me: boolean;
+  sendState: SendState | null;
+  onLongPress: () => void;
+}
+
+export const inkOf = ({ t, me }: Pick<BubbleContext, "t" | "me">): string =>
+  me ? t.bubbleOutText : t.bubbleInText;
+
+/** The bubble's colour, and its corners: the small one is on the side of its author. */
+export const shapeOf = ({ t, me }: Pick<BubbleContext, "t" | "me">): ViewStyle => ({
+  backgroundColor: me ? t.bubbleOut : t.bubbleIn,
+  borderRadius: t.radius,
+  ...(me ? { borderTopRightRadius: t.radiusS } : { borderTopLeftRadius: t.radiusS }),
+});
+
+interface FrameProps {
+  context: BubbleContext;
+  children: ReactNode;
+  onPress?: () => void;
+  label?: string;
+  /** For what draws its own background. */
+  isBare?: boolean;
+  isDimmed?: boolean;
+  hasReactions?: boolean;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** One message at its side of the list, with its reactions and its status under it. */
+export function Frame(props: FrameProps) {
+  const { context, children, onPress, label, isBare = false, style } = props;
+  const { t, m, me, sendState, onLongPress } = context;
+  const isDimmed = (props.isDimmed ?? true) && sendState !== null;
+  return (
+    <View testID="message" style={[styles.column, me && styles.own]}>
+      <Pressable
+        role={onPress ? "button" : undefined}
+        aria-label={label}
+        onPress={onPress}
+        onLongPress={onLongPress}
+        style={({ pressed }) => [
+          styles.bubble,
+          !isBare && shapeOf(context),
+          isDimmed && styles.dimmed,
+          onPress && pressed && styles.pressed,
+          style,
+        ]}
+      >
+        {children}
+      </Pressable>
+      {props.hasReactions === false ? null : (
+        <ReactionPills t={t} reactions={m.reactions} me={me} />
+      )}
+      <TimestampRow
+        t={t}
+        sendState={sendState}
+        time={timeOfDay(m.createdAt)}
+        starred={m.starred ?? false}
+        deliveryStatus={me ? (m.deliveryStatus ?? "sent") : undefined}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { alignItems: "flex-start", gap: 3 },
+  own: { alignItems: "flex-end" },
+  bubble: { maxWidth: "80%", overflow: "hidden" },
+  dimmed: { opacity: 0.55 },
+  pressed: { opacity: 0.85 },
+});

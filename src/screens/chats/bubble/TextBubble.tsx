@@ -1,0 +1,56 @@
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { FONTS } from "@/theme";
+import type { Message } from "@/types/message";
+import { FormattedText } from "./FormattedText";
+import { type BubbleContext, Frame, inkOf } from "./Frame";
+import { LinkPreview } from "./LinkPreview";
+import { firstWebLink } from "./markup";
+
+/** A longer text isn't searched: the preview is for messages that are about their link. */
+const MAX_SEARCHED_LENGTH = 10_000;
+
+interface TextBubbleProps {
+  context: BubbleContext;
+  quoted?: Message;
+  /** False while nobody outside may learn that the message was read. */
+  mayPreview: boolean;
+}
+
+export function TextBubble({ context, quoted, mayPreview }: TextBubbleProps) {
+  const { t, m, me } = context;
+  const ink = inkOf(context);
+  const link = mayPreview ? firstWebLink(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
+  return (
+    <Frame context={context} style={styles.text}>
+      {quoted ? <Quote context={context} quoted={quoted} /> : null}
+      <FormattedText t={t} body={m.body} onAccent={me} style={[styles.body, { color: ink }]} />
+      {link ? <LinkPreview url={link} t={t} /> : null}
+    </Frame>
+  );
+}
+
+function Quote({ context, quoted }: { context: BubbleContext; quoted: Message }) {
+  const { t, me } = context;
+  const { t: translate } = useTranslation();
+  const ink = inkOf(context);
+  const text = quoted.deleted
+    ? translate("chat.deletedMessage")
+    : quoted.type === "image"
+      ? "📷 Imagen"
+      : quoted.body.slice(0, 300);
+  return (
+    <View style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}>
+      <AppText t={t} kind="caption" color={ink} numberOfLines={2}>
+        {text}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  text: { paddingHorizontal: 14, paddingVertical: 9, gap: 6 },
+  body: { fontFamily: FONTS.regular, fontSize: 15, lineHeight: 20 },
+  quote: { borderLeftWidth: 3, paddingLeft: 8, opacity: 0.8 },
+});

@@ -1,0 +1,299 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { Linking, Pressable, StyleSheet, View } from "react-native";
+import Svg, { Line, LinearGradient, Path, Rect, Stop } from "react-native-svg";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import type { IconName } from "@/components/icons";
+import { themedAlert } from "@/components/themedAlert";
+import { MAP_SEARCH_URL } from "@/config";
+import { useContacts } from "@/store/contacts";
+import type { ThemePalette } from "@/theme";
+import { copySensitiveText } from "@/utils/clipboard";
+import { timeOfDay } from "./dayLabel";
+import { type BubbleContext, Frame, inkOf } from "./Frame";
+import type { BubbleKind } from "./kind";
+
+type Of<Kind extends BubbleKind["kind"]> = Extract<BubbleKind, { kind: Kind }>;
+
+export function DeletedBubble({ context: { t, m, me } }: { context: BubbleContext }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View testID="message" style={[styles.column, me && styles.own]}>
+      <View style={[styles.deleted, { backgroundColor: t.surface2, borderRadius: t.radius }]}>
+        <Icon name="Trash" size={14} color={t.textFaint} />
+        <AppText t={t} kind="secondary" color={t.textFaint} style={styles.italic}>
+          {translate("chat.deletedMessage")}
+        </AppText>
+      </View>
+      <AppText t={t} kind="caption" color={t.textDim} style={styles.time}>
+        {timeOfDay(m.createdAt)}
+      </AppText>
+    </View>
+  );
+}
+
+interface LocationBubbleProps {
+  context: BubbleContext;
+  place: Of<"location">["place"];
+}
+
+/** The map is a drawing: nothing is fetched before somebody taps it. */
+export function LocationBubble({ context, place }: LocationBubbleProps) {
+  const { t } = context;
+  const { t: translate } = useTranslation();
+  const ink = inkOf(context);
+  const { latitude, longitude, address, precision, duration } = place;
+  const hasPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
+  const open = () =>
+    void Linking.openURL(`${MAP_SEARCH_URL}?api=1&query=${latitude},${longitude}`).catch(() => {});
+  return (
+    <Frame context={context} onPress={hasPlace ? open : undefined} style={styles.location}>
+      <Map t={t} />
+      <View style={styles.locationTexts}>
+        <AppText t={t} kind="strong" color={ink} numberOfLines={1}>
+          {address}
+        </AppText>
+        <AppText t={t} kind="caption" color={ink}>
+          {`📍 ${translate("chat.locationShared")} ${precision} · ${duration}`}
+        </AppText>
+        <View style={styles.line}>
+          <Icon name="Globe" size={13} color={ink} />
+          <AppText t={t} kind="label" color={ink} style={styles.small}>
+            {translate("chat.openMaps")}
+          </AppText>
+        </View>
+      </View>
+    </Frame>
+  );
+}
+
+const MAP = { width: 250, height: 120, step: 28 };
+
+function Map({ t }: { t: ThemePalette }) {
+  const { width, height, step } = MAP;
+  const [from, to] = t.dark ? ["#16302a", "#0d1b22"] : ["#dcebdc", "#c9dbe6"];
+  const grid = t.dark ? "#ffffff14" : "#0000000f";
+  const road = t.dark ? "#ffffff2e" : "#ffffffcc";
+  const lines = (length: number) =>
+    Array.from({ length: Math.ceil(length / step) }, (_, i) => i * step);
+  return (
+    <View style={{ width, height }}>
+      <Svg aria-hidden width={width} height={height}>
+        <LinearGradient id="map" x1="0" y1="0" x2="1" y2="1">
+          <Stop offset={0} stopColor={from} />
+          <Stop offset={1} stopColor={to} />
+        </LinearGradient>
+        <Rect width={width} height={height} fill="url(#map)" />
+        {lines(width).map((x) => (
+          <Line key={`x${x}`} x1={x} y1={0} x2={x} y2={height} stroke={grid} />
+        ))}
+        {lines(height).map((y) => (
+          <Line key={`y${y}`} x1={0} y1={y} x2={width} y2={y} stroke={grid} />
+        ))}
+        <Path d="M-10 86C60 60 150 110 260 70" stroke={road} strokeWidth={10} fill="none" />
+        <Path d="M70 -10C90 50 60 90 110 130" stroke={road} strokeWidth={8} fill="none" />
+        <Path d="M160 -10 210 130" stroke={road} strokeWidth={3} fill="none" />
+      </Svg>
+      <View style={styles.pinPlace}>
+        <View style={[styles.pin, { backgroundColor: t.accent }]}>
+          <Icon name="Shield" size={18} color={t.accentInk} />
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const CALL_LABELS = {
+  missed: ["chat.callNoAnswer", "chat.missedCall"],
+  declined: ["chat.callDeclinedByThem", "chat.declinedCall"],
+  video: ["chat.videoCallMade", "chat.videoCall"],
+  audio: ["chat.voiceCallMade", "chat.voiceCall"],
+} as const;
+
+export function CallLine({ context, call }: { context: BubbleContext; call: Of<"call"> }) {
+  const { t, m, me } = context;
+  const { t: translate } = useTranslation();
+  const { status, media, duration } = call;
+  const isUnanswered = status === "missed" || status === "declined";
+  const [made, received] =
+    CALL_LABELS[isUnanswered ? status : media === "video" ? "video" : "audio"];
+  const isMissed = isUnanswered && !me;
+  const ink = isMissed ? t.warn : me ? t.textDim : t.accent;
+  const length = !isUnanswered && duration !== "0s" ? ` · ${duration}` : "";
+  return (
+    <View testID="message" style={[styles.pill, { borderColor: isMissed ? t.warn : t.border }]}>
+      <Icon name={media === "video" ? "Video" : "Phone"} size={14} color={ink} />
+      <AppText t={t} kind="secondary" color={isMissed ? t.warn : t.text}>
+        {translate(me ? made : received) + length}
+      </AppText>
+      <AppText t={t} kind="caption">
+        {timeOfDay(m.createdAt)}
+      </AppText>
+    </View>
+  );
+}
+
+const shortId = (id: string): string =>
+  id.length > 20 ? `${id.slice(0, 10)}…${id.slice(-6)}` : id;
+
+export function ContactCard({ context, card }: { context: BubbleContext; card: Of<"contact"> }) {
+  const { t } = context;
+  const { t: translate } = useTranslation();
+  const ink = inkOf(context);
+  const { name, id } = card;
+  const add = async () => {
+    try {
+      await useContacts.getState().addByOrvelId(id);
+      themedAlert(translate("chat.contactAdded"), name);
+    } catch {
+      await copySensitiveText(id).catch(() => {});
+      themedAlert(translate("chat.contactAddFailed"), translate("chat.idCopied"));
+    }
+  };
+  return (
+    <Frame context={context} style={[styles.card, { borderColor: t.accent }]}>
+      <View style={styles.person}>
+        <View style={[styles.disc, { backgroundColor: t.surface3 }]}>
+          <Icon name="Users" size={20} color={t.accent} />
+        </View>
+        <View style={styles.grow}>
+          <AppText t={t} kind="strong" color={ink} numberOfLines={1}>
+            {name}
+          </AppText>
+          <AppText t={t} kind="mono" color={ink} numberOfLines={1} style={styles.id}>
+            {shortId(id)}
+          </AppText>
+        </View>
+      </View>
+      <Pressable
+        role="button"
+        onPress={() => void add()}
+        style={[styles.action, { borderTopColor: t.border }]}
+      >
+        <AppText t={t} kind="label" color={ink}>
+          {translate("chat.addContact")}
+        </AppText>
+      </Pressable>
+    </Frame>
+  );
+}
+
+interface ViewOnceCardProps {
+  context: BubbleContext;
+  onViewOnce?: (mediaUri: string, messageId: string) => void;
+}
+
+export function ViewOnceCard({ context, onViewOnce }: ViewOnceCardProps) {
+  const { t, m, me } = context;
+  const { t: translate } = useTranslation();
+  const { mediaUri, id } = m;
+  const hint = me ? "chat.viewOnceSentLabel" : mediaUri ? "chat.viewOnceTap" : "chat.viewOnceSeen";
+  const canOpen = mediaUri && onViewOnce;
+  return (
+    <Frame
+      context={context}
+      isDimmed={false}
+      hasReactions={false}
+      onPress={canOpen ? () => onViewOnce(mediaUri, id) : undefined}
+      style={[styles.notice, { borderColor: t.accent }]}
+    >
+      <IconAndTexts
+        context={context}
+        icon="EyeOff"
+        title={translate(me ? "chat.viewOnceSent" : "chat.viewOnceReceived")}
+        hint={translate(hint)}
+      />
+    </Frame>
+  );
+}
+
+interface IconAndTextsProps {
+  context: BubbleContext;
+  icon: IconName;
+  title: string;
+  hint?: string;
+  children?: ReactNode;
+}
+
+/** An icon beside one or two lines. */
+export function IconAndTexts({ context, icon, title, hint, children }: IconAndTextsProps) {
+  const { t } = context;
+  const ink = inkOf(context);
+  return (
+    <View style={styles.person}>
+      <Icon name={icon} size={20} color={ink} />
+      <View style={styles.shrink}>
+        <AppText t={t} kind="secondary" color={ink} numberOfLines={2}>
+          {title}
+        </AppText>
+        {hint ? (
+          <AppText t={t} kind="label" color={ink} style={styles.small}>
+            {hint}
+          </AppText>
+        ) : null}
+        {children}
+      </View>
+    </View>
+  );
+}
+
+/** Of an earlier version. The address that it names is neither shown nor fetched. */
+export function OldGif({ context }: { context: BubbleContext }) {
+  return (
+    <Frame context={context} style={[styles.notice, { borderColor: context.t.border }]}>
+      <IconAndTexts context={context} icon="Globe" title="GIF (formato legacy)" />
+    </Frame>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { alignItems: "flex-start", gap: 3 },
+  own: { alignItems: "flex-end" },
+  deleted: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 8,
+    paddingHorizontal: 12,
+    paddingVertical: 8,
+  },
+  italic: { fontStyle: "italic" },
+  time: { fontSize: 11, paddingHorizontal: 4 },
+  location: { width: MAP.width },
+  locationTexts: { gap: 3, padding: 12 },
+  line: { flexDirection: "row", alignItems: "center", gap: 6, marginTop: 4 },
+  small: { fontSize: 10, lineHeight: 14, letterSpacing: 0.6 },
+  pinPlace: {
+    position: "absolute",
+    top: 0,
+    bottom: 0,
+    left: 0,
+    right: 0,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  pin: { width: 36, height: 36, borderRadius: 18, alignItems: "center", justifyContent: "center" },
+  pill: {
+    flexDirection: "row",
+    alignSelf: "center",
+    alignItems: "center",
+    gap: 8,
+    paddingHorizontal: 14,
+    paddingVertical: 7,
+    borderWidth: 1,
+    borderRadius: 18,
+  },
+  card: { width: 240, borderWidth: 1 },
+  person: { flexDirection: "row", alignItems: "center", gap: 12, padding: 12 },
+  disc: { width: 40, height: 40, borderRadius: 20, alignItems: "center", justifyContent: "center" },
+  grow: { flex: 1 },
+  shrink: { flexShrink: 1 },
+  id: { fontSize: 12, lineHeight: 16 },
+  action: {
+    minHeight: 44,
+    alignItems: "center",
+    justifyContent: "center",
+    borderTopWidth: 1,
+  },
+  notice: { maxWidth: 260, borderWidth: 1 },
+});

@@ -1,0 +1,21 @@
+import { DAY_MS } from "@/utils/durations";
+
+export const isSameLocalDay = (a: number, b: number): boolean =>
+  new Date(a).toDateString() === new Date(b).toDateString();
+
+/** What stands above the first message of a day. */
+export function dayLabel(time: number, today: string, yesterday: string): string {
+  const now = Date.now();
+  if (isSameLocalDay(time, now)) return today;
+  if (isSameLocalDay(time, now - DAY_MS)) return yesterday;
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  return new Date(time).toLocaleDateString([], {
+    day: "numeric",
+    month: "long",
+    ...(!isThisYear && { year: "numeric" }),
+  });
+}
+
+/** With two digits each, as the phone's region writes it. */
+export const timeOfDay = (time: number): string =>
+  new Date(time).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });

@@ -1,0 +1,45 @@
+/** The small markup of message texts. It exists on screen only: what is stored keeps its marks. */
+export type FormatSegment =
+  | { kind: "plain" | "code" | "mention" | "bold" | "italic" | "strike"; text: string }
+  | { kind: "url"; text: string; href: string };
+
+/** Ends a link: white space, and the marks that usually close what a link stands in. */
+const LINK = String.raw`[^\s<>"')\]]+`;
+
+const PATTERN = new RegExp(
+  [
+    String.raw`\u0060(?<code>[^\u0060]+)\u0060`,
+    String.raw`(?<url>\b(?:https?:\/\/|corvane:\/\/(?:v1|group\/v1|channel)\/)${LINK})`,
+    String.raw`(?<before>^|\s)(?<mention>@[A-Za-z0-9_-]{3,})`,
+    String.raw`\*(?<bold>[^*\n]+)\*`,
+    String.raw`_(?<italic>[^_\n]+)_`,
+    "~(?<strike>[^~\\n]+)~",
+  ].join("|"),
+  "g",
+);
+
+/** One pass from left to right; what begins first wins, and nothing is nested. */
+export function parseMarkup(text: string): FormatSegment[] {
+  const segments: FormatSegment[] = [];
+  const plain = (part: string) => {
+    if (part) segments.push({ kind: "plain", text: part });
+  };
+  let end = 0;
+  for (const match of text.matchAll(PATTERN)) {
+    plain(text.slice(end, match.index));
+    end = match.index + match[0].length;
+    const { url, before, ...marked } = match.groups ?? {};
+    plain(before ?? "");
+    if (url) segments.push({ kind: "url", text: url, href: url });
+    for (const kind of ["code", "mention", "bold", "italic", "strike"] as const) {
+      const part = marked[kind];
+      if (part) segments.push({ kind, text: part });
+    }
+  }
+  plain(text.slice(end));
+  return segments;
+}
+
+const WEB_LINK = new RegExp(String.raw`\bhttps?:\/\/${LINK}`);
+
+export const firstWebLink = (text: string): string | null => WEB_LINK.exec(text)?.[0] ?? null;

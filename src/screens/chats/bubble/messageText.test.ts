@@ -1,0 +1,56 @@
+import { describe, expect, it } from "vitest";
+import { parseLocationMessage } from "./locationText";
+import { firstWebLink, parseMarkup } from "./markup";
+
+const shown = (text: string) =>
+  parseMarkup(text).map(({ kind, text: part }) => (kind === "plain" ? part : `${kind}:${part}`));
+
+describe("markup", () => {
+  it.each([
+    ["", []],
+    ["*a*b*", ["bold:a", "b*"]],
+    ["**a**", ["*", "bold:a", "*"]],
+    ["one_two_three", ["one", "italic:two", "three"]],
+    ["*a\nb* `c\nd`", ["*a\nb* ", "code:c\nd"]],
+    ["a@bcd @ab @abc!", ["a@bcd @ab", " ", "mention:@abc", "!"]],
+    ["(https://a.example/x) xhttps://b", ["(", "url:https://a.example/x", ") xhttps://b"]],
+    ["*see https://a.example*", ["bold:see https://a.example"]],
+    ["corvane://v1/x corvane://panic?x", ["url:corvane://v1/x", " corvane://panic?x"]],
+  ])("%j", (text, segments) => {
+    expect(shown(text)).toEqual(segments);
+  });
+
+  it("finds the link to preview, also inside code, with what stands right behind it", () => {
+    expect(firstWebLink("see `https://a.example/b.`")).toBe("https://a.example/b.`");
+    expect(firstWebLink("corvane://v1/x HTTPS://A")).toBeNull();
+  });
+});
+
+describe("a shared place", () => {
+  it("is read with its coordinates", () => {
+    const text =
+      "📍 Shared location (approximate (~500m), for 1 hour): Duomo, Milan (Lat: 45.4642, Lon: 0)";
+    expect(parseLocationMessage(text)).toEqual({
+      precision: "approximate (~500m)",
+      duration: "1 hour",
+      address: "Duomo, Milan",
+      latitude: 45.4642,
+      longitude: 0,
+    });
+  });
+
+  it.each([
+    ["📍x(a, b): c", { precision: "a", duration: "b", address: "c", latitude: null }],
+    ["📍(a, b): c (d)", { address: "c (d)" }],
+    ["📍(a, b): c (LAT: -, LON: 2)", { address: "c", latitude: Number.NaN, longitude: 2 }],
+  ])("%s", (text, parts) => {
+    expect(parseLocationMessage(text)).toMatchObject(parts);
+  });
+
+  it.each([" 📍(a, b): c", "📍 lunch?", "📍(a, b) c", "📍(a, b): c\nd", `📍(${" ".repeat(1600)}`])(
+    "is not in %j",
+    (text) => {
+      expect(parseLocationMessage(text)).toBeNull();
+    },
+  );
+});

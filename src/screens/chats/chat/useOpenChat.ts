@@ -1,0 +1,53 @@
+import { useEffect, useRef } from "react";
+import { useIsShown } from "@/components/shown";
+import { setActiveChatNotificationId } from "@/notifications/push";
+import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
+import { useConnection } from "@/store/connection";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+
+/** What the rest of the app is told of a chat that is on screen. */
+export function useOpenChat({ orvelId: chatId }: Contact): void {
+  const isShown = useIsShown();
+  const hasUnread = useMessages((s) => (s.unreadCounts[chatId] ?? 0) > 0);
+  useEffect(() => {
+    if (!isShown) return;
+    void useMessages
+      .getState()
+      .loadChat(chatId)
+      .catch(() => {});
+    setActiveChatNotificationId(chatId);
+    return () => {
+      setActiveChatNotificationId(null);
+      emitTyping(chatId, false);
+    };
+  }, [chatId, isShown]);
+  useEffect(() => {
+    if (!isShown || !hasUnread) return;
+    void useMessages
+      .getState()
+      .markRead(chatId)
+      .catch(() => {});
+  }, [chatId, isShown, hasUnread]);
+}
+
+/** Tells the peer what has been read. Whoever only asks to write isn't told. */
+export function useReadReceipts({ orvelId, pending }: Contact, messages: readonly Message[]): void {
+  const isShown = useIsShown();
+  const online = useConnection((s) => s.online);
+  const isWanted = usePreferences((s) => s.readReceipts) && !pending;
+  const told = useRef(new Set<string>());
+  useEffect(() => {
+    if (!isShown || !online || !isWanted) return;
+    const read = messages
+      .filter(
+        ({ id, direction, deleted }) => direction === "in" && !deleted && !told.current.has(id),
+      )
+      .map(({ id }) => id);
+    if (read.length === 0) return;
+    for (const id of read) told.current.add(id);
+    sendReadReceipts(orvelId, read);
+  }, [isShown, online, isWanted, messages, orvelId]);
+}
