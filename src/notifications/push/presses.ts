@@ -2,9 +2,9 @@ import type { Identity } from "@/crypto/identity";
 import { notifications } from "@/platform/notifications";
 import type { NotificationPress } from "@/platform/notifications/types";
 import { joinGroupCall, sendToGroup, settleCall } from "@/runtime/services";
-import { sendText } from "@/screens/chats/sendText";
 import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
+import { sendText } from "@/socket/sendText";
 import { findContact } from "@/store/contacts";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
@@ -48,7 +48,7 @@ async function reply(identity: Identity, press: NotificationPress, data: Notific
   else {
     const contact = await findContact(chatId);
     if (!contact) return;
-    await sendText(identity, contact, text);
+    await sendText({ identity, contact, text });
   }
   await notifications.dismiss(press.notificationId);
   await untilSent(chatId);

@@ -1,45 +1,163 @@
-import { useTranslation } from "react-i18next";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { KeyboardAvoidingView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { IconButton } from "@/components/IconButton";
-import { TopBar } from "@/components/TopBar";
+import { ImageViewerModal } from "@/components/ImageViewerModal";
+import { useIsShown } from "@/components/shown";
 import { useContacts } from "@/store/contacts";
-import { useIdentity } from "@/store/identity";
+import { messagesOf, useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { Composer } from "./Composer";
-import { Messages } from "./Messages";
+import type { Message } from "@/types/message";
+import { ChatHeader } from "./chat/ChatHeader";
+import { ChatStrips } from "./chat/ChatStrips";
+import { Composer } from "./chat/Composer";
+import { ForwardModal } from "./chat/ForwardModal";
+import { MessageActions } from "./chat/MessageActions";
+import { MessageList, type MessageListHandle } from "./chat/MessageList";
+import { BlockedNotice, RequestBar } from "./chat/RequestBar";
+import { useChatSearch } from "./chat/useChatSearch";
+import { useKeyCheck } from "./chat/useKeyCheck";
+import { useOpenChat, useReadReceipts } from "./chat/useOpenChat";
+import { ChatWallpaper, loadWallpaper } from "./chat/Wallpaper";
 
 interface ChatScreenProps {
   contact: Contact;
   onBack: () => void;
+  onContactDetail?: () => void;
+  onViewOnce?: (mediaUri: string, messageId: string) => void;
+  onVerify?: () => void;
 }
 
-/** A plain page to write texts on. The real chat takes its place. */
-export function ChatScreen({ contact: opened, onBack }: ChatScreenProps) {
-  const { t } = useTheme();
-  const { t: translate } = useTranslation();
+interface Viewed {
+  images: readonly string[];
+  index: number;
+}
+
+/** The conversation with one contact. */
+export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProps) {
+  const { onContactDetail, onViewOnce, onVerify } = leads;
   const { bottom } = useSafeAreaInsets();
-  const identity = useIdentity((s) => s.identity);
   const contact = useContacts((s) => s.get(opened.orvelId)) ?? opened;
+  const chatId = contact.orvelId;
+  const messages = useMessages(messagesOf(chatId));
+  const wallpaper = useWallpaper(chatId);
+  const search = useChatSearch(chatId);
+  const changedKey = useKeyCheck(contact);
+  useOpenChat(contact);
+  useReadReceipts(contact, messages);
+
+  const list = useRef<MessageListHandle>(null);
+  const [replyTo, setReplyTo] = useState<Message | null>(null);
+  const [selected, setSelected] = useState<Message | null>(null);
+  const [forwarded, setForwarded] = useState<string | null>(null);
+  const [viewed, setViewed] = useState<Viewed | null>(null);
+  const select = useCallback((message: Message) => {
+    if (!message.deleted) setSelected(message);
+  }, []);
+  const view = useCallback(
+    (images: readonly string[], index: number) => setViewed({ images, index }),
+    [],
+  );
+
   return (
-    <KeyboardAvoidingView behavior="padding" style={styles.page}>
-      <TopBar
-        t={t}
-        title={contact.name}
-        left={
-          <IconButton t={t} icon="ChevronLeft" label={translate("common.back")} onPress={onBack} />
-        }
+    <KeyboardAvoidingView behavior="padding" style={styles.all}>
+      <ChatHeader
+        contact={contact}
+        search={search}
+        onBack={onBack}
+        onContactDetail={onContactDetail}
       />
-      <View style={[styles.chat, { paddingBottom: Math.max(bottom, 12) }]}>
-        <Messages chatId={contact.orvelId} />
-        {identity ? <Composer identity={identity} contact={contact} /> : null}
+      <ChatStrips
+        contact={contact}
+        changedKey={changedKey}
+        search={search}
+        onVerify={onVerify}
+        onContactDetail={onContactDetail}
+        onShowMessage={(message) => list.current?.show(message)}
+      />
+      <View style={styles.all}>
+        <ChatWallpaper option={wallpaper} />
+        <MessageList
+          ref={list}
+          contact={contact}
+          search={search}
+          hasWallpaper={wallpaper !== 0}
+          onReply={setReplyTo}
+          onLongPress={select}
+          onViewOnce={onViewOnce}
+          onImagePress={view}
+        />
       </View>
+      <View style={{ paddingBottom: Math.max(bottom, 12) }}>
+        {contact.blocked ? (
+          <BlockedNotice />
+        ) : contact.pending ? (
+          <RequestBar contact={contact} onDeleted={onBack} />
+        ) : (
+          <Composer
+            contact={contact}
+            replyTo={replyTo}
+            onReplyEnd={() => setReplyTo(null)}
+            onSent={() => list.current?.showNewest()}
+          />
+        )}
+      </View>
+      <MessageActions
+        message={selected}
+        onClose={() => setSelected(null)}
+        onReply={setReplyTo}
+        onForward={setForwarded}
+      />
+      <ForwardModal
+        visible={forwarded !== null}
+        body={forwarded ?? ""}
+        onClose={() => setForwarded(null)}
+      />
+      <Viewer viewed={viewed} messages={messages} onClose={() => setViewed(null)} />
     </KeyboardAvoidingView>
   );
 }
 
-const styles = StyleSheet.create({
-  page: { flex: 1 },
-  chat: { flex: 1, gap: 12, paddingHorizontal: 16 },
-});
+function useWallpaper(chatId: string): number {
+  const [option, setOption] = useState(0);
+  const isShown = useIsShown();
+  useEffect(() => {
+    if (!isShown) return;
+    let isWanted = true;
+    loadWallpaper(chatId).then(
+      (stored) => isWanted && setOption(stored),
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [chatId, isShown]);
+  return option;
+}
+
+interface ViewerProps {
+  viewed: Viewed | null;
+  messages: readonly Message[];
+  onClose: () => void;
+}
+
+function Viewer({ viewed, messages, onClose }: ViewerProps) {
+  const { t } = useTheme();
+  const videos = viewed
+    ? messages
+        .flatMap(({ attachments }) => attachments ?? [])
+        .filter(({ type }) => type === "video")
+        .map(({ uri }) => uri)
+    : [];
+  return (
+    <ImageViewerModal
+      t={t}
+      images={viewed?.images ?? null}
+      videos={videos}
+      initialIndex={viewed?.index}
+      onClose={onClose}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ all: { flex: 1 } });

@@ -49,7 +49,7 @@ export function LocationBubble({ context, place }: LocationBubbleProps) {
     void Linking.openURL(`${MAP_SEARCH_URL}?api=1&query=${latitude},${longitude}`).catch(() => {});
   return (
     <Frame context={context} onPress={hasPlace ? open : undefined} style={styles.location}>
-      <Map t={t} />
+      <MapDrawing t={t} />
       <View style={styles.locationTexts}>
         <AppText t={t} kind="strong" color={ink} numberOfLines={1}>
           {address}
@@ -70,7 +70,7 @@ export function LocationBubble({ context, place }: LocationBubbleProps) {
 
 const MAP = { width: 250, height: 120, step: 28 };
 
-function Map({ t }: { t: ThemePalette }) {
+function MapDrawing({ t }: { t: ThemePalette }) {
   const { width, height, step } = MAP;
   const [from, to] = t.dark ? ["#16302a", "#0d1b22"] : ["#dcebdc", "#c9dbe6"];
   const grid = t.dark ? "#ffffff14" : "#0000000f";

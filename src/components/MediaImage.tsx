@@ -1,0 +1,82 @@
+import { useEffect, useState } from "react";
+import {
+  ActivityIndicator,
+  Image,
+  type ImageResizeMode,
+  type ImageStyle,
+  type StyleProp,
+  StyleSheet,
+  Text,
+  View,
+  type ViewStyle,
+} from "react-native";
+import { resolveMediaDetailed } from "@/crypto/media";
+import { FONTS } from "@/theme";
+import { useViewUri } from "./useViewUri";
+
+interface MediaImageProps {
+  /** A blob reference, or a file of this phone. Nothing else is ever loaded. */
+  uri: string;
+  ext?: string;
+  style?: StyleProp<ViewStyle>;
+  /** Of the indicator and the notice. */
+  accent?: string;
+  resizeMode?: ImageResizeMode;
+}
+
+interface Resolved {
+  uri: string;
+  path: string | null;
+  isExpired: boolean;
+}
+
+const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri);
+
+function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
+  const [resolved, setResolved] = useState<Resolved | null>(null);
+  useEffect(() => {
+    if (!uri.startsWith("blob:")) return;
+    let isWanted = true;
+    void resolveMediaDetailed(uri, ext).then(({ path, state }) => {
+      if (isWanted) setResolved({ uri, path, isExpired: state === "expired" });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [uri, ext]);
+  if (isLocal(uri)) return { path: uri, isExpired: false };
+  return resolved?.uri === uri ? resolved : { path: null, isExpired: false };
+}
+
+/** A picture of a message. */
+export function MediaImage(props: MediaImageProps) {
+  const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
+  const { path, isExpired } = useMediaPath(uri, ext);
+  const source = useViewUri(path ?? undefined);
+  if (source) {
+    return (
+      <Image
+        source={{ uri: source }}
+        resizeMode={resizeMode}
+        style={style as StyleProp<ImageStyle>}
+      />
+    );
+  }
+  return (
+    <View
+      aria-label={isExpired ? "Attachment expired" : undefined}
+      style={[style, styles.placeholder]}
+    >
+      {isExpired ? (
+        <Text style={[styles.notice, { color: accent }]}>Adjunto expirado</Text>
+      ) : (
+        <ActivityIndicator color={accent} />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  placeholder: { alignItems: "center", justifyContent: "center" },
+  notice: { fontFamily: FONTS.regular, fontSize: 13, textAlign: "center", padding: 8 },
+});

@@ -1,0 +1,60 @@
+import { useVideoPlayer, VideoView } from "expo-video";
+import { type ComponentProps, useEffect, useState } from "react";
+import { type StyleProp, View, type ViewStyle } from "react-native";
+import { resolveMediaDetailed } from "@/crypto/media";
+import { useViewUri } from "./useViewUri";
+
+export type VideoState = "loading" | "ready" | "expired" | "failed";
+
+interface Found {
+  uri: string;
+  path: string | null;
+  isExpired: boolean;
+}
+
+/** The decrypted file is made anew when it is gone: the copies don't outlast a time away. */
+export function useVideo(uri: string | null | undefined) {
+  const [found, setFound] = useState<Found | null>(null);
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
+  useEffect(() => {
+    if (!uri) return;
+    let isWanted = true;
+    void resolveMediaDetailed(uri, "mp4").then(({ path, state }) => {
+      if (isWanted) setFound({ uri, path, isExpired: state === "expired" });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [uri, attempt]);
+  const current = found?.uri === uri ? found : null;
+  const state: VideoState = !current
+    ? "loading"
+    : current.path
+      ? "ready"
+      : current.isExpired
+        ? "expired"
+        : "failed";
+  const retry = () => {
+    setFound(null);
+    setAttempt((count) => count + 1);
+  };
+  return { path: current?.path ?? null, state, retry };
+}
+
+interface VideoPlayerProps {
+  path: string;
+  style?: StyleProp<ViewStyle>;
+}
+
+export function VideoPlayer({ path, style }: VideoPlayerProps) {
+  const source = useViewUri(path);
+  return source ? <LoadedPlayer source={source} style={style} /> : <View style={style} />;
+}
+
+type Player = ComponentProps<typeof VideoView>["player"]; // the package types the two platforms apart
+
+function LoadedPlayer({ source, style }: { source: string; style?: StyleProp<ViewStyle> }) {
+  const player = useVideoPlayer(source) as Player;
+  return <VideoView player={player} nativeControls contentFit="contain" style={style} />;
+}

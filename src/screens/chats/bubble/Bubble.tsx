@@ -1,0 +1,106 @@
+import { memo, useState } from "react";
+import type { ThemePalette } from "@/theme";
+import type { Message } from "@/types/message";
+import {
+  CallLine,
+  ContactCard,
+  DeletedBubble,
+  LocationBubble,
+  OldGif,
+  ViewOnceCard,
+} from "./cards";
+import type { BubbleContext } from "./Frame";
+import { GroupInviteBubble, JoinRequestBubble } from "./groupCards";
+import { type BubbleKind, bubbleKind, sendStateOf } from "./kind";
+import {
+  AttachmentsBubble,
+  FileBubble,
+  type OnImagePress,
+  PictureBubble,
+  UnaskedMedia,
+} from "./pictures";
+import { StickerBubble } from "./StickerBubble";
+import { TextBubble } from "./TextBubble";
+import { VideoBubble } from "./VideoBubble";
+import { AudioBubble, ViewOnceAudioBubble } from "./voiceNotes";
+
+interface BubbleProps {
+  t: ThemePalette;
+  m: Message;
+  online: boolean;
+  quotedMsg?: Message;
+  /** False while the author may not learn that the message is being read. */
+  mayFetch: boolean;
+  onLongPress: (message: Message) => void;
+  onViewOnce?: (mediaUri: string, messageId: string) => void;
+  onImagePress: OnImagePress;
+}
+
+const LOADS_BY_ITSELF: ReadonlySet<BubbleKind["kind"]> = new Set(["image", "video", "attachments"]);
+
+/** One message, in the form that fits what it carries. */
+export const Bubble = memo(function Bubble(props: BubbleProps) {
+  const { t, m, online, onLongPress } = props;
+  const [isWanted, setWanted] = useState(false);
+  const context: BubbleContext = {
+    t,
+    m,
+    me: m.direction === "out",
+    sendState: sendStateOf(m, online),
+    onLongPress: () => onLongPress(m),
+  };
+  const kind = bubbleKind(m);
+  if (!props.mayFetch && !isWanted && LOADS_BY_ITSELF.has(kind.kind)) {
+    return <UnaskedMedia context={context} onLoad={() => setWanted(true)} />;
+  }
+  return <Content {...props} context={context} kind={kind} />;
+});
+
+interface ContentProps extends BubbleProps {
+  context: BubbleContext;
+  kind: BubbleKind;
+}
+
+function Content(props: ContentProps) {
+  const { context, kind, m, quotedMsg, mayFetch, onViewOnce, onImagePress } = props;
+  switch (kind.kind) {
+    case "deleted":
+      return <DeletedBubble context={context} />;
+    case "location":
+      return <LocationBubble context={context} place={kind.place} />;
+    case "attachments":
+      return (
+        <AttachmentsBubble
+          context={context}
+          attachments={kind.attachments}
+          onImagePress={onImagePress}
+        />
+      );
+    case "video":
+      return <VideoBubble context={context} />;
+    case "audio":
+      return <AudioBubble context={context} />;
+    case "file":
+      return <FileBubble context={context} />;
+    case "viewOnceAudio":
+      return <ViewOnceAudioBubble context={context} durationS={kind.durationS} />;
+    case "viewOnce":
+      return <ViewOnceCard context={context} onViewOnce={onViewOnce} />;
+    case "image":
+      return <PictureBubble context={context} uri={m.mediaUri ?? ""} onImagePress={onImagePress} />;
+    case "call":
+      return <CallLine context={context} call={kind} />;
+    case "groupInvite":
+      return <GroupInviteBubble context={context} />;
+    case "joinRequest":
+      return <JoinRequestBubble context={context} group={kind.groupName} />;
+    case "contact":
+      return <ContactCard context={context} card={kind} />;
+    case "sticker":
+      return <StickerBubble context={context} stickerKey={kind.key} />;
+    case "oldGif":
+      return <OldGif context={context} />;
+    case "text":
+      return <TextBubble context={context} quoted={quotedMsg} mayPreview={mayFetch} />;
+  }
+}

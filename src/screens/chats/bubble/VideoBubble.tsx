@@ -1,0 +1,72 @@
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { useVideo, VideoPlayer, type VideoState } from "@/components/VideoPlayer";
+import { FONTS, type ThemePalette } from "@/theme";
+import { FormattedText } from "./FormattedText";
+import { type BubbleContext, Frame, inkOf } from "./Frame";
+
+const LABELS: Record<VideoState, string> = {
+  loading: "Video message downloading",
+  expired: "Video message expired",
+  failed: "Video message failed to load",
+  ready: "Video message — tap to play",
+};
+
+export function VideoBubble({ context }: { context: BubbleContext }) {
+  const { t, m, me } = context;
+  const { path, state, retry } = useVideo(m.mediaUri);
+  const { t: translate } = useTranslation();
+  const ink = inkOf(context);
+  return (
+    <Frame
+      context={context}
+      label={LABELS[state]}
+      onPress={state === "failed" ? retry : undefined}
+      hasReactions={false}
+      style={styles.video}
+    >
+      {path ? <VideoPlayer path={path} style={styles.area} /> : <Placeholder t={t} state={state} />}
+      {m.body ? (
+        <FormattedText t={t} body={m.body} onAccent={me} style={[styles.caption, { color: ink }]} />
+      ) : null}
+      <View style={styles.footer}>
+        <Icon name="Video" size={12} color={ink} />
+        <AppText t={t} kind="mono" color={ink} style={styles.small}>
+          {`${translate("attachSheet.video")} · E2EE`}
+        </AppText>
+      </View>
+    </Frame>
+  );
+}
+
+function Placeholder({ t, state }: { t: ThemePalette; state: VideoState }) {
+  const texts = { loading: "DESCARGANDO…", expired: "ADJUNTO EXPIRADO", failed: "ERROR AL CARGAR" };
+  return (
+    <View style={[styles.area, { backgroundColor: t.surface3 }]}>
+      {state === "loading" ? (
+        <ActivityIndicator color={t.accent} />
+      ) : (
+        <Icon name="Video" size={36} color={t.textDim} />
+      )}
+      <AppText t={t} kind="label">
+        {texts[state === "ready" ? "loading" : state]}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  video: { width: 220 },
+  area: { width: 220, height: 160, alignItems: "center", justifyContent: "center", gap: 10 },
+  caption: {
+    fontFamily: FONTS.regular,
+    fontSize: 14,
+    lineHeight: 18,
+    paddingHorizontal: 12,
+    paddingTop: 8,
+  },
+  footer: { flexDirection: "row", alignItems: "center", gap: 6, padding: 10 },
+  small: { fontSize: 10, lineHeight: 14 },
+});

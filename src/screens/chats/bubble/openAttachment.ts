@@ -1,0 +1,12 @@
+import { resolveMedia } from "@/crypto/media";
+import { openFile } from "@/platform/openFile";
+
+const extensionOf = (name: string): string =>
+  /\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toLowerCase() ?? "bin";
+
+/** Of a peer only what we decrypt ourselves is opened, never a place that its text names. */
+export async function openAttachment(uri: string, name: string, isOwn: boolean): Promise<void> {
+  if (!isOwn && !uri.startsWith("blob:")) return;
+  const path = await resolveMedia(uri, extensionOf(name));
+  if (path) await openFile(path, name).catch(() => {});
+}

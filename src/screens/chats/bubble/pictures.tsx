@@ -1,0 +1,131 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { MediaImage } from "@/components/MediaImage";
+import { useMounted } from "@/components/useMounted";
+import { FONTS } from "@/theme";
+import type { MessageAttachment } from "@/types/message";
+import { AttachmentGrid, isVisual, nameOf } from "./AttachmentGrid";
+import { FormattedText } from "./FormattedText";
+import { type BubbleContext, Frame, inkOf } from "./Frame";
+import { openAttachment } from "./openAttachment";
+
+export type OnImagePress = (uris: readonly string[], index: number) => void;
+
+interface PictureBubbleProps {
+  context: BubbleContext;
+  uri: string;
+  onImagePress: OnImagePress;
+}
+
+export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps) {
+  const { t, m, me } = context;
+  return (
+    <Frame
+      context={context}
+      label="Image"
+      onPress={() => onImagePress([uri], 0)}
+      style={styles.picture}
+    >
+      <MediaImage
+        uri={uri}
+        accent={t.accent}
+        style={[styles.image, { backgroundColor: t.surface2 }]}
+      />
+      {m.body ? (
+        <FormattedText
+          t={t}
+          body={m.body}
+          onAccent={me}
+          style={[styles.caption, { color: inkOf(context) }]}
+        />
+      ) : null}
+    </Frame>
+  );
+}
+
+interface AttachmentsBubbleProps {
+  context: BubbleContext;
+  attachments: readonly MessageAttachment[];
+  onImagePress: OnImagePress;
+}
+
+export function AttachmentsBubble({ context, attachments, onImagePress }: AttachmentsBubbleProps) {
+  const { t, m, me, onLongPress } = context;
+  const uris = attachments.filter(isVisual).map(({ uri }) => uri);
+  return (
+    <Frame context={context} label="Attachment message" isBare>
+      <AttachmentGrid
+        t={t}
+        attachments={attachments}
+        isMe={me}
+        caption={m.body}
+        onImagePress={(_, index) => onImagePress(uris, index)}
+        onFilePress={(attachment) => void openAttachment(attachment.uri, nameOf(attachment), me)}
+        onLongPress={onLongPress}
+      />
+    </Frame>
+  );
+}
+
+export function FileBubble({ context }: { context: BubbleContext }) {
+  const { t, m, me } = context;
+  const [isOpening, setOpening] = useState(false);
+  const mounted = useMounted();
+  const ink = inkOf(context);
+  const { mediaUri, body } = m;
+  const name = body || "archivo";
+  const open = async () => {
+    if (!mediaUri || isOpening) return;
+    setOpening(true);
+    await openAttachment(mediaUri, name, me);
+    if (mounted.current) setOpening(false);
+  };
+  return (
+    <Frame context={context} label={name} onPress={mediaUri ? () => void open() : undefined}>
+      <View style={styles.file}>
+        {isOpening ? (
+          <ActivityIndicator size={18} color={ink} />
+        ) : (
+          <Icon name="PaperClip" size={18} color={ink} />
+        )}
+        <AppText t={t} kind="secondary" color={ink} numberOfLines={2} style={styles.shrink}>
+          {name}
+        </AppText>
+      </View>
+    </Frame>
+  );
+}
+
+/** In place of media whose download would tell a stranger that the message was read. */
+export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLoad: () => void }) {
+  const { t: translate } = useTranslation();
+  const { t } = context;
+  return (
+    <Frame context={context} onPress={onLoad} style={styles.picture}>
+      <View style={[styles.image, styles.unasked, { backgroundColor: t.surface2 }]}>
+        <Icon name="Image" size={28} color={t.textDim} />
+        <AppText t={t} kind="label">
+          {translate("chat.previewShowImage")}
+        </AppText>
+      </View>
+    </Frame>
+  );
+}
+
+const styles = StyleSheet.create({
+  picture: { width: 220 },
+  image: { width: 220, height: 180 },
+  unasked: { alignItems: "center", justifyContent: "center", gap: 10 },
+  caption: {
+    fontFamily: FONTS.regular,
+    fontSize: 14,
+    lineHeight: 18,
+    paddingHorizontal: 12,
+    paddingVertical: 8,
+  },
+  file: { flexDirection: "row", alignItems: "center", gap: 10, minHeight: 44, padding: 12 },
+  shrink: { flexShrink: 1 },
+});

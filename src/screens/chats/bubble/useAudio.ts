@@ -1,0 +1,62 @@
+import { useEffect, useRef, useState } from "react";
+import { resolveMedia } from "@/crypto/media";
+import { audioPlayer } from "@/platform/audioPlayer";
+import type { PlayingAudio } from "@/platform/audioPlayer/types";
+
+/** Plays one voice note. The file is decrypted anew if its last copy is gone. */
+export function useAudio(uri: string | null | undefined, onFinished?: () => void) {
+  const player = useRef<PlayingAudio | null>(null);
+  /** The latest start; one that ends after another, or after a stop, is too late. */
+  const start = useRef<symbol | null>(null);
+  const [isPlaying, setPlaying] = useState(false);
+  const [posMs, setPosMs] = useState(0);
+
+  const end = () => {
+    start.current = null;
+    player.current?.release();
+    player.current = null;
+  };
+  const stop = () => {
+    end();
+    setPlaying(false);
+    setPosMs(0);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the note goes
+  useEffect(() => end, []);
+
+  const play = async (rate = 1) => {
+    if (!uri || start.current) return;
+    const own = Symbol();
+    start.current = own;
+    setPlaying(true);
+    const path = await resolveMedia(uri, "m4a");
+    const playing =
+      path && start.current === own
+        ? await audioPlayer
+            .play(path, {
+              rate,
+              onPosition: setPosMs,
+              onEnd: () => {
+                stop();
+                onFinished?.();
+              },
+            })
+            .catch(() => null)
+        : null;
+    if (start.current !== own) return playing?.release();
+    if (!playing) return stop();
+    player.current = playing;
+  };
+  return {
+    isPlaying,
+    posMs,
+    play,
+    stop,
+    setRate: (rate: number) => player.current?.setRate(rate),
+    seek: (positionMs: number) => {
+      if (!player.current) return;
+      player.current.seek(positionMs);
+      setPosMs(positionMs);
+    },
+  };
+}

@@ -1,0 +1,118 @@
+import { useState } from "react";
+import { Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { wipeMediaFiles } from "@/db/local";
+import { useMessages } from "@/store/messages";
+import { AudioWaveform } from "./AudioWaveform";
+import { IconAndTexts } from "./cards";
+import { type BubbleContext, Frame, inkOf } from "./Frame";
+import { useAudio } from "./useAudio";
+
+const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
+
+const minutesAndSeconds = (seconds: number): string =>
+  [Math.floor(seconds / 60), seconds % 60].map((n) => String(n).padStart(2, "0")).join(":");
+
+export function AudioBubble({ context }: { context: BubbleContext }) {
+  const { t, m, me } = context;
+  const ink = inkOf(context);
+  const durationS = Number(/\[audio:(\d+)s/.exec(m.body)?.[1] ?? 0);
+  const { isPlaying, posMs, play, stop, seek, setRate } = useAudio(m.mediaUri);
+  const [rate, keepRate] = useState(1);
+  const changeRate = () => {
+    const place = PLAYBACK_RATES.indexOf(rate) + 1;
+    const next = PLAYBACK_RATES[place % PLAYBACK_RATES.length] ?? 1;
+    keepRate(next);
+    setRate(next);
+  };
+  return (
+    <Frame context={context}>
+      <View style={styles.note}>
+        <Pressable
+          role="button"
+          aria-label={isPlaying ? "Stop" : "Play"}
+          onPress={() => (isPlaying ? stop() : void play(rate))}
+          style={[styles.play, { backgroundColor: `${ink}22` }]}
+        >
+          <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={ink} />
+        </Pressable>
+        <View style={styles.middle}>
+          <AudioWaveform
+            t={t}
+            durMs={durationS * 1000}
+            posMs={posMs}
+            width={148}
+            maxBarHeight={24}
+            isMe={me}
+            onSeek={seek}
+          />
+          <AppText t={t} kind="mono" color={ink} style={styles.time}>
+            {minutesAndSeconds(isPlaying ? Math.floor(posMs / 1000) : durationS)}
+          </AppText>
+        </View>
+        <Pressable
+          role="button"
+          aria-label={`Playback speed ${rate}×`}
+          onPress={changeRate}
+          style={styles.rate}
+        >
+          <AppText t={t} kind="mono" color={ink} style={styles.time}>
+            {`${rate}×`}
+          </AppText>
+          <Icon name="Mic" size={12} color={ink} />
+        </Pressable>
+      </View>
+    </Frame>
+  );
+}
+
+interface ViewOnceAudioBubbleProps {
+  context: BubbleContext;
+  durationS: number;
+}
+
+/** A received one is gone once it has been heard to its end. */
+export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleProps) {
+  const { m, me, t } = context;
+  const { id, chatId, mediaUri } = m;
+  const [isHeard, setHeard] = useState(false);
+  const { isPlaying, play } = useAudio(mediaUri, () => {
+    setHeard(true);
+    if (mediaUri) void wipeMediaFiles([mediaUri]).catch(() => {});
+    void useMessages
+      .getState()
+      .softDelete(chatId, id)
+      .catch(() => {});
+  });
+  const canPlay = !me && mediaUri && !isHeard && !isPlaying;
+  const invitation = me ? "escuchar una vez" : "toca para escuchar una vez";
+  const length = durationS > 0 ? `${durationS}s · ` : "";
+  const hint = isHeard ? "ya escuchado" : isPlaying ? "reproduciendo…" : length + invitation;
+  return (
+    <Frame
+      context={context}
+      isDimmed={false}
+      hasReactions={false}
+      onPress={canPlay ? () => void play() : undefined}
+      style={[styles.once, { borderColor: t.accent }, isHeard && styles.heard]}
+    >
+      <IconAndTexts
+        context={context}
+        icon="Mic"
+        title={me ? "Audio enviado" : "Audio efímero"}
+        hint={hint}
+      />
+    </Frame>
+  );
+}
+
+const styles = StyleSheet.create({
+  note: { flexDirection: "row", alignItems: "center", gap: 10, padding: 10 },
+  play: { width: 44, height: 44, borderRadius: 22, alignItems: "center", justifyContent: "center" },
+  middle: { gap: 2 },
+  time: { fontSize: 11, lineHeight: 14 },
+  rate: { minWidth: 36, minHeight: 44, alignItems: "center", justifyContent: "center", gap: 2 },
+  once: { maxWidth: 240, borderWidth: 1 },
+  heard: { opacity: 0.6 },
+});

@@ -1,0 +1,90 @@
+import { useTranslation } from "react-i18next";
+import { themedAlert } from "@/components/themedAlert";
+import { sendDeleteForEveryone } from "@/socket/controlMessages";
+import { retryFailedMessage } from "@/socket/outbox";
+import { zeroTrustBlocks } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
+import { bubbleKind } from "../bubble/kind";
+import { MessageActionsSheet } from "./MessageActionsSheet";
+
+/** Sent again as people see it. Of media only the caption would go. */
+export function isForwardable(message: Message): boolean {
+  const { kind } = bubbleKind(message);
+  const isMedia = ["image", "video", "attachments"].includes(kind);
+  if (isMedia) return message.body.trim() !== "";
+  return ["text", "location", "contact", "sticker"].includes(kind);
+}
+
+interface MessageActionsProps {
+  message: Message | null;
+  onClose: () => void;
+  onReply: (message: Message) => void;
+  onForward: (body: string) => void;
+}
+
+export function MessageActions({ message, onClose, onReply, onForward }: MessageActionsProps) {
+  const { t: translate } = useTranslation();
+  const { toggleStar, togglePin, toggleReaction, softDelete } = useMessages.getState();
+  const tell = (title: string) => (error: unknown) =>
+    themedAlert(translate(title), error instanceof Error ? error.message : undefined);
+  const failed = tell("common.error");
+  if (!message) return null;
+
+  const { id, chatId, direction, body, deliveryStatus } = message;
+  const isOwn = direction === "out";
+  const confirm = (title: string, text: string, action: string, work: () => Promise<void>) =>
+    themedAlert(translate(title), translate(text), [
+      { text: translate("common.cancel"), style: "cancel" },
+      {
+        text: translate(action),
+        style: "destructive",
+        onPress: () => void work().catch(failed),
+      },
+    ]);
+  const remove = () =>
+    confirm("chat.deleteMessage", "chat.deleteMessageDesc", "common.delete", () =>
+      softDelete(chatId, id),
+    );
+  const removeForAll = () =>
+    confirm("chat.deleteForAll", "chat.deleteForAllDesc", "chat.deleteForAllBtn", async () => {
+      await softDelete(chatId, id);
+      sendDeleteForEveryone(chatId, id);
+    });
+  const react = (emoji: string) => {
+    const { identity } = useIdentity.getState();
+    if (identity) void toggleReaction(chatId, id, emoji, identity.orvelId).catch(failed);
+  };
+  const retry = async () => {
+    const { identity } = useIdentity.getState();
+    onClose();
+    if (!identity) return;
+    if (zeroTrustBlocks(chatId)) return themedAlert(translate("chat.zeroTrustBlock"));
+    const isTried = await retryFailedMessage(identity, chatId, id);
+    if (!isTried) themedAlert(translate("chat.sendError"), translate("chat.retrySendDesc"));
+  };
+
+  return (
+    <MessageActionsSheet
+      visible
+      body={body}
+      starred={message.starred ?? false}
+      pinned={message.pinned ?? false}
+      canDelete={isOwn}
+      onClose={onClose}
+      onReply={() => onReply(message)}
+      onForward={isForwardable(message) ? () => onForward(body) : undefined}
+      onStar={() => void toggleStar(chatId, id).catch(failed)}
+      onPin={() => void togglePin(chatId, id).catch(failed)}
+      onDelete={remove}
+      onDeleteForAll={isOwn ? removeForAll : undefined}
+      onReact={react}
+      onRetrySend={
+        isOwn && deliveryStatus === "failed"
+          ? () => void retry().catch(tell("chat.sendError"))
+          : undefined
+      }
+    />
+  );
+}

@@ -1,0 +1,250 @@
+import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { useConnection } from "@/store/connection";
+import { useMessages } from "@/store/messages";
+import { type ThemePalette, useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import { Bubble } from "../bubble/Bubble";
+import { dayLabel } from "../bubble/dayLabel";
+import type { OnImagePress } from "../bubble/pictures";
+import { type ChatRow, rowsOf } from "./rows";
+import { SwipeableMessage } from "./SwipeableMessage";
+import { useChatMessages } from "./useChatMessages";
+import type { ChatSearch } from "./useChatSearch";
+
+const NEAR_END_PX = 80;
+const RETRY_SCROLL_MS = 60;
+
+export interface MessageListHandle {
+  show(message: Message): void;
+  showNewest(): void;
+}
+
+interface MessageListProps {
+  ref: Ref<MessageListHandle>;
+  contact: Contact;
+  search: ChatSearch;
+  hasWallpaper: boolean;
+  onReply: (message: Message) => void;
+  onLongPress: (message: Message) => void;
+  onViewOnce?: (mediaUri: string, messageId: string) => void;
+  onImagePress: OnImagePress;
+}
+
+/** Upside down: the newest message is the first, so that the list opens and stays at its end. */
+export function MessageList(props: MessageListProps) {
+  const { ref, contact, search, hasWallpaper, onReply, onLongPress, onViewOnce } = props;
+  const { onImagePress } = props;
+  const { t } = useTheme();
+  const online = useConnection((s) => s.online);
+  const chatId = contact.orvelId;
+  const { messages, isLoaded, hasNewer, firstNewId, byId, loadOlder, loadNewer } =
+    useChatMessages(chatId);
+  const { matches, current } = search;
+  const rows = useMemo(
+    () => rowsOf(matches ?? messages, matches ? null : firstNewId),
+    [matches, messages, firstNewId],
+  );
+  const found = matches?.[current]?.id;
+  const list = useRef<FlatList<ChatRow>>(null);
+  const [isAway, setAway] = useState(false);
+  const latestRows = useRef(rows);
+  latestRows.current = rows;
+
+  const scrollTo = useCallback((messageId: string) => {
+    const index = latestRows.current.findIndex(({ message }) => message.id === messageId);
+    if (index >= 0) list.current?.scrollToIndex({ index, viewPosition: 0.5, animated: true });
+  }, []);
+  const showNewest = async () => {
+    await useMessages
+      .getState()
+      .loadNewest(chatId)
+      .catch(() => {});
+    list.current?.scrollToOffset({ offset: 0, animated: true });
+  };
+  useImperativeHandle(ref, () => ({
+    show: async ({ id }) => {
+      const isThere = await useMessages
+        .getState()
+        .loadAround(chatId, id)
+        .catch(() => false);
+      if (isThere) requestAnimationFrame(() => scrollTo(id));
+    },
+    showNewest: () => void showNewest(),
+  }));
+  const lastFound = useRef<string | undefined>(undefined);
+  if (lastFound.current !== found) {
+    lastFound.current = found;
+    if (found) requestAnimationFrame(() => scrollTo(found));
+  }
+
+  const drawRow = useCallback(
+    ({ item }: { item: ChatRow }) => (
+      <Row
+        t={t}
+        row={item}
+        online={online}
+        quoted={item.message.replyToId ? byId.get(item.message.replyToId) : undefined}
+        isFound={item.message.id === found}
+        mayFetch={!contact.pending}
+        onReply={onReply}
+        onLongPress={onLongPress}
+        onViewOnce={onViewOnce}
+        onImagePress={onImagePress}
+      />
+    ),
+    [t, online, byId, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
+  );
+
+  if (rows.length === 0) return isLoaded ? <NoMessages t={t} /> : <View style={styles.all} />;
+  return (
+    <View style={[styles.all, !hasWallpaper && { backgroundColor: t.bg }]}>
+      <FlatList
+        ref={list}
+        inverted
+        data={rows}
+        keyExtractor={({ message }) => message.id}
+        renderItem={drawRow}
+        onEndReached={matches ? undefined : loadOlder}
+        onEndReachedThreshold={2}
+        onStartReached={matches || !hasNewer ? undefined : loadNewer}
+        onStartReachedThreshold={1}
+        maintainVisibleContentPosition={KEEP_PLACE}
+        onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
+        scrollEventThrottle={100}
+        onScrollToIndexFailed={({ index, averageItemLength }) => {
+          list.current?.scrollToOffset({ offset: index * averageItemLength, animated: false });
+          const id = latestRows.current[index]?.message.id;
+          if (id) setTimeout(() => scrollTo(id), RETRY_SCROLL_MS);
+        }}
+        keyboardShouldPersistTaps="handled"
+        keyboardDismissMode="interactive"
+        showsVerticalScrollIndicator={false}
+        initialNumToRender={16}
+        windowSize={9}
+        contentContainerStyle={styles.content}
+      />
+      {isAway || (hasNewer && !matches) ? (
+        <JumpButton t={t} onPress={() => void showNewest()} />
+      ) : null}
+    </View>
+  );
+}
+
+/** Without a jump while somebody reads further up, and to the new message at the end. */
+const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: NEAR_END_PX };
+
+interface RowProps {
+  t: ThemePalette;
+  row: ChatRow;
+  online: boolean;
+  quoted?: Message;
+  isFound: boolean;
+  mayFetch: boolean;
+  onReply: (message: Message) => void;
+  onLongPress: (message: Message) => void;
+  onViewOnce?: (mediaUri: string, messageId: string) => void;
+  onImagePress: OnImagePress;
+}
+
+function Row({ t, row, online, quoted, isFound, mayFetch, onReply, ...handlers }: RowProps) {
+  const { message, startsDay, startsNews } = row;
+  const reply = useCallback(() => onReply(message), [onReply, message]);
+  return (
+    <View style={styles.row}>
+      {startsNews ? <NewsLine t={t} /> : null}
+      {startsDay ? <DayPill t={t} time={message.createdAt} /> : null}
+      <View style={isFound && { backgroundColor: t.accentDeep, borderRadius: t.radiusS }}>
+        <SwipeableMessage disabled={message.deleted} onReply={reply}>
+          <Bubble
+            t={t}
+            m={message}
+            online={online}
+            quotedMsg={quoted}
+            mayFetch={mayFetch}
+            {...handlers}
+          />
+        </SwipeableMessage>
+      </View>
+    </View>
+  );
+}
+
+function NewsLine({ t }: { t: ThemePalette }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View style={styles.news}>
+      <View style={[styles.newsLine, { backgroundColor: t.accent }]} />
+      <AppText t={t} kind="label" color={t.accent} style={styles.capitals}>
+        {translate("chat.newMessages")}
+      </AppText>
+      <View style={[styles.newsLine, { backgroundColor: t.accent }]} />
+    </View>
+  );
+}
+
+function DayPill({ t, time }: { t: ThemePalette; time: number }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View style={[styles.day, { backgroundColor: t.surface }]}>
+      <AppText t={t} kind="label">
+        {dayLabel(time, translate("chat.dateToday"), translate("chat.dateYesterday"))}
+      </AppText>
+    </View>
+  );
+}
+
+function NoMessages({ t }: { t: ThemePalette }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View style={[styles.all, styles.empty]}>
+      <AppText t={t} color={t.textDim} style={styles.centred}>
+        {translate("chat.emptyState")}
+      </AppText>
+    </View>
+  );
+}
+
+const JumpButton = ({ t, onPress }: { t: ThemePalette; onPress: () => void }) => (
+  <Pressable
+    role="button"
+    aria-label="Ir al último mensaje"
+    onPress={onPress}
+    style={[styles.jump, { backgroundColor: t.surface2, borderColor: t.border }]}
+  >
+    <Icon name="ChevronDown" size={22} color={t.accent} />
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  all: { flex: 1 },
+  content: { paddingHorizontal: 12, paddingVertical: 8 },
+  row: { paddingVertical: 3 },
+  news: { flexDirection: "row", alignItems: "center", gap: 10, paddingVertical: 10 },
+  newsLine: { flex: 1, height: 1, opacity: 0.6 },
+  capitals: { textTransform: "uppercase" },
+  day: {
+    alignSelf: "center",
+    marginVertical: 10,
+    paddingHorizontal: 12,
+    paddingVertical: 4,
+    borderRadius: 12,
+  },
+  empty: { paddingTop: 48, paddingHorizontal: 32 },
+  centred: { textAlign: "center" },
+  jump: {
+    position: "absolute",
+    right: 14,
+    bottom: 12,
+    width: 44,
+    height: 44,
+    alignItems: "center",
+    justifyContent: "center",
+    borderWidth: 1,
+    borderRadius: 22,
+  },
+});

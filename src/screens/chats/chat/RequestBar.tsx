@@ -1,0 +1,78 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Button } from "@/components/Button";
+import { themedAlert } from "@/components/themedAlert";
+import { useContacts } from "@/store/contacts";
+import { useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+
+interface RequestBarProps {
+  contact: Contact;
+  onDeleted: () => void;
+}
+
+/** In the composer's place while somebody only asks to write. */
+export function RequestBar({ contact: { orvelId }, onDeleted }: RequestBarProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [isBusy, setBusy] = useState(false);
+  const { acceptContact, setBlocked, removeContact } = useContacts.getState();
+  const answer = async (work: () => Promise<unknown>) => {
+    setBusy(true);
+    try {
+      await work();
+    } catch {
+      themedAlert(translate("common.error"));
+    }
+    setBusy(false);
+  };
+  const remove = async () => {
+    await removeContact(orvelId);
+    onDeleted();
+  };
+  const button = (key: string, work: () => Promise<unknown>, ink = t.text) => (
+    <View style={styles.button}>
+      <Button
+        t={t}
+        label={translate(key)}
+        ink={ink}
+        look={{ borderColor: ink === t.text ? t.borderStrong : ink }}
+        disabled={isBusy}
+        onPress={() => void answer(work)}
+      />
+    </View>
+  );
+  return (
+    <View style={styles.bar}>
+      <AppText t={t} kind="secondary" style={styles.centred}>
+        {translate("chat.requestPrompt")}
+      </AppText>
+      <View style={styles.buttons}>
+        {button("chat.requestAccept", () => acceptContact(orvelId))}
+        {button("chat.requestBlock", () => setBlocked(orvelId, true))}
+        {button("chat.requestDelete", remove, t.danger)}
+      </View>
+    </View>
+  );
+}
+
+export function BlockedNotice() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <View style={styles.bar}>
+      <AppText t={t} kind="secondary" color={t.danger} style={styles.centred}>
+        {translate("chat.blockedContact")}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { gap: 12, paddingHorizontal: 16, paddingTop: 12 },
+  centred: { textAlign: "center" },
+  buttons: { flexDirection: "row", gap: 8 },
+  button: { flex: 1 },
+});

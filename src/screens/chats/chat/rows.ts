@@ -1,0 +1,23 @@
+import type { Message } from "@/types/message";
+import { isSameLocalDay } from "../bubble/dayLabel";
+
+export interface ChatRow {
+  message: Message;
+  /** It is the first of its day. */
+  startsDay: boolean;
+  /** All from here on came while the chat was closed. */
+  startsNews: boolean;
+}
+
+/** From messages in their order to rows with the newest first, as the list draws them. */
+export const rowsOf = (messages: readonly Message[], firstNewId: string | null): ChatRow[] =>
+  messages
+    .map((message, index) => {
+      const before = messages[index - 1];
+      return {
+        message,
+        startsDay: !before || !isSameLocalDay(before.createdAt, message.createdAt),
+        startsNews: message.id === firstNewId,
+      };
+    })
+    .reverse();

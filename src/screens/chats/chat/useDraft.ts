@@ -1,0 +1,78 @@
+import { useEffect, useRef, useState } from "react";
+import { emitTyping } from "@/socket/controlMessages";
+import { useConnection } from "@/store/connection";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import { rememberShownData } from "@/store/shownData";
+
+const SAVE_DELAY_MS = 800;
+const TYPING_STOP_MS = 3_000;
+
+interface Pending {
+  text: string;
+  isStillShown: () => boolean;
+}
+
+const mayTellTyping = (): boolean =>
+  useConnection.getState().online && usePreferences.getState().typingIndicator;
+
+/** The text that is being written: kept as a draft, and told to the peer who may see it. */
+export function useDraft(chatId: string) {
+  const [text, setText] = useState(() => useMessages.getState().drafts[chatId] ?? "");
+  const pending = useRef<Pending | null>(null);
+  const saving = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
+  const typing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
+
+  const saveNow = () => {
+    clearTimeout(saving.current);
+    const draft = pending.current;
+    pending.current = null;
+    // Another profile may have been opened since it was written.
+    if (!draft?.isStillShown()) return;
+    void useMessages
+      .getState()
+      .saveDraft(chatId, draft.text)
+      .catch(() => {});
+  };
+  const keep = (next: string) => {
+    setText(next);
+    pending.current = { text: next, isStillShown: rememberShownData() };
+    clearTimeout(saving.current);
+    saving.current = setTimeout(saveNow, SAVE_DELAY_MS);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen goes
+  useEffect(
+    () => () => {
+      clearTimeout(typing.current);
+      saveNow();
+    },
+    [],
+  );
+
+  return {
+    text,
+    write(next: string) {
+      keep(next);
+      clearTimeout(typing.current);
+      if (!mayTellTyping()) return;
+      emitTyping(chatId, next !== "");
+      if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
+    },
+    /** The text has been sent. */
+    clear() {
+      clearTimeout(typing.current);
+      keep("");
+      saveNow();
+      if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
+    },
+    /** It couldn't be sent. What was written meanwhile stays. */
+    giveBack(unsent: string) {
+      setText((now) => {
+        const next = now.trim() ? `${unsent}\n${now}` : unsent;
+        pending.current = { text: next, isStillShown: rememberShownData() };
+        return next;
+      });
+      saving.current = setTimeout(saveNow);
+    },
+  };
+}
