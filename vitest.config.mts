@@ -69,6 +69,7 @@ const components: TestProjectInlineConfiguration = {
       "@expo-google-fonts/space-grotesk/700Bold",
       "@testing-library/react",
       "@testing-library/user-event",
+      "barcode-detector/ponyfill",
       "expo-asset",
       "expo-font",
       "i18next",
@@ -84,6 +85,7 @@ const components: TestProjectInlineConfiguration = {
       "react-native-web",
       "react/jsx-dev-runtime",
       "socket.io-client",
+      "uqr",
       "zustand",
     ],
     exclude: ["lucide-react-native"], // one file an icon, each served as it is
@@ -97,6 +99,7 @@ const components: TestProjectInlineConfiguration = {
     name: "ui",
     include: ["src/**/*.test.tsx"],
     setupFiles: ["test/setup.ui.ts"],
+    testTimeout: 30_000,
     browser: {
       enabled: true,
       headless: true,

@@ -7,6 +7,7 @@ vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 
 /** What the Android app asks of the phone, and for what. */
 const PERMISSIONS: Record<string, string> = {
+  CAMERA: "scanning codes",
   INTERNET: "relays, through Tor",
   MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
   POST_NOTIFICATIONS: "new messages while the app isn't on screen",

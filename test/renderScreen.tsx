@@ -15,6 +15,7 @@ import { markPublished, saveFreshProfile } from "@/store/identity/profileItems";
 import { usePreferences } from "@/store/preferences";
 import { ThemeProvider } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { fromB64, toB64 } from "@/utils/encoding";
 
 /**
  * Draws a screen as the app does: on a phone that has a new, registered identity, a database and
@@ -35,6 +36,13 @@ export async function addPerson(name: string): Promise<Contact> {
   releaseIdentity(person);
   const { addFromQR } = useContacts.getState();
   return (await addFromQR(person.orvelId, person.publicKeyB64, name)).contact;
+}
+
+/** A key that somebody could make up to pass for the contact: only its first bytes are in the ID. */
+export function otherKeyOf({ publicKeyB64 }: Contact): string {
+  const key = fromB64(publicKeyB64);
+  key[31] = (key[31] ?? 0) ^ 1;
+  return toB64(key);
 }
 
 async function startProfile(): Promise<Identity> {

@@ -6,6 +6,8 @@ import { CONTROL_HEIGHT } from "./metrics";
 export interface ButtonProps {
   t: ThemePalette;
   label: string;
+  /** Read out by screen readers in place of the label. */
+  "aria-label"?: string;
   onPress: () => void;
   disabled?: boolean;
   /** Stretches to the width of its container. */
@@ -22,6 +24,7 @@ interface ButtonColours {
 export function Button({
   t,
   label,
+  "aria-label": spoken = label,
   onPress,
   disabled = false,
   full = true,
@@ -32,7 +35,7 @@ export function Button({
   return (
     <Pressable
       role="button"
-      aria-label={label}
+      aria-label={spoken}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -26,6 +26,7 @@ import ChevronRightIcon from "lucide-react-native/icons/chevron-right";
 import ChevronUpIcon from "lucide-react-native/icons/chevron-up";
 import CircleIcon from "lucide-react-native/icons/circle";
 import CircleCheckIcon from "lucide-react-native/icons/circle-check";
+import ClipboardPasteIcon from "lucide-react-native/icons/clipboard-paste";
 import ClockIcon from "lucide-react-native/icons/clock";
 import CloudSunIcon from "lucide-react-native/icons/cloud-sun";
 import ContactIcon from "lucide-react-native/icons/contact";
@@ -223,6 +224,7 @@ export const ICONS = {
   Notebook: NotebookPenIcon,
   Palette: PaletteIcon,
   PaperClip: PaperclipIcon,
+  Paste: ClipboardPasteIcon,
   Pause: PauseIcon,
   Pencil: PencilIcon,
   Phone: PhoneIcon,

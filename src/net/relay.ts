@@ -7,7 +7,7 @@ export type { RelayRef } from "@/types/wire";
 
 /** How relays and the people on them are named. Null stands for the official relay. */
 
-interface ContactAddress {
+export interface ContactAddress {
   orvelId: string;
   relay: RelayRef | null;
 }

@@ -23,6 +23,7 @@ import { Places } from "./Places";
 import { useBackKey } from "./useBackKey";
 import { useLock } from "./useLock";
 import { useNetworkError } from "./useNetworkError";
+import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
 import { usePrivacy } from "./usePrivacy";
 import { useWiping } from "./wiping";
@@ -55,6 +56,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   });
   useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
+  useNotificationTaps(onboarding.firstRun === "over");
 
   const retryNetwork = () => {
     const { identity } = useIdentity.getState();

@@ -2,13 +2,48 @@ import type { ReactNode } from "react";
 import type { TabId } from "@/components/TabBar";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
-import { pop, push } from "./navigation";
+import { AddContactScreen } from "@/screens/contacts/AddContactScreen";
+import { FirstContactScreen } from "@/screens/contacts/FirstContactScreen";
+import { ScanQRScreen } from "@/screens/contacts/ScanQRScreen";
+import { VerifyScreen } from "@/screens/contacts/VerifyScreen";
+import type { Contact } from "@/types/contact";
+import { pop, push, replace, reset } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
 const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
-  chat: ({ contact }) => <ChatScreen contact={contact} onBack={pop} />,
+  chat: ({ contact }) => (
+    <ChatScreen
+      contact={contact}
+      onBack={pop}
+      onContactDetail={opener("contact", { contact })}
+      onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
+    />
+  ),
+  add: () => <AddContactScreen onCancel={pop} onAdded={welcome} />,
+  scan: () => (
+    <ScanQRScreen
+      onCancel={pop}
+      onAdded={welcome}
+      onGroupInvite={(groupId, groupName, adminId) => {
+        if (SCREENS.groupJoin) replace({ name: "groupJoin", groupId, groupName, adminId });
+      }}
+    />
+  ),
+  verify: ({ contactId }) => (
+    <VerifyScreen contactId={contactId} onBack={pop} onScan={() => push({ name: "scan" })} />
+  ),
+  firstContact: ({ contact }) => (
+    <FirstContactScreen
+      contact={contact}
+      onOpenChat={() => reset({ name: "chat", contact })}
+      onAddAnother={() => reset({ name: "add" })}
+      onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
+    />
+  ),
 };
+
+const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
 const TABS: { [Tab in TabId]?: () => ReactNode } = {
   home: () => (

@@ -9,8 +9,10 @@ import {
   setActiveDbSlot,
   withDb,
 } from "@/db/local";
+import i18n from "@/i18n";
 import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
+import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
@@ -52,6 +54,7 @@ beforeAll(async () => {
   eve = createClient(network.official);
   await Promise.all([ana.register(), ben.register()]);
   ownOrvelId.register(() => "04H-MASW-9NF6");
+  translate.register((key, options) => i18n.t(key, { ...options }));
 });
 afterAll(() => network.stop());
 
@@ -160,6 +163,10 @@ describe("adding by QR code", () => {
     expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
       kind: "already_exists",
       contact: { verified: true, blocked: true },
+    });
+    await stored(contactOf(ana, { blocked: true, hidden: true })); // removed, and now added again
+    expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
+      contact: { verified: true, blocked: false, hidden: false },
     });
     await stored(contactOf(ana, { publicKeyB64: "old" }));
     expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({

@@ -140,7 +140,7 @@ export const contacts = {
     addedTitle: "Contact added",
     verifiedBadge: "IDENTITY VERIFIED",
     unverifiedBadge: "NOT VERIFIED",
-    verifyHint: "To verify, compare the 8 safety words in Privacy → Verify",
+    verifyHint: "To verify, compare the 8 safety words: contact card → Verify identity",
     openChat: "OPEN CHAT →",
     openChatA11y: "Open chat with the added contact",
     linkTitle: "Invite link",
@@ -156,13 +156,19 @@ export const contacts = {
     linkWarning:
       "Share only with people you trust. Whoever receives this link will be able to see your Orvel ID and add you.",
     idIntro:
-      "Enter your contact's 12-character ID. We recommend verifying the 8 safety words afterwards in Privacy → Verify.",
+      "Enter your contact's ID: 11 letters and digits. We recommend comparing the 8 safety words afterwards: contact card → Verify identity.",
     pasteA11y: "Paste ID from clipboard",
     invalidFormat: "Invalid format — must be XXX-XXXX-XXXX",
     nicknameLabel: "NICKNAME (OPTIONAL)",
     nicknamePlaceholder: "What do you want to call them?",
     adding: "Adding…",
     networkError: "Cannot connect to the Corvane server. Check your connection.",
+    ownId: "Cannot add your own Orvel ID as a contact.",
+    notInThisMode: "Cannot add contacts in this mode.",
+    unknownId: "No identity found for {{id}}. Has your peer opened the app yet?",
+    wrongDirectoryKey:
+      "The directory returned a key that does not match {{id}}. Refusing to add this contact — ask them to share their QR code instead.",
+    wrongKey: "Invalid contact: the Orvel ID does not match its key.",
     relayUnsupportedTitle: "Relay not supported yet",
     relayUnsupportedDesc:
       "This contact uses their own relay. Update Corvane to a version with relay federation to add them.",

@@ -159,13 +159,19 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Compártelo solo con personas de confianza. Quien reciba este enlace podrá ver tu Orvel ID y añadirte.",
     idIntro:
-      "Escribe el ID de 12 caracteres de tu contacto. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
+      "Escribe el ID de tu contacto: 11 letras y cifras. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
     pasteA11y: "Pegar el ID del portapapeles",
     invalidFormat: "Formato no válido: debe ser XXX-XXXX-XXXX",
     nicknameLabel: "APODO (OPCIONAL)",
     nicknamePlaceholder: "¿Cómo quieres llamar a este contacto?",
     adding: "Añadiendo…",
     networkError: "No se puede conectar con el servidor de Corvane. Comprueba tu conexión.",
+    ownId: "No puedes añadir tu propio Orvel ID como contacto.",
+    notInThisMode: "En este modo no se pueden añadir contactos.",
+    unknownId: "No se encontró ninguna identidad para {{id}}. ¿Ha abierto ya la app tu contacto?",
+    wrongDirectoryKey:
+      "El servidor respondió con una clave que no corresponde a {{id}}. No se añade el contacto: pídele que te muestre su código QR.",
+    wrongKey: "Contacto no válido: el Orvel ID no corresponde a su clave.",
     relayUnsupportedTitle: "Relay aún no compatible",
     relayUnsupportedDesc:
       "Este contacto usa su propio relay. Para añadirlo, actualiza Corvane a una versión con federación de relays.",

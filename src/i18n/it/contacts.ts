@@ -160,13 +160,19 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Condividilo solo con persone di cui ti fidi. Chi riceve questo link potrà vedere il tuo Orvel ID e aggiungerti.",
     idIntro:
-      "Scrivi l'ID di 12 caratteri del tuo contatto. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
+      "Scrivi l'ID del tuo contatto: 11 tra lettere e cifre. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
     pasteA11y: "Incolla l'ID dagli appunti",
     invalidFormat: "Formato non valido: deve essere XXX-XXXX-XXXX",
     nicknameLabel: "SOPRANNOME (FACOLTATIVO)",
     nicknamePlaceholder: "Come vuoi chiamare questo contatto?",
     adding: "Aggiunta…",
     networkError: "Impossibile connettersi al server Corvane. Controlla la connessione.",
+    ownId: "Non puoi aggiungere ai contatti il tuo stesso Orvel ID.",
+    notInThisMode: "In questa modalità non si possono aggiungere contatti.",
+    unknownId: "Nessuna identità trovata per {{id}}. Il tuo contatto ha già aperto l'app?",
+    wrongDirectoryKey:
+      "Il server ha risposto con una chiave che non corrisponde a {{id}}. Il contatto non viene aggiunto: chiedigli di mostrarti il suo codice QR.",
+    wrongKey: "Contatto non valido: l'Orvel ID non corrisponde alla sua chiave.",
     relayUnsupportedTitle: "Relay non ancora supportato",
     relayUnsupportedDesc:
       "Questo contatto usa un relay proprio. Per aggiungerlo, aggiorna Corvane a una versione con la federazione dei relay.",

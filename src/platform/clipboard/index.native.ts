@@ -1,5 +1,5 @@
 import { requireOptionalNativeModule } from "expo";
-import { setStringAsync } from "expo-clipboard";
+import { getStringAsync, setStringAsync } from "expo-clipboard";
 import type { Clipboard } from "./types";
 
 interface SensitiveClipboard {
@@ -24,4 +24,5 @@ export const clipboard: Clipboard = {
     }
   },
   emptyOwn: async () => sensitiveClipboard?.clearOwnClip(),
+  read: getStringAsync,
 };

@@ -12,6 +12,9 @@ export const clipboard: Clipboard = {
   async write(text, options) {
     content = { text, isOwn: options?.sensitive ?? false };
   },
+  async read() {
+    return content.text;
+  },
   async emptyOwn() {
     if (content.isOwn) content = { text: "", isOwn: false };
   },

@@ -4,4 +4,5 @@ import type { Clipboard } from "./types";
 export const clipboard: Clipboard = {
   write: (text) => guarded("clipboard", "write", () => navigator.clipboard.writeText(text)),
   emptyOwn: async () => {}, // a page would have to ask the user what is in it
+  read: () => guarded("clipboard", "read", () => navigator.clipboard.readText()),
 };

@@ -3,4 +3,6 @@ export interface Clipboard {
   write(text: string, options?: { sensitive: boolean }): Promise<void>;
   /** Empties it if it still holds a sensitive text of this app. Where that can't be told, it stays. */
   emptyOwn(): Promise<void>;
+  /** Empty when there is no text. */
+  read(): Promise<string>;
 }

@@ -7,6 +7,7 @@ import {
 } from "@/api/identityDirectory";
 import { getHomeRelay, officialRelayBaseUrl, relayFor } from "@/net/homeRelay";
 import { canonicalRelay, OFFICIAL_RELAY, type RelayRef, sameRelay } from "@/net/relay";
+import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 
 /** What relays say about people. Null stands for the official relay. */
@@ -33,12 +34,10 @@ const isUnknownThere = (error: unknown): boolean =>
 /** In words for the user, where the relay or the connection has none. */
 function explain(error: unknown, orvelId: string): unknown {
   if (isUnknownThere(error)) {
-    return new Error(`No identity found for ${orvelId}. Has your peer opened the app yet?`);
+    return new Error(translate("addContact.unknownId", { id: orvelId }));
   }
   if (error instanceof Error && NO_CONNECTION.test(error.message)) {
-    return new Error(
-      "Could not connect to the server. Check your internet connection and try again.",
-    );
+    return new Error(translate("scanQR.networkError"));
   }
   return error;
 }

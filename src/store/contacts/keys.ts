@@ -1,10 +1,10 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
 import { deleteContactRatchetSession, guardProfile } from "@/db/local";
 import { hook } from "@/runtime/hook";
+import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { isDuress, rememberShownData } from "../shownData";
 import { lookupContact } from "./directory";
-import { KEY_MISMATCH } from "./newcomers";
 import type { ActionsCreator } from "./state";
 
 /** Contacts whose key is another at their relay than the stored one. */
@@ -54,7 +54,9 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
     },
 
     confirmKeyChange: async (orvelId, publicKeyB64) => {
-      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
+      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
+        throw new Error(translate("addContact.wrongKey"));
+      }
       const isStillShown = rememberShownData();
       let isNewKey = false;
       const contact = await get().changeContact(orvelId, (old) => {

@@ -3,6 +3,7 @@ import { getContact, guardProfile } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { hook } from "@/runtime/hook";
+import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { isDuress } from "../shownData";
 import { lookupContact, lookupNewcomer } from "./directory";
@@ -40,13 +41,11 @@ export interface NewcomerActions {
 /** Of the active identity. */
 export const ownOrvelId = hook<() => string | null>(() => null);
 
-export const KEY_MISMATCH = "Invalid contact: the Orvel ID does not match its key.";
-
 function refuseToAdd(orvelId: string): void {
   if (normalizeOrvelId(ownOrvelId() ?? "") === orvelId) {
-    throw new Error("Cannot add your own Orvel ID as a contact.");
+    throw new Error(translate("addContact.ownId"));
   }
-  if (isDuress()) throw new Error("Cannot add contacts in this mode.");
+  if (isDuress()) throw new Error(translate("addContact.notInThisMode"));
 }
 
 /** What it changes of a contact that the user adds it once more. */
@@ -98,10 +97,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       const { record, relay } = await lookupNewcomer(orvelId, given, !pending);
       checkProfile();
       if (!keyMatchesOrvelId(record.publicKey, orvelId)) {
-        throw new Error(
-          `The directory returned a key that does not match ${orvelId}. Refusing to ` +
-            "add this contact — ask them to share their QR code instead.",
-        );
+        throw new Error(translate("addContact.wrongDirectoryKey", { id: orvelId }));
       }
       const contact = makeContact(
         {
@@ -123,7 +119,9 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       set({ error: null });
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
-      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) throw new Error(KEY_MISMATCH);
+      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
+        throw new Error(translate("addContact.wrongKey"));
+      }
 
       const stored = await getContact(orvelId);
       if (stored && stored.publicKeyB64 !== publicKeyB64) {
@@ -131,7 +129,10 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
         return { kind: "mitm_detected", contact: stored, oldKey, newKey: publicKeyB64 };
       }
       if (stored) {
-        const verified = await get().changeContact(orvelId, () => ({ verified: true }));
+        const verified = await get().changeContact(orvelId, (known) => ({
+          ...revival(known),
+          verified: true,
+        }));
         return { kind: "already_exists", contact: verified ?? stored };
       }
       const relayOnion = canonicalRelay(relay)?.onion ?? null;

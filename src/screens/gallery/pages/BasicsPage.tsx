@@ -1,5 +1,8 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { BackButton } from "@/components/BackButton";
+import { Card } from "@/components/Card";
 import { ConstellationVisual } from "@/components/ConstellationVisual";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
@@ -19,7 +22,7 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
       <TopBar
         t={t}
         title={text("lockConfig.disablePanicMsg")}
-        left={<IconButton t={t} icon="ArrowLeft" label={text("common.back")} onPress={nothing} />}
+        left={<BackButton t={t} onPress={nothing} />}
         right={<IconButton t={t} icon="Search" label={text("common.search")} onPress={nothing} />}
       />
       <TopBar
@@ -42,6 +45,14 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
           <PrimaryButton t={t} full={false} label={text("common.save")} onPress={nothing} />
           <GhostButton t={t} full={false} disabled label={text("common.retry")} onPress={nothing} />
         </View>
+        <Card t={t}>
+          <AppText t={t} kind="label">
+            {text("addContact.yourOrvelId")}
+          </AppText>
+          <AppText t={t} kind="mono">
+            04H-MASW-9NF6
+          </AppText>
+        </Card>
         <View style={styles.line}>
           <Stat t={t} label={text("common.contacts")} val={12} />
           <Stat t={t} label={text("common.messages")} val="1,204" />

@@ -7,18 +7,21 @@ import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { FloatingMenu } from "@/components/FloatingMenu";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { themedAlert } from "@/components/themedAlert";
 import { SoundFX } from "@/sound/soundFX";
 import type { ThemePalette } from "@/theme";
 import { samplePicture } from "../samplePicture";
 
 const PICTURE = { imageUri: samplePicture(1200, 800), imageWidth: 1200, imageHeight: 800 };
+const LINK =
+  "https://corvane.example/a#v1/04H-MASW-9NF6/ASNFZ4mrze8BI0VniavN7wEjRWeJq83vASNFZ4mrze8%3D";
 
 const nothing = () => {};
 
 export function OverlaysPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
-  const [open, setOpen] = useState<"menu" | "crop" | null>(null);
+  const [open, setOpen] = useState<"menu" | "link" | "crop" | null>(null);
   const [cropped, setCropped] = useState<string>();
   const close = () => setOpen(null);
 
@@ -45,6 +48,7 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
         <GhostButton key={label} t={t} label={label} onPress={show} />
       ))}
       <GhostButton t={t} label="Floating menu" onPress={() => setOpen("menu")} />
+      <GhostButton t={t} label="Link to share" onPress={() => setOpen("link")} />
       <GhostButton t={t} label="Avatar crop" onPress={() => setOpen("crop")} />
       <View style={styles.sounds}>
         {Object.entries(SoundFX).map(([name, play]) => (
@@ -85,6 +89,7 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
           },
         ]}
       />
+      <ShareLinkSheet visible={open === "link"} onClose={close} link={LINK} />
       <AvatarCropModal
         t={t}
         visible={open === "crop"}

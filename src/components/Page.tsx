@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { KeyboardAvoidingView, ScrollView, StyleSheet } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import type { ThemePalette } from "@/theme";
+import { BackButton } from "./BackButton";
+import { TopBar } from "./TopBar";
+
+interface PageProps {
+  t: ThemePalette;
+  title: string;
+  onBack: () => void;
+  children: ReactNode;
+}
+
+const MARGIN = 16;
+
+/** A screen with a title, a way back, and content that scrolls. */
+export function Page({ t, title, onBack, children }: PageProps) {
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <KeyboardAvoidingView behavior="padding" style={[styles.page, { backgroundColor: t.bg }]}>
+      <TopBar t={t} title={title} left={<BackButton t={t} onPress={onBack} />} />
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.content, { paddingBottom: bottom + MARGIN }]}
+      >
+        {children}
+      </ScrollView>
+    </KeyboardAvoidingView>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: { flexGrow: 1, gap: 16, padding: MARGIN },
+});

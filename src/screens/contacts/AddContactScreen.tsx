@@ -1,0 +1,82 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { AppText } from "@/components/AppText";
+import { Page } from "@/components/Page";
+import { useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+import { ByIdScreen } from "./add/ByIdScreen";
+import { LinkScreen } from "./add/LinkScreen";
+import { MethodCard } from "./add/MethodCard";
+import { QRScreen } from "./add/QRScreen";
+import { WarningBox } from "./add/WarningBox";
+
+interface AddContactScreenProps {
+  onCancel: () => void;
+  /** Also for somebody who was a contact before. */
+  onAdded: (contact: Contact) => void;
+}
+
+type Method = "qr" | "link" | "id";
+
+/** The phone's address book is never read: identities are exchanged in one of three ways. */
+export function AddContactScreen({ onCancel, onAdded }: AddContactScreenProps) {
+  const [method, setMethod] = useState<Method | null>(null);
+  const toMenu = () => setMethod(null);
+  switch (method) {
+    case "qr":
+      return <QRScreen onBack={toMenu} onAdded={onAdded} />;
+    case "link":
+      return <LinkScreen onBack={toMenu} />;
+    case "id":
+      return <ByIdScreen onBack={toMenu} onAdded={onAdded} />;
+    case null:
+      return <Menu onBack={onCancel} onChoose={setMethod} />;
+  }
+}
+
+interface MenuProps {
+  onBack: () => void;
+  onChoose: (method: Method) => void;
+}
+
+function Menu({ onBack, onChoose }: MenuProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <Page t={t} title={translate("addContact.title")} onBack={onBack}>
+      <AppText t={t} color={t.textDim}>
+        {translate("addContact.intro")}
+      </AppText>
+      <MethodCard
+        t={t}
+        icon="QrCode"
+        label={translate("addContact.qrLabel")}
+        sub={translate("addContact.qrSub")}
+        cta={translate("addContact.qrCta")}
+        badge={translate("addContact.recommended")}
+        onPress={() => onChoose("qr")}
+      />
+      <MethodCard
+        t={t}
+        icon="Link"
+        label={translate("addContact.linkLabel")}
+        sub={translate("addContact.linkSub")}
+        cta={translate("addContact.linkCta")}
+        onPress={() => onChoose("link")}
+      />
+      <MethodCard
+        t={t}
+        icon="Hash"
+        label={translate("addContact.idLabel")}
+        sub={translate("addContact.idSub")}
+        cta={translate("addContact.idCta")}
+        onPress={() => onChoose("id")}
+      />
+      <WarningBox
+        t={t}
+        title={translate("addContact.verifyWarningTitle")}
+        text={translate("addContact.verifyWarningBody")}
+      />
+    </Page>
+  );
+}

@@ -1,0 +1,108 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator } from "react-native";
+import { AppText } from "@/components/AppText";
+import { IconButton } from "@/components/IconButton";
+import { Page } from "@/components/Page";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { useMounted } from "@/components/useMounted";
+import { clipboard } from "@/platform/clipboard";
+import { useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+import { parseIdentityQR } from "@/utils/inviteLinks";
+import { messageOf } from "@/utils/messageOf";
+import { addById, addFromLink } from "../adding";
+import { readTypedAddress } from "./typedAddress";
+
+interface ByIdScreenProps {
+  onBack: () => void;
+  onAdded: (contact: Contact) => void;
+}
+
+const NO_CONNECTION = /network|failed to fetch|timeout|econnrefused/i;
+
+/** Adds whoever has the Orvel ID, or the address, that the user types or pastes. */
+export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const mounted = useMounted();
+  const [typed, setTyped] = useState("");
+  const [nickname, setNickname] = useState("");
+  const [isAdding, setIsAdding] = useState(false);
+  const { address, problem } = readTypedAddress(typed);
+
+  const add = async (work: () => Promise<Contact>) => {
+    setIsAdding(true);
+    try {
+      const contact = await work();
+      if (mounted.current) onAdded(contact);
+    } catch (error) {
+      const message = messageOf(error);
+      const shown = NO_CONNECTION.test(message) ? translate("addContact.networkError") : message;
+      if (mounted.current) themedAlert(translate("addContact.addError"), shown);
+    } finally {
+      setIsAdding(false);
+    }
+  };
+  const addTyped = () => {
+    if (address && !isAdding) void add(() => addById(address.orvelId, nickname, address.relay));
+  };
+  const paste = async () => {
+    const text = (await clipboard.read().catch(() => "")).trim();
+    if (!text) return;
+    const link = parseIdentityQR(text);
+    if (!link?.relay) return setTyped(link?.orvelId ?? text);
+    // Nobody types a link that names a relay: it says all there is to know.
+    await add(async () => {
+      const { kind, contact } = await addFromLink(link, nickname);
+      if (kind === "mitm_detected") throw new Error(translate("addContact.keyMismatchDesc"));
+      return contact;
+    });
+  };
+
+  return (
+    <Page t={t} title={translate("addContact.idLabel")} onBack={onBack}>
+      <AppText t={t} color={t.textDim}>
+        {translate("addContact.idIntro")}
+      </AppText>
+      <TextField
+        t={t}
+        keyboard="id"
+        label={translate("addContact.orvelIdLabel")}
+        placeholder={translate("addContact.idPlaceholder")}
+        value={typed}
+        onChange={(text) => setTyped(text.toUpperCase())}
+        error={problem && translate(problem)}
+        disabled={isAdding}
+        trailing={
+          <IconButton
+            t={t}
+            icon="Paste"
+            label={translate("addContact.pasteA11y")}
+            disabled={isAdding}
+            onPress={() => void paste()}
+          />
+        }
+      />
+      <TextField
+        t={t}
+        keyboard="name"
+        label={translate("addContact.nicknameLabel")}
+        placeholder={translate("addContact.nicknamePlaceholder")}
+        value={nickname}
+        onChange={setNickname}
+        onSubmit={addTyped}
+        disabled={isAdding}
+      />
+      <PrimaryButton
+        t={t}
+        label={translate(isAdding ? "addContact.adding" : "addContact.addBtn")}
+        disabled={!address || isAdding}
+        onPress={addTyped}
+      />
+      {isAdding ? <ActivityIndicator color={t.accent} /> : null}
+    </Page>
+  );
+}

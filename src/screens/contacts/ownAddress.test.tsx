@@ -1,0 +1,54 @@
+import { screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
+import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
+import { renderScreen } from "../../../test/renderScreen";
+import { useOwnLink } from "./ownAddress";
+
+const relay = { onion: `${"a".repeat(56)}.onion` };
+const moveHome = () => setHomeRelay({ relay, since: 1, previous: null });
+
+/** All that the user gets to see, one after the other. */
+const links: string[] = [];
+
+function OwnLink() {
+  const link = useOwnLink(encodeIdentityQR);
+  if (link !== links.at(-1)) links.push(link);
+  return <div>{link}</div>;
+}
+
+beforeEach(() => void links.splice(0));
+afterEach(() => {
+  usePreferences.setState({ duressActive: false });
+  resetHomeRelay();
+});
+
+test("the link of somebody with a relay of their own waits until it names relay and mailbox", async () => {
+  const { identity } = await renderScreen(async () => {
+    await moveHome();
+    return <OwnLink />;
+  });
+  await screen.findByText(/^corvane:/);
+  const { orvelId, publicKeyB64 } = identity;
+  const mailboxRootB64 = await getOwnMailboxRootB64();
+  expect(links[0]).toBe("");
+  expect(links.slice(1).map(parseIdentityQR)).toEqual([
+    { orvelId, publicKeyB64, relay, mailboxRootB64 },
+  ]);
+});
+
+test("the decoy's link tells nothing of the real relay and mailbox", async () => {
+  await renderScreen(async () => {
+    await moveHome();
+    usePreferences.setState({ duressActive: true });
+    await useIdentity.getState().hydrate();
+    return <OwnLink />;
+  });
+  const decoy = useIdentity.getState().identity;
+  expect(links.map(parseIdentityQR)).toMatchObject([
+    { orvelId: decoy?.orvelId, relay: null, mailboxRootB64: null },
+  ]);
+});

@@ -1,0 +1,76 @@
+import { useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Page } from "@/components/Page";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import type { Identity } from "@/crypto/identity";
+import { useTheme } from "@/theme";
+import { fingerprintHex, fingerprintWords } from "@/utils/fingerprints";
+import { encodeIdentityLink } from "@/utils/inviteLinks";
+import { OwnQRCode } from "../OwnQRCode";
+import { useOwnLink } from "../ownAddress";
+import { SafetyWords } from "./SafetyWords";
+import { ScanButton } from "./ScanButton";
+
+interface OwnViewProps {
+  identity: Identity;
+  onBack: () => void;
+  onScan: () => void;
+}
+
+/** What the user reads out, or shows, to somebody who verifies them. */
+export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [isSharing, setIsSharing] = useState(false);
+  const link = useOwnLink(encodeIdentityLink);
+  const { publicKey, orvelId } = identity;
+  const words = useMemo(() => fingerprintWords(publicKey), [publicKey]);
+  const fingerprint = useMemo(() => fingerprintHex(publicKey).join(" "), [publicKey]);
+  return (
+    <Page t={t} title={translate("verify.title")} onBack={onBack}>
+      <AppText t={t} color={t.textDim}>
+        {translate("verify.desc")}
+      </AppText>
+      <OwnQRCode size={220} themed />
+      <AppText t={t} kind="mono" selectable style={styles.id}>
+        {orvelId}
+      </AppText>
+      <SafetyWords t={t} words={words} />
+      <View style={styles.fingerprint}>
+        <AppText t={t} kind="label">
+          {translate("verify.keyFingerprint")}
+        </AppText>
+        <AppText t={t} kind="mono" selectable>
+          {fingerprint}
+        </AppText>
+      </View>
+      <View style={styles.buttons}>
+        <ScanButton t={t} onPress={onScan} style={styles.button} />
+        <PrimaryButton
+          t={t}
+          label={translate("verify.shareContact")}
+          aria-label={translate("verify.shareContactLabel")}
+          disabled={!link}
+          onPress={() => setIsSharing(true)}
+          style={styles.button}
+        />
+      </View>
+      <ShareLinkSheet
+        visible={isSharing}
+        onClose={() => setIsSharing(false)}
+        title={translate("verify.shareTitle")}
+        link={link}
+      />
+    </Page>
+  );
+}
+
+const styles = StyleSheet.create({
+  id: { textAlign: "center" },
+  fingerprint: { gap: 8 },
+  buttons: { flexDirection: "row", gap: 10 },
+  button: { flex: 1, paddingHorizontal: 12 },
+});

@@ -1,0 +1,48 @@
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import type { ThemePalette } from "@/theme";
+
+const ROWS = 4;
+
+/** In two columns, numbered, to be read out in order. */
+export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly string[] }) {
+  const { t: translate } = useTranslation();
+  const numbered = words.map((word, index) => ({
+    word,
+    number: String(index + 1).padStart(2, "0"),
+  }));
+  return (
+    <View style={styles.words}>
+      <AppText t={t} kind="label">
+        {translate("verify.orWords")}
+      </AppText>
+      <View style={styles.columns}>
+        {[numbered.slice(0, ROWS), numbered.slice(ROWS)].map((column) => (
+          <View key={column[0]?.number} style={styles.column}>
+            {column.map(({ number, word }) => (
+              <View
+                key={number}
+                style={[styles.cell, { backgroundColor: t.surface, borderRadius: t.radiusS }]}
+              >
+                <AppText t={t} kind="mono" color={t.textDim}>
+                  {number}
+                </AppText>
+                <AppText t={t} kind="mono">
+                  {word}
+                </AppText>
+              </View>
+            ))}
+          </View>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  words: { gap: 8 },
+  columns: { flexDirection: "row", gap: 8 },
+  column: { flex: 1, gap: 8 },
+  cell: { flexDirection: "row", gap: 10, paddingHorizontal: 12, paddingVertical: 10 },
+});

@@ -1,0 +1,20 @@
+import { useEffect } from "react";
+import { setNotificationOpenChatHandler } from "@/notifications/push";
+import type { NotificationOpenTarget } from "@/notifications/push/data";
+import { useContacts } from "@/store/contacts";
+import { reset } from "./navigation";
+
+function openTarget(target: NotificationOpenTarget): void {
+  if (!("orvelId" in target)) return; // groups and channels have no screens yet
+  const contact = useContacts.getState().get(target.orvelId);
+  if (contact) reset({ name: "chat", contact });
+}
+
+/** A tap that comes earlier, such as the one that started the app, waits. */
+export function useNotificationTaps(isInApp: boolean): void {
+  useEffect(() => {
+    if (!isInApp) return;
+    setNotificationOpenChatHandler(openTarget);
+    return () => setNotificationOpenChatHandler(null);
+  }, [isInApp]);
+}
