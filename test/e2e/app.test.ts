@@ -2,6 +2,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from "playwrig
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { acceptRequest, addFirstContact, message, takeIdentity, write } from "./steps";
 
 /** The built web app, as people use it: each port is a phone of its own. */
 
@@ -32,12 +33,6 @@ async function openPhone(port: number): Promise<{ page: Page; context: BrowserCo
   return { page, context };
 }
 
-async function createIdentity(page: Page): Promise<string> {
-  await page.getByRole("button", { name: "Generate my identity" }).click();
-  await page.getByText("END-TO-END ENCRYPTED · ZERO METADATA").waitFor();
-  return page.getByTestId("own-id").innerText();
-}
-
 /** Notes the tasks that block the page for long. */
 const watchTasks = (page: Page) =>
   page.evaluate(() => {
@@ -55,29 +50,29 @@ const longestTask = (page: Page) =>
     return Math.max(0, ...scope.blockedMs.splice(0));
   });
 
-async function send(page: Page, text: string): Promise<void> {
-  await page.getByPlaceholder("Encrypted message…").fill(text);
-  await page.keyboard.press("Enter");
+/** Two phones with the chat that they have with each other on screen. */
+async function openChat(): Promise<[anna: Page, ben: Page]> {
+  const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
+  const [, benId] = await Promise.all([takeIdentity(anna, "Anna"), takeIdentity(ben, "Ben")]);
+  await addFirstContact(anna, benId);
+  await write(anna, "Hello Ben");
+  await acceptRequest(ben, "Hello Ben");
+  return [anna, ben];
 }
 
-const message = (page: Page, text: string) => page.getByTestId("message").filter({ hasText: text });
-
 test("two phones find each other and talk, also after a reload", async () => {
-  const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
-  const [annaId, benId] = await Promise.all([createIdentity(anna), createIdentity(ben)]);
-  expect(annaId).toMatch(/^[0-9A-HJKMNP-TV-Z]{3}-[0-9A-HJKMNP-TV-Z]{4}-[0-9A-HJKMNP-TV-Z]{4}$/);
-
-  await anna.getByLabel("Contact").fill(benId);
-  await send(anna, "Hello Ben");
-  await message(ben, "Hello Ben").waitFor();
-  await send(ben, "Hello Anna");
+  const [anna, ben] = await openChat();
+  await write(ben, "Hello Anna");
   await message(anna, "Hello Anna").waitFor();
-  await message(ben, "Hello Anna").getByLabel("delivered").waitFor();
+  await message(anna, "Hello Ben").getByLabel("delivered").waitFor();
 
   await Promise.all([anna.reload(), ben.reload()]);
-  expect(await anna.getByTestId("own-id").innerText()).toBe(annaId);
+  await Promise.all([
+    anna.getByText("Ben").click(),
+    ben.getByText("Anna", { exact: true }).click(),
+  ]);
   await message(anna, "Hello Anna").waitFor();
-  await send(anna, "Still there?");
+  await write(anna, "Still there?");
   await message(ben, "Still there?").waitFor();
   await message(ben, "Hello Ben").waitFor();
   expect(await ben.getByTestId("message").count()).toBe(3);
@@ -85,16 +80,13 @@ test("two phones find each other and talk, also after a reload", async () => {
 });
 
 test("messages come and go without blocking the page", async () => {
-  const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
-  const [, benId] = await Promise.all([createIdentity(anna), createIdentity(ben)]);
+  const [anna, ben] = await openChat();
   await Promise.all([watchTasks(anna), watchTasks(ben)]);
-  await anna.getByLabel("Contact").fill(benId);
-
   const blockedMs: number[] = [];
   for (let round = 0; round < EXCHANGES; round++) {
-    await send(anna, `Ping ${round}`);
+    await write(anna, `Ping ${round}`);
     await message(ben, `Ping ${round}`).waitFor();
-    await send(ben, `Pong ${round}`);
+    await write(ben, `Pong ${round}`);
     await message(anna, `Pong ${round}`).waitFor();
     blockedMs.push(Math.max(await longestTask(anna), await longestTask(ben)));
   }
@@ -104,11 +96,11 @@ test("messages come and go without blocking the page", async () => {
 
 test("a second tab of the same phone is refused, and leaves the first one alone", async () => {
   const { page, context } = await openPhone(0);
-  const id = await createIdentity(page);
+  await takeIdentity(page);
   const second = await context.newPage();
   await second.goto(page.url());
   await second.getByRole("heading", { name: "Corvane is open in another tab" }).waitFor();
-  expect(await page.getByTestId("own-id").innerText()).toBe(id);
+  await page.getByRole("button", { name: "Add my first contact" }).waitFor();
 });
 
 test("on a wide screen the app stands in a column of a phone's width", async () => {

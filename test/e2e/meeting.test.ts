@@ -8,6 +8,7 @@ import { encodeIdentityLink, parseIdentityQR } from "@/utils/inviteLinks";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
 import { filmCode } from "./film";
+import { message, press, takeIdentity, write } from "./steps";
 
 /** Two people hold their phones before each other. What a camera sees is chosen when it starts. */
 
@@ -27,9 +28,6 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const press = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true }).click();
-
 /** A new phone with an identity, on the page where contacts are added. */
 async function newPhone(port: number, codeInView?: string): Promise<Page> {
   const { args, ...options } = chromiumOptions();
@@ -46,7 +44,7 @@ async function newPhone(port: number, codeInView?: string): Promise<Page> {
   });
   const page = await context.newPage();
   await page.goto(network.addresses[port] ?? "");
-  await press(page, "Generate my identity");
+  await takeIdentity(page, port === 0 ? "Anna" : "Ben");
   await press(page, "Add my first contact");
   return page;
 }
@@ -69,7 +67,10 @@ test("somebody whose code the camera sees is a verified contact", async () => {
   const anna = await newPhone(0, link);
   await scan(anna);
   await anna.getByText("IDENTITY VERIFIED").waitFor();
-  await anna.getByText(parseIdentityQR(link)?.orvelId ?? "").waitFor();
+  await anna
+    .getByText(parseIdentityQR(link)?.orvelId ?? "")
+    .first()
+    .waitFor();
   await press(anna, "Open chat with the added contact");
   await anna.getByText("First contact verified").waitFor();
 });
@@ -96,8 +97,8 @@ test("a code with a known Orvel ID and another key changes nothing", async () =>
   await press(anna, "Back");
   await press(anna, "Back");
   await press(ben, "Back");
-  await anna.getByPlaceholder("Encrypted message…").fill("Is that you?");
-  await anna.keyboard.press("Enter");
+  await anna.getByText("Ben", { exact: true }).click();
+  await write(anna, "Is that you?");
   await ben.getByText("Is that you?").waitFor();
-  expect(await anna.getByText("Is that you?").count()).toBe(1);
+  expect(await message(anna, "Is that you?").count()).toBe(1);
 });

@@ -2,6 +2,7 @@ import { type Browser, type BrowserContext, chromium, type Page, type Worker } f
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { addFirstContact, message, takeIdentity, write } from "./steps";
 
 /** What the built app shows outside its page, and the buttons on it. */
 
@@ -51,19 +52,6 @@ async function hasShown(page: Page, count: number): Promise<void> {
   await page.waitForTimeout(SETTLE_MS);
 }
 
-async function createIdentity(page: Page): Promise<string> {
-  await page.getByRole("button", { name: "Generate my identity" }).click();
-  await page.getByText("END-TO-END ENCRYPTED · ZERO METADATA").waitFor();
-  return page.getByTestId("own-id").innerText();
-}
-
-async function send(page: Page, text: string): Promise<void> {
-  await page.getByPlaceholder("Encrypted message…").fill(text);
-  await page.keyboard.press("Enter");
-}
-
-const message = (page: Page, text: string) => page.getByTestId("message").filter({ hasText: text });
-
 interface WorkerScope {
   registration: ServiceWorkerRegistration;
   clients: { openWindow(url: string): Promise<unknown> };
@@ -98,10 +86,10 @@ const press = (worker: Worker, action: string, reply?: string) =>
 
 test("a message is marked as read, and one is answered after the app was closed", async () => {
   const [{ page: anna }, { page: ben, context }] = await Promise.all([openPhone(0), openPhone(1)]);
-  const [, benId] = await Promise.all([createIdentity(anna), createIdentity(ben)]);
+  const [, benId] = await Promise.all([takeIdentity(anna), takeIdentity(ben)]);
   const started = context.waitForEvent("serviceworker");
-  await anna.getByLabel("Contact").fill(benId);
-  await send(anna, "Hello Ben");
+  await addFirstContact(anna, benId);
+  await write(anna, "Hello Ben");
   const worker = await started;
   await hasShown(ben, 1);
   expect(await ben.title()).toBe("(1) Corvane");
@@ -113,7 +101,7 @@ test("a message is marked as read, and one is answered after the app was closed"
   await ben.waitForFunction(() => document.title === "Corvane");
   await expect.poll(() => shownBy(worker)).toEqual([]);
 
-  await send(anna, "Are you there?");
+  await write(anna, "Are you there?");
   await hasShown(ben, 2);
   await ben.close();
   const opened = await press(worker, "REPLY", "Yes!");

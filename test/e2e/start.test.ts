@@ -24,7 +24,7 @@ afterAll(async () => {
 async function start(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   await page.goto(network.addresses[0] ?? "");
-  await page.getByRole("button").waitFor();
+  await page.getByRole("button").first().waitFor();
   return page;
 }
 
@@ -64,7 +64,7 @@ test("the page has the colour of the user's palette before the app runs", async 
   ] as const) {
     await storePreferences(page, preferences);
     await page.reload();
-    await page.getByRole("button").waitFor();
+    await page.getByRole("button").first().waitFor();
     expect(await firstColour(context)).toBe(colour);
   }
 });

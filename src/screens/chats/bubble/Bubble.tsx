@@ -1,4 +1,4 @@
-import { memo, useState } from "react";
+import { useState } from "react";
 import type { ThemePalette } from "@/theme";
 import type { Message } from "@/types/message";
 import {
@@ -39,7 +39,7 @@ interface BubbleProps {
 const LOADS_BY_ITSELF: ReadonlySet<BubbleKind["kind"]> = new Set(["image", "video", "attachments"]);
 
 /** One message, in the form that fits what it carries. */
-export const Bubble = memo(function Bubble(props: BubbleProps) {
+export function Bubble(props: BubbleProps) {
   const { t, m, online, onLongPress } = props;
   const [isWanted, setWanted] = useState(false);
   const context: BubbleContext = {
@@ -54,7 +54,7 @@ export const Bubble = memo(function Bubble(props: BubbleProps) {
     return <UnaskedMedia context={context} onLoad={() => setWanted(true)} />;
   }
   return <Content {...props} context={context} kind={kind} />;
-});
+}
 
 interface ContentProps extends BubbleProps {
   context: BubbleContext;

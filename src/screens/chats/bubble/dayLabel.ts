@@ -16,6 +16,11 @@ export function dayLabel(time: number, today: string, yesterday: string): string
   });
 }
 
+/** Making one takes longer than drawing a message. */
+let clock: Intl.DateTimeFormat | undefined;
+
 /** With two digits each, as the phone's region writes it. */
-export const timeOfDay = (time: number): string =>
-  new Date(time).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+export function timeOfDay(time: number): string {
+  clock ??= new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" });
+  return clock.format(time);
+}

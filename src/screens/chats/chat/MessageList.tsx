@@ -1,4 +1,4 @@
-import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { memo, type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -46,8 +46,8 @@ export function MessageList(props: MessageListProps) {
     useChatMessages(chatId);
   const { matches, current } = search;
   const rows = useMemo(
-    () => rowsOf(matches ?? messages, matches ? null : firstNewId),
-    [matches, messages, firstNewId],
+    () => rowsOf(matches ?? messages, matches ? null : firstNewId, byId),
+    [matches, messages, firstNewId, byId],
   );
   const found = matches?.[current]?.id;
   const list = useRef<FlatList<ChatRow>>(null);
@@ -86,9 +86,8 @@ export function MessageList(props: MessageListProps) {
     ({ item }: { item: ChatRow }) => (
       <Row
         t={t}
-        row={item}
+        {...item}
         online={online}
-        quoted={item.message.replyToId ? byId.get(item.message.replyToId) : undefined}
         isFound={item.message.id === found}
         mayFetch={!contact.pending}
         onReply={onReply}
@@ -97,7 +96,7 @@ export function MessageList(props: MessageListProps) {
         onImagePress={onImagePress}
       />
     ),
-    [t, online, byId, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
+    [t, online, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
   );
 
   if (rows.length === 0) return isLoaded ? <NoMessages t={t} /> : <View style={styles.all} />;
@@ -138,11 +137,9 @@ export function MessageList(props: MessageListProps) {
 /** Without a jump while somebody reads further up, and to the new message at the end. */
 const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: NEAR_END_PX };
 
-interface RowProps {
+interface RowProps extends ChatRow {
   t: ThemePalette;
-  row: ChatRow;
   online: boolean;
-  quoted?: Message;
   isFound: boolean;
   mayFetch: boolean;
   onReply: (message: Message) => void;
@@ -151,8 +148,10 @@ interface RowProps {
   onImagePress: OnImagePress;
 }
 
-function Row({ t, row, online, quoted, isFound, mayFetch, onReply, ...handlers }: RowProps) {
-  const { message, startsDay, startsNews } = row;
+/** Drawn anew only when something in it has changed, not with every message that comes. */
+const Row = memo(function Row(props: RowProps) {
+  const { t, message, quoted, startsDay, startsNews, online, isFound, mayFetch, onReply } = props;
+  const { onLongPress, onViewOnce, onImagePress } = props;
   const reply = useCallback(() => onReply(message), [onReply, message]);
   return (
     <View style={styles.row}>
@@ -166,13 +165,15 @@ function Row({ t, row, online, quoted, isFound, mayFetch, onReply, ...handlers }
             online={online}
             quotedMsg={quoted}
             mayFetch={mayFetch}
-            {...handlers}
+            onLongPress={onLongPress}
+            onViewOnce={onViewOnce}
+            onImagePress={onImagePress}
           />
         </SwipeableMessage>
       </View>
     </View>
   );
-}
+});
 
 function NewsLine({ t }: { t: ThemePalette }) {
   const { t: translate } = useTranslation();

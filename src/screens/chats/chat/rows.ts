@@ -3,6 +3,8 @@ import { isSameLocalDay } from "../bubble/dayLabel";
 
 export interface ChatRow {
   message: Message;
+  /** What it answers, if that is in memory. */
+  quoted: Message | undefined;
   /** It is the first of its day. */
   startsDay: boolean;
   /** All from here on came while the chat was closed. */
@@ -10,14 +12,20 @@ export interface ChatRow {
 }
 
 /** From messages in their order to rows with the newest first, as the list draws them. */
-export const rowsOf = (messages: readonly Message[], firstNewId: string | null): ChatRow[] =>
-  messages
+export function rowsOf(
+  messages: readonly Message[],
+  firstNewId: string | null,
+  byId: ReadonlyMap<string, Message>,
+): ChatRow[] {
+  return messages
     .map((message, index) => {
       const before = messages[index - 1];
       return {
         message,
+        quoted: message.replyToId ? byId.get(message.replyToId) : undefined,
         startsDay: !before || !isSameLocalDay(before.createdAt, message.createdAt),
         startsNews: message.id === firstNewId,
       };
     })
     .reverse();
+}

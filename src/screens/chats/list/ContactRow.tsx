@@ -19,6 +19,7 @@ import { useTyping } from "@/store/typing";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import type { MessagePreview } from "@/types/message";
+import { timeOfDay } from "../bubble/dayLabel";
 import { previewLine } from "./previewLine";
 
 interface ContactRowProps {
@@ -214,9 +215,6 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
     </>
   );
 }
-
-const timeOfDay = (at: number): string =>
-  new Date(at).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
 
 const styles = StyleSheet.create({
   swipe: { overflow: "hidden" },
