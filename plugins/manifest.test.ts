@@ -8,6 +8,7 @@ vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 /** What the Android app asks of the phone, and for what. */
 const PERMISSIONS: Record<string, string> = {
   CAMERA: "scanning codes",
+  DETECT_SCREEN_CAPTURE: "hiding the screen, whose library registers for it as it loads",
   INTERNET: "relays, through Tor",
   MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
   POST_NOTIFICATIONS: "new messages while the app isn't on screen",
@@ -60,7 +61,10 @@ test("the app asks for nothing that no feature needs", () => {
   expect([...new Set(asked)].sort()).toEqual(
     Object.keys(PERMISSIONS).map((name) => `android.permission.${name}`),
   );
-  expect(removed).toEqual(["android.permission.SYSTEM_ALERT_WINDOW"]);
+  expect(removed).toEqual([
+    "android.permission.READ_MEDIA_IMAGES",
+    "android.permission.SYSTEM_ALERT_WINDOW",
+  ]);
 });
 
 test("nothing is copied off the phone, neither to a backup nor to a new phone", () => {

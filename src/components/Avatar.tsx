@@ -1,10 +1,11 @@
 import { memo } from "react";
-import { Image, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { PERSON_MAX_PIXELS } from "@/utils/pictureSize";
 import { type AvatarForm, avatarForm } from "./avatarForm";
 import { Icon } from "./Icon";
 import { Identicon } from "./Identicon";
-import { useViewUri } from "./useViewUri";
+import { Picture } from "./Picture";
 
 interface AvatarProps {
   t: ThemePalette;
@@ -53,7 +54,13 @@ function AvatarContent({ t, form, size, tint }: AvatarContentProps) {
   const ink = tint ? "#fff" : t.accent;
   switch (form.kind) {
     case "photo":
-      return <Photo uri={form.uri} size={size} />;
+      return (
+        <Picture
+          uri={form.uri}
+          maxPixels={PERSON_MAX_PIXELS}
+          style={{ width: size, height: size }}
+        />
+      );
     case "group":
       return <Icon name="Users" size={size / 2} color={ink} />;
     case "identicon":
@@ -72,12 +79,6 @@ function AvatarContent({ t, form, size, tint }: AvatarContentProps) {
         </Text>
       );
   }
-}
-
-function Photo({ uri, size }: { uri: string; size: number }) {
-  const viewUri = useViewUri(uri);
-  if (!viewUri) return null;
-  return <Image source={{ uri: viewUri }} style={{ width: size, height: size }} />;
 }
 
 const styles = StyleSheet.create({

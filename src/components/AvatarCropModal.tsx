@@ -14,6 +14,7 @@ import { useSharedValue } from "react-native-reanimated";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import { type ThemePalette, useReduceMotion } from "@/theme";
+import { PICTURE_MAX_PIXELS } from "@/utils/pictureSize";
 import {
   type CropLayout,
   type CropTransform,
@@ -92,6 +93,7 @@ function Cropper({
   const transform = useSharedValue(UNTOUCHED);
   const [busy, setBusy] = useState(false);
   const mounted = useMounted();
+  const isHuge = imageWidth * imageHeight > PICTURE_MAX_PIXELS; // it can't be cropped either
 
   const confirm = async () => {
     if (!imageUri || busy) return;
@@ -110,7 +112,12 @@ function Cropper({
         {title}
       </Text>
       <Text style={styles.hint}>{HINT}</Text>
-      <CropWindow t={t} imageUri={imageUri ?? undefined} layout={layout} transform={transform} />
+      <CropWindow
+        t={t}
+        imageUri={isHuge ? undefined : (imageUri ?? undefined)}
+        layout={layout}
+        transform={transform}
+      />
       <View style={styles.buttons}>
         <Pressable
           role="button"

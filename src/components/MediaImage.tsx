@@ -1,9 +1,7 @@
 import { useEffect, useState } from "react";
 import {
   ActivityIndicator,
-  Image,
   type ImageResizeMode,
-  type ImageStyle,
   type StyleProp,
   StyleSheet,
   Text,
@@ -12,7 +10,7 @@ import {
 } from "react-native";
 import { resolveMediaDetailed } from "@/crypto/media";
 import { FONTS } from "@/theme";
-import { useViewUri } from "./useViewUri";
+import { Picture } from "./Picture";
 
 interface MediaImageProps {
   /** A blob reference, or a file of this phone. Nothing else is ever loaded. */
@@ -52,14 +50,11 @@ function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
 export function MediaImage(props: MediaImageProps) {
   const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
   const { path, isExpired } = useMediaPath(uri, ext);
-  const source = useViewUri(path ?? undefined);
-  if (source) {
+  if (path) {
     return (
-      <Image
-        source={{ uri: source }}
-        resizeMode={resizeMode}
-        style={style as StyleProp<ImageStyle>}
-      />
+      <View style={style}>
+        <Picture uri={path} resizeMode={resizeMode} style={StyleSheet.absoluteFill} />
+      </View>
     );
   }
   return (

@@ -1,14 +1,13 @@
 import { useEffect, useState } from "react";
 import {
-  Image,
   type ImageResizeMode,
-  type ImageStyle,
   type StyleProp,
+  StyleSheet,
   View,
   type ViewStyle,
 } from "react-native";
 import { torCachedImage } from "@/net/torImages";
-import { useViewUri } from "./useViewUri";
+import { Picture } from "./Picture";
 
 interface TorImageProps {
   uri: string;
@@ -29,14 +28,10 @@ export function TorImage({ uri, style, resizeMode, "aria-label": label }: TorIma
       isWanted = false;
     };
   }, [uri]);
-  const source = useViewUri(fetched?.uri === uri ? fetched.path : undefined);
-  if (!source) return <View style={style} />;
+  const path = fetched?.uri === uri ? fetched.path : null;
   return (
-    <Image
-      aria-label={label}
-      source={{ uri: source }}
-      resizeMode={resizeMode}
-      style={style as StyleProp<ImageStyle>}
-    />
+    <View role="img" aria-label={label} style={style}>
+      {path ? <Picture uri={path} resizeMode={resizeMode} style={StyleSheet.absoluteFill} /> : null}
+    </View>
   );
 }

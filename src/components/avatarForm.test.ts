@@ -1,10 +1,17 @@
 import { expect, test } from "vitest";
+import { pictureOf } from "../../test/pictureOf";
 import { avatarForm } from "./avatarForm";
+
+const PHOTO = pictureOf(256, 256);
 
 const initial = (text: string, system = false) => ({ kind: "initial", text, system });
 
 test.each([
-  [{ name: "data:image/png;base64,AA" }, { kind: "photo", uri: "data:image/png;base64,AA" }],
+  [{ name: PHOTO }, { kind: "photo", uri: PHOTO }],
+  [
+    { photoUri: pictureOf(4000, 4000), seed: "s" },
+    { kind: "identicon", seed: "s" },
+  ],
   [
     { photoUri: "file:///a.jpg", group: true, seed: "s" },
     { kind: "photo", uri: "file:///a.jpg" },

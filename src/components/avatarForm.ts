@@ -1,5 +1,11 @@
+import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
+
 /** A picture is never loaded from the web: its address may be a peer's choice, and would bypass Tor. */
 const LOCAL_PICTURE = /^(file:\/\/|content:\/\/|data:|blob:)/;
+
+const canBeDrawn = (address: string | null | undefined): address is string =>
+  LOCAL_PICTURE.test(address ?? "") &&
+  (!address?.startsWith("data:") || pixelsOfDataUri(address) <= PERSON_MAX_PIXELS);
 
 export type AvatarForm =
   | { kind: "photo"; uri: string }
@@ -23,7 +29,7 @@ function initial(name: string): { text: string; system: boolean } {
 /** Which of its forms an avatar takes: the first that applies. */
 export function avatarForm({ name, photoUri, group, seed }: AvatarContent): AvatarForm {
   const shownName = typeof name === "string" ? name.trim() : "";
-  const uri = [photoUri, shownName].find((address) => address && LOCAL_PICTURE.test(address));
+  const uri = [photoUri, shownName].find(canBeDrawn);
   if (uri) return { kind: "photo", uri };
   if (group) return { kind: "group" };
   if (seed) return { kind: "identicon", seed };

@@ -1,8 +1,8 @@
 import type { SqlRow } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import { isText, parseList } from "@/utils/json";
-import { withDb } from "./core";
-import { deleteMessageRows, wipeMediaFiles } from "./messages/media";
+import { deleteExpiredMessages, withDb } from "./core";
+import { hideMessages } from "./messages/clearedChats";
 import { flag, replaceRow } from "./rows";
 
 type ContactRow = {
@@ -126,6 +126,11 @@ export const deleteContactRatchetSession = (orvelId: string): Promise<void> =>
     await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [orvelId]);
   });
 
-/** All messages of a chat, a group's as well, with their media files. */
-export const deleteContactMessages = async (chatId: string): Promise<void> =>
-  wipeMediaFiles(await withDb((db) => deleteMessageRows(db, "chat_id = ?", [chatId])));
+/**
+ * All messages of a chat, a group's as well, with their media files. The first step takes them out of
+ * sight; what fails after it is made up for with the expired messages.
+ */
+export async function deleteContactMessages(chatId: string): Promise<void> {
+  await withDb((db) => hideMessages(db, chatId));
+  await deleteExpiredMessages().catch(() => {});
+}

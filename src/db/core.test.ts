@@ -148,7 +148,8 @@ test("opening deletes expired messages together with their media", async () => {
   await files.writeBytes(media, new Uint8Array(3));
   await withDb((db) =>
     db.execute(`INSERT INTO messages (id, chat_id, direction, body, created_at, media_uri, expires_at)
-      VALUES ('gone', 'c', 'in', '', 1, 'doc:media/old.jpg', 5), ('kept', 'c', 'in', '', 1, NULL, NULL)`),
+      VALUES ('gone', 'c', 'in', '', 1, 'doc:media/old.jpg', 5), ('kept', 'c', 'in', '', 1, NULL, NULL);
+      INSERT INTO media_uses VALUES ('doc:media/old.jpg', 'gone')`),
   );
   restartDb();
   expect(await messageIds()).toEqual(["kept"]);

@@ -12,7 +12,7 @@ import {
   isRecoverable,
 } from "./connection/errors";
 import { allowDbKeys, forgetDbKey, getDbKey, refuseDbKeys } from "./connection/keys";
-import { deleteExpiredRows, wipeMediaFiles } from "./messages/media";
+import { deleteSomeRows, type RunStep, wipeMediaFiles } from "./messages/deletion";
 import { prepareMediaUses } from "./messages/mediaUses";
 import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./profileGuard";
 import { initSchema } from "./schema";
@@ -95,12 +95,18 @@ async function openAndInit(fileName: string, slot: string): Promise<SqliteConnec
   }
 }
 
+/** The rest goes as time passes: see `deleteExpiredMessages`. */
+async function deleteFirst(db: SqliteConnection): Promise<void> {
+  await deleteSomeRows(db);
+  await wipeMediaFiles((step) => step(db));
+}
+
 async function openSlot(slot: string): Promise<SqliteConnection> {
   await finishInterruptedWipeFirst();
   const db = await openAndInit(databaseFileOf(slot), slot);
   try {
     await prepareMediaUses(db);
-    await wipeMediaFiles(await deleteExpiredRows(db, Date.now()));
+    await deleteFirst(db).catch(() => {}); // a full disk must not lock the user out
     return db;
   } catch (error) {
     await closeQuietly(db);
@@ -166,10 +172,15 @@ function enqueue<T>(
 export const withDb = <T>(work: (db: SqliteConnection) => T | Promise<T>): Promise<T> =>
   enqueue(async (db) => work(db), guardProfile());
 
-/** Goes on in duress mode, and so gives nothing back. */
+/**
+ * Also what is left of cleared chats, and the files of both. Others get at the database in between.
+ * Goes on in duress mode, and so gives nothing back.
+ */
 export async function deleteExpiredMessages(): Promise<void> {
-  const now = Date.now();
-  await wipeMediaFiles(await enqueue((db) => deleteExpiredRows(db, now), guardActivation()));
+  const checkProfile = guardActivation();
+  const run: RunStep = (step) => enqueue(step, checkProfile);
+  while (await run(deleteSomeRows)) await pause();
+  while (await wipeMediaFiles(run)) await pause();
 }
 
 /** For a profile that isn't the active one: on a connection of its own. Closed in duress mode too. */

@@ -121,10 +121,15 @@ export function getOrCreateDecoyBlob(): Promise<DecoyBlob> {
   return current;
 }
 
-export async function appendDecoyMessage(chatId: string, message: Message): Promise<void> {
+/** Below the others, like any new message. Gives it as it is stored. */
+export async function appendDecoyMessage(chatId: string, message: Message): Promise<Message> {
   const blob = await getOrCreateDecoyBlob();
-  blob.messagesByChat[chatId] = [...(blob.messagesByChat[chatId] ?? []), message];
+  const others = blob.messagesByChat[chatId] ?? [];
+  const createdAt = Math.max(message.createdAt, others.at(-1)?.createdAt ?? 0);
+  const stored = { ...message, createdAt };
+  blob.messagesByChat[chatId] = [...others, stored];
   await save(blob);
+  return stored;
 }
 
 /** Called before the stored blob is deleted, or the next message would bring it back. */

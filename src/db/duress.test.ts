@@ -21,14 +21,7 @@ afterEach(() => setDuress(false));
 /** What reads and writes no rows, or needs the connection that only `withDb` gives. */
 const WITHOUT_ROWS = [
   ...[core, fieldEnvelope, wipe].flatMap(Object.keys),
-  ...[
-    "perProfile",
-    "databaseFolder",
-    "databaseFileOf",
-    "primarySlotOf",
-    "wipeMediaFiles",
-    "mediaUrisOfRows",
-  ],
+  ...["perProfile", "databaseFolder", "databaseFileOf", "primarySlotOf"],
   ...["effectiveContactName", "searchableText", "parseDeliveryStatus", "nextDeliveryStatus"],
   ...["writeOutboxJob", "writeReceipt", "advanceDelivery", "countUnread"],
   ...["isEnvelopeHandled", "noteHandledEnvelope"],

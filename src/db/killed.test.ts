@@ -5,11 +5,16 @@ import { files } from "@/platform/files";
 import { openDatabase } from "@/platform/sqlite";
 import {
   closeActiveDatabase,
+  deleteContactMessages,
+  deleteExpiredMessages,
   getAllUnreadCounts,
   insertReceivedMessage,
+  loadChatPreviews,
+  loadMessagePage,
   loadMessagesByChat,
   loadRatchetSession,
   resetDbConnection,
+  saveMessage,
   setActiveDbSlot,
   withDb,
 } from "./local";
@@ -33,13 +38,18 @@ const WRITES: [FileSystem, string][] = [
  * The folder of the databases as it was whenever the work wrote to it, and at its end. Of the plain
  * writes every `nth` counts.
  */
-async function foldersDuring(work: () => Promise<unknown>, nth = 1): Promise<string[]> {
+async function foldersDuring(
+  work: () => Promise<unknown>,
+  nth = 1,
+  onCopy = () => {},
+): Promise<string[]> {
   const copies: string[] = [];
   let writes = 0;
   const copy = () => {
     const to = `${folder}-${copies.length}`;
     fs.cpSync(folder, to, { recursive: true });
     copies.push(to);
+    onCopy();
   };
   const originals = WRITES.map(([system, name]) => ({ system, name, write: system[name] }));
   for (const { system, name, write } of originals) {
@@ -100,3 +110,40 @@ test("a message and its unread count are stored together or not at all", async (
   });
   expect(new Set(found)).toEqual(new Set([0, 1]));
 });
+
+test("a deleted chat is gone at once, with its pictures, and nothing brings any of it back", async () => {
+  setActiveDbSlot("cleared");
+  const photo = `${files.documentDirectory}media/photo.jpg`;
+  const photoPath = photo.slice("file://".length);
+  const writePhoto = () => files.writeBytes(photo, new Uint8Array(1));
+  await writePhoto();
+  await withDb((db) =>
+    db.execute(`WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 1199)
+      INSERT INTO messages (id, chat_id, direction, body, created_at)
+        SELECT 'm' || i, 'chat', 'in', 'text', i FROM n`),
+  );
+  const message = { chatId: "chat", direction: "in", body: "", createdAt: 5000 } as const;
+  await saveMessage({ ...message, id: "photo", mediaUri: photo });
+  const hadPhoto: boolean[] = [];
+  const copies = await foldersDuring(
+    () => deleteContactMessages("chat"),
+    40,
+    () => hadPhoto.push(fs.existsSync(photoPath)),
+  );
+  expect(hadPhoto.at(-1)).toBe(false);
+
+  const found = new Set<number>();
+  await onEach(copies, async () => {
+    if (hadPhoto.shift()) await writePhoto();
+    const { length } = await loadMessagesByChat("chat");
+    expect(await loadMessagePage("chat")).toHaveLength(Math.min(length, 50));
+    expect(Object.keys(await loadChatPreviews())).toHaveLength(length > 0 ? 1 : 0);
+    await insertReceivedMessage({ ...message, id: "new", createdAt: 1 });
+    await deleteExpiredMessages();
+    const rows = await withDb((db) => db.first("SELECT count(*) AS rows FROM messages"));
+    expect(rows).toEqual({ rows: length + 1 });
+    expect(fs.existsSync(photoPath)).toBe(length > 0);
+    found.add(length);
+  });
+  expect(found).toEqual(new Set([0, 1201]));
+}, 60_000);

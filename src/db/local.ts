@@ -12,8 +12,6 @@ export * from "./messages";
 export * from "./messages/arrivals";
 export * from "./messages/chatState";
 export * from "./messages/deliveryStatus";
-export { wipeMediaFiles } from "./messages/media";
-export { mediaUrisOfRows } from "./messages/mediaUses";
 export * from "./messages/pages";
 export * from "./messages/search";
 export * from "./outbox";

@@ -3,6 +3,7 @@ import { files } from "@/platform/files";
 import { DELIVERY_STATUSES, type Message } from "@/types/message";
 import {
   advanceMessageDelivery,
+  deleteContactMessages,
   enqueueOutboxJob,
   findOrphanedPendingMessages,
   getMessage,
@@ -34,6 +35,7 @@ const message = (id: string, fields: Partial<Message> = {}): Message => ({
   ...fields,
 });
 
+type MessageKeys = Parameters<typeof loadMessagePage>[1];
 const idsOf = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);
 
 beforeEach(() => withDb((db) => db.execute("DELETE FROM messages; DELETE FROM outbox")));
@@ -77,9 +79,9 @@ describe("rows", () => {
 
   test("a received message never replaces one that is there", async () => {
     await saveMessage(message("m", { body: "mine", direction: "out", chatId: "friend" }));
-    expect(await insertReceivedMessage(message("m", { body: "theirs" }))).toBe(false);
+    expect(await insertReceivedMessage(message("m", { body: "theirs" }))).toBeNull();
     expect(await getMessage("m")).toMatchObject({ body: "mine", chatId: "friend" });
-    expect(await insertReceivedMessage(message("n"))).toBe(true);
+    expect(await insertReceivedMessage(message("n"))).toMatchObject({ id: "n" });
   });
 });
 
@@ -155,6 +157,22 @@ describe("deletion", () => {
   });
 });
 
+test("others get at the database while a long chat is deleted", async () => {
+  await withDb((db) =>
+    db.execute(`WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 4999)
+      INSERT INTO messages (id, chat_id, direction, body, created_at)
+        SELECT 'm' || i, 'long', 'in', 'x', i FROM n`),
+  );
+  const count = () => withDb((db) => db.first("SELECT count(*) AS rows FROM messages"));
+  const deletion = deleteContactMessages("long");
+  await insertReceivedMessage(message("meanwhile", { chatId: "long", createdAt: 1 }));
+  expect(idsOf(await loadMessagesByChat("long"))).toEqual(["meanwhile"]);
+  expect((await loadChatPreviews()).long?.id).toBe("meanwhile");
+  expect((await count())?.rows).toBeGreaterThan(3000);
+  await deletion;
+  expect(await count()).toEqual({ rows: 1 });
+});
+
 describe("pages", () => {
   /** "00" to "11", two of them at each time. */
   beforeEach(async () => {
@@ -196,6 +214,15 @@ describe("pages", () => {
     expect(idsOf([...newest, ...older])).toEqual(["b", "d", "a", "c"]);
     expect(await loadMessagePage("burst", { after: older[0] })).toEqual(newest);
     expect((await loadChatPreviews()).burst?.id).toBe("b");
+  });
+
+  test("the page beside a message that has gone misses none of the same moment", async () => {
+    const [, , nine] = await loadMessagePage("chat");
+    const [six] = await loadMessagesAround("chat", "06", 1);
+    await withDb((db) => db.run("DELETE FROM messages WHERE id IN ('06', '09')"));
+    const page = (key: MessageKeys) => loadMessagePage("chat", { limit: 2, ...key });
+    expect(idsOf(await page({ before: nine }))).toEqual(["08", "07"]);
+    expect(idsOf(await page({ after: six }))).toEqual(["08", "07"]);
   });
 
   test("previews and pins of all chats leave expired messages out", async () => {

@@ -1,11 +1,21 @@
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import type { NewJob } from "@/types/queue";
+import { mediaFileName } from "@/utils/mediaPaths";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { encryptBody } from "./fieldEnvelope";
+import { IS_CLEARED } from "./messages/clearedChats";
+import { wipeMediaFiles } from "./messages/deletion";
 import { advanceDelivery } from "./messages/deliveryStatus";
-import { mediaOfMessages, wipeMediaFiles } from "./messages/media";
-import { noteMediaUses, noteStoredMedia, unusedMedia } from "./messages/mediaUses";
+import {
+  fileNamesOf,
+  mediaOfMessage,
+  noteLeftMedia,
+  noteMediaUses,
+  noteStoredMedia,
+} from "./messages/mediaUses";
+import { mediaOfProfile } from "./messages/otherProfiles";
+import { type PlaceInChat, timeInChat } from "./messages/placeInChat";
 import {
   readMessageRows,
   sealMediaUri,
@@ -19,16 +29,22 @@ import { flag, replaceRow } from "./rows";
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
 
 /**
- * Replaces the message of the same id, and stores the job that sends it: both or neither. For
- * received ones: `insertReceivedMessage`.
+ * Replaces the message of the same id, and stores the job that sends it: both or neither. Gives it
+ * as it is stored. For received ones: `insertReceivedMessage`.
  */
-export const saveMessage = (message: Message, job?: NewJob): Promise<void> =>
+export const saveMessage = (
+  message: Message,
+  job?: NewJob,
+  place: PlaceInChat = "own_time",
+): Promise<Message> =>
   withDb(async (db) => {
     const row = await toMessageRow(message);
-    await inTransaction(db, async () => {
-      await replaceRow(db, "messages", row);
+    return inTransaction(db, async () => {
+      const createdAt = await timeInChat(db, message, place);
+      await replaceRow(db, "messages", { ...row, created_at: createdAt });
       await noteMediaUses(db, message);
       if (job) await writeOutboxJob(db, job);
+      return { ...message, createdAt };
     });
   });
 
@@ -41,7 +57,11 @@ export const getMessage = (id: string): Promise<Message | null> =>
 /** Every message of the chat, oldest first: for short chats only, see `loadMessagePage`. */
 export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
   withDb(async (db) =>
-    toMessages(await readMessageRows(db, "chat_id = ? ORDER BY created_at, rowid", [chatId])),
+    toMessages(
+      await readMessageRows(db, `chat_id = ? AND NOT ${IS_CLEARED} ORDER BY created_at, rowid`, [
+        chatId,
+      ]),
+    ),
   );
 
 /** Of these messages those that were written to that chat. Answers the ids of the ones that changed. */
@@ -82,30 +102,59 @@ export const updateMessageDelivery = (id: string, status: DeliveryStatus): Promi
 export const advanceMessageDelivery = (id: string, status: DeliveryStatus): Promise<void> =>
   withDb((db) => advanceDelivery(db, id, status));
 
+export const isMediaShown = (reference: string): Promise<boolean> =>
+  withDb(async (db) => {
+    const file = mediaFileName(reference);
+    return (await db.first("SELECT 1 FROM media_uses WHERE file = ?", [file])) !== null;
+  });
+
+/** Files that the message no longer shows go soon; so do these when it was deleted meanwhile. */
 const updateMedia = (
   id: string,
   column: "media_uri" | "attachments",
   makeValue: () => string | Promise<string | null>,
+  references: () => string[],
 ): Promise<void> =>
   withDb(async (db) => {
     const value = await makeValue();
     await inTransaction(db, async () => {
-      await db.run(`UPDATE messages SET ${column} = ? WHERE id = ?`, [value, id]);
-      await noteStoredMedia(db, id);
+      const { changes } = await db.run(
+        `UPDATE messages SET ${column} = ? WHERE id = ? AND deleted = 0`,
+        [value, id],
+      );
+      if (changes > 0) await noteStoredMedia(db, id);
+      else await noteLeftMedia(db, fileNamesOf(references()));
     });
   });
 
 export const updateMessageAttachments = (
   id: string,
   attachments: readonly MessageAttachment[],
-): Promise<void> => updateMedia(id, "attachments", () => JSON.stringify(attachments));
+): Promise<void> =>
+  updateMedia(
+    id,
+    "attachments",
+    () => JSON.stringify(attachments),
+    () => attachments.map(({ uri }) => uri),
+  );
 
 export const updateMessageMediaUri = (id: string, uri: string): Promise<void> =>
-  updateMedia(id, "media_uri", () => sealMediaUri(uri));
+  updateMedia(
+    id,
+    "media_uri",
+    () => sealMediaUri(uri),
+    () => [uri],
+  );
 
-/** For media that a message has shown until now. Other messages keep theirs. */
-export const wipeUnusedMedia = async (references: readonly string[]): Promise<void> =>
-  wipeMediaFiles(await withDb((db) => unusedMedia(db, references)));
+/**
+ * For a profile that is about to be deleted: the active one deletes its files, when nobody can look
+ * at its messages any more.
+ */
+export const takeOverMedia = (slot: string): Promise<void> =>
+  withDb(async (db) => noteLeftMedia(db, await mediaOfProfile(slot), Date.now()));
+
+export const setMessageExpiry = (id: string, expiresAt: number): Promise<void> =>
+  updateColumn(id, "expires_at", expiresAt);
 
 export const setMessagePinned = (id: string, pinned: boolean): Promise<void> =>
   updateColumn(id, "pinned", flag(pinned));
@@ -119,22 +168,22 @@ export const setMessageReactions = (
 ): Promise<void> => updateColumn(id, "reactions", JSON.stringify(reactions));
 
 /** The row stays and shows where the message was; its text and media go. */
-async function emptyMessage(condition: string, values: readonly string[]): Promise<boolean> {
-  const { changed, media } = await withDb(async (db) => {
-    const media = await mediaOfMessages(db, condition, values);
+async function emptyMessage(id: string, condition: string, values: string[]): Promise<boolean> {
+  const media = await withDb(async (db) => {
+    const shown = await mediaOfMessage(db, id);
     const { changes } = await db.run(
       `UPDATE messages SET deleted = 1, body = ?, media_uri = NULL, attachments = NULL
-       WHERE ${condition}`,
-      [await encryptBody(""), ...values],
+       WHERE id = ? AND ${condition}`,
+      [await encryptBody(""), id, ...values],
     );
-    return { changed: changes > 0, media: await unusedMedia(db, media) };
+    return changes > 0 ? shown : null;
   });
-  if (changed) await wipeMediaFiles(media);
-  return changed;
+  if (media) await wipeMediaFiles(withDb, media).catch(() => {}); // tried again later
+  return media !== null;
 }
 
 export const setMessageDeleted = async (id: string): Promise<void> => {
-  await emptyMessage("id = ?", [id]);
+  await emptyMessage(id, "true", []);
 };
 
 /** As its author asks for. False when the chat has no such message of that sender. */
@@ -143,8 +192,4 @@ export const setRemoteMessageDeleted = (
   chatId: string,
   senderId: string,
 ): Promise<boolean> =>
-  emptyMessage("id = ? AND chat_id = ? AND sender_id = ? AND direction = 'in'", [
-    id,
-    chatId,
-    senderId,
-  ]);
+  emptyMessage(id, "chat_id = ? AND sender_id = ? AND direction = 'in'", [chatId, senderId]);

@@ -3,6 +3,8 @@ import { messageOf } from "@/utils/messageOf";
 import { mendMalformedRows } from "./connection/malformedRows";
 import { inTransaction } from "./connection/transaction";
 import { CHAT_PREVIEWS, followNewestMessages } from "./messages/chatPreviews";
+import { CLEARED_CHATS } from "./messages/clearedChats";
+import { STOP_FOLLOWING_MEDIA } from "./messages/mediaUses";
 
 /** New tables go here, new columns into `LATER_COLUMNS`. */
 const TABLES = `
@@ -89,6 +91,7 @@ CREATE TABLE IF NOT EXISTS chat_state (
   unread_count INTEGER NOT NULL DEFAULT 0
 );
 ${CHAT_PREVIEWS}
+${CLEARED_CHATS}
 CREATE TABLE IF NOT EXISTS call_history (
   id TEXT PRIMARY KEY,
   contact_id TEXT NOT NULL,
@@ -307,7 +310,10 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
   }
   let added = 0;
   for (const columns of LATER_COLUMNS) added += await addColumns(db, columns);
-  if (added > 0) await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
+  if (added > 0) {
+    await db.execute(STOP_FOLLOWING_MEDIA); // the rows are written anew, and keep their media
+    await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
+  }
   await db.execute(LATER_INDEXES);
   await followNewestMessages(db);
 }

@@ -190,6 +190,23 @@ test("the payload tells who writes, and shows the photo once a connection", asyn
   expect((await queuedPayloads())[2]).toMatchObject({ text: "three", senderImage: "fox" });
 });
 
+test("a bubble that the screen has made goes at the same time as the peer's", async () => {
+  const { append, setChatEphemeralTimer } = useMessages.getState();
+  await setChatEphemeralTimer(ana.orvelId, 30);
+  const picture = { id: "picture", type: "image", body: "", createdAt: Date.now() };
+  await append({ ...picture, chatId: ana.orvelId, direction: "out" });
+  await send("[image:blob:id:key:nonce]", { messageId: "picture", skipLocalAppend: true });
+  const [payload] = await queuedPayloads();
+  const expiresAt = Number(payload?.expiresAt);
+  expect(expiresAt).toBeGreaterThan(Date.now() + 29_000);
+  expect(await getMessage("picture")).toMatchObject({ expiresAt, type: "image" });
+  const { byChat, previews } = useMessages.getState();
+  expect([byChat[ana.orvelId]?.[0], previews[ana.orvelId]]).toMatchObject([
+    { expiresAt },
+    { expiresAt },
+  ]);
+});
+
 test("in duress mode a message ends with its bubble", async () => {
   const { socket } = logInToFakeRelay();
   usePreferences.setState({ duressActive: true });

@@ -58,8 +58,7 @@ export const avatarSentTo = perProfile(() => new Set<string>());
 function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
   const { type = "direct_msg", expiresAt, recipientOrvelId } = message;
   if (type !== "direct_msg" || expiresAt != null) return expiresAt ?? null;
-  const timerS = useMessages.getState().getEphemeralTimer(recipientOrvelId);
-  return timerS > 0 ? createdAt + timerS * 1000 : null;
+  return useMessages.getState().expiryOfNew(recipientOrvelId, createdAt);
 }
 
 function bubbleOf(message: OutgoingMessage): Message {
@@ -118,8 +117,16 @@ function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): R
 async function pretendToSend(message: OutgoingMessage): Promise<void> {
   const { append, updateDelivery } = useMessages.getState();
   const { recipientOrvelId, messageId, skipLocalAppend } = message;
-  if (!skipLocalAppend) await append({ ...bubbleOf(message), deliveryStatus: "sent" });
-  else if (messageId) await updateDelivery(recipientOrvelId, messageId, "sent");
+  const bubble = bubbleOf(message);
+  if (!skipLocalAppend) return append({ ...bubble, deliveryStatus: "sent" });
+  if (!messageId) return;
+  await keepExpiry(bubble);
+  await updateDelivery(recipientOrvelId, messageId, "sent");
+}
+
+/** The caller's own bubble disappears with the peer's. */
+async function keepExpiry({ id, chatId, expiresAt }: Message): Promise<void> {
+  if (expiresAt != null) await useMessages.getState().setExpiry(chatId, id, expiresAt);
 }
 
 function copyToOwnDevices(identity: Identity, bubble: Message, payload: string): void {
@@ -149,6 +156,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
     // Messages keep the order in which they were written, however long one takes to prepare.
     const { payload, sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
       checkProfile();
+      if (!shown) await keepExpiry(bubble);
       const payload = await payloadOf(type, bubble, isLasting);
       checkProfile();
       const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };

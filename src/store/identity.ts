@@ -12,6 +12,7 @@ import {
   restartDb,
   saveIdentity,
   setActiveDbSlot,
+  takeOverMedia,
   wipeDatabase,
   withDb,
 } from "@/db/local";
@@ -178,6 +179,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       const primary = primarySlotOf(get().slotsList);
       if (slot === primary) throw new Error("Cannot delete primary slot");
       if (slot === get().activeSlotId) await get().switchSlot(primary);
+      await takeOverMedia(slot).catch(() => {});
       if (!(await deleteIdentitySlot(slot))) throw new Error("The profile can't be deleted yet.");
       await forgetHomeRelay(slot);
       set({ slotsList: await dropSlot(slot) });

@@ -204,6 +204,64 @@ describe("arrivals", () => {
     await vi.waitFor(() => expect(useContacts.getState().get("chat")?.hidden).toBe(false));
   });
 
+  describe("of clocks that differ", () => {
+    const MINUTE = 60_000;
+    const NOON = 43_200_000;
+    const at = (minutes: number) => ({ createdAt: NOON + minutes * MINUTE });
+    /** The chat as it is shown, now and after a restart. */
+    const shownTwice = async () => {
+      const { chat } = store().byChat;
+      const preview = store().previews.chat;
+      restart();
+      await store().loadChat("chat");
+      expect(chat?.map(({ id, createdAt }) => [id, createdAt])).toEqual(
+        store().byChat.chat?.map(({ id, createdAt }) => [id, createdAt]),
+      );
+      expect(preview?.id).toBe(store().previews.chat?.id);
+      return shown();
+    };
+
+    test.each(["opened", "never opened"])("stay in order in a chat that was %s", async (state) => {
+      if (state === "opened") await store().loadChat("chat");
+      await store().append(message("question", { direction: "out", ...at(2) }));
+      await Promise.all([
+        store().appendReceived(message("answer", at(0))),
+        store().appendReceived(message("and more", at(0))),
+      ]);
+      await store().append(message("thanks", { direction: "out", ...at(1) }));
+      await store().append(message("question", { direction: "out", ...at(2), body: "edited" }));
+      expect(await shownTwice()).toEqual(["question", "answer", "and more", "thanks"]);
+    });
+
+    test("have their own time when they come late, or differ by more than minutes", async () => {
+      await store().append(message("first", at(-1)));
+      await store().append(message("question", { direction: "out", ...at(2) }));
+      await store().appendReceived(message("late", at(0)), undefined, true);
+      await store().append(message("a day back", { direction: "out", ...at(-24 * 60) }));
+      await store().append(message("on that day", { direction: "out", ...at(1 - 24 * 60) }));
+      await store().appendReceived(message("answer", at(1)));
+      expect(await shownTwice()).toEqual([
+        ...["a day back", "on that day"],
+        ...["first", "late", "question", "answer"],
+      ]);
+    });
+
+    test("don't tear a gap into what is loaded", async () => {
+      await fill(200);
+      await store().loadChat("chat");
+      await store().appendReceived(message("late", { createdAt: 10_500 }), undefined, true);
+      expect(shown()).toEqual(idsFrom(150, 50));
+      await store().loadAround("chat", "011");
+      expect(shown()).toContain("late");
+      await store().appendReceived(message("late too", { createdAt: 12_500 }), undefined, true);
+      expect(shown()).toContain("late too");
+      while (store().hasNewer.chat) await store().loadNewer("chat");
+      while (store().hasOlder.chat) await store().loadOlder("chat");
+      expect(shown().slice(9, 16)).toEqual(["009", "010", "late", "011", "012", "late too", "013"]);
+      expect(shown()).toHaveLength(202);
+    });
+  });
+
   test("draw only their own chat anew", async () => {
     await store().append(message("a"));
     await store().append(message("b", { chatId: "b" }));

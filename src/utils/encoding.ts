@@ -45,6 +45,17 @@ export function fromB64(text: string): Uint8Array {
   return out;
 }
 
+/** Single bytes of a long base64 text that begins at `start`; undefined where there is none. */
+export const bytesOfB64 =
+  (text: string, start: number) =>
+  (place: number): number | undefined => {
+    const at = start + Math.floor((place * 4) / 3);
+    const high = B64_VALUE[text.charCodeAt(at)] ?? -1;
+    const low = B64_VALUE[text.charCodeAt(at + 1)] ?? -1;
+    if (high < 0 || low < 0) return undefined;
+    return (((high << 6) | low) >> (4 - 2 * (place % 3))) & 0xff;
+  };
+
 /** Null for a value that isn't base64, or not of so many bytes. */
 export function tryFromB64(value: unknown, length?: number): Uint8Array | null {
   if (typeof value !== "string") return null;

@@ -1,5 +1,6 @@
 import { type BlobRef, blobFileName, parseBlobUri } from "@/crypto/media/blobUri";
 import { files } from "@/platform/files";
+import { endOfBringing } from "./bringing";
 
 /**
  * Stored media references. The app's folders can move between installs, so a reference to a file
@@ -17,9 +18,14 @@ const MARKERS = [
 export const mediaDirectory = (): string =>
   `${files.documentDirectory || files.cacheDirectory}media/`;
 
+const KEPT_SUFFIX = ".enc";
+
 /** Where the encrypted file that a reference names is kept. */
 export const keptFileOf = (blob: Pick<BlobRef, "id" | "host">): string =>
-  `${mediaDirectory()}${blobFileName(blob)}.enc`;
+  mediaDirectory() + blobFileName(blob) + KEPT_SUFFIX;
+
+const isKept = (uri: string): boolean =>
+  uri.startsWith(mediaDirectory()) && uri.endsWith(KEPT_SUFFIX);
 
 /** Begins the names of its decrypted copies, which lie in the cache. */
 export const OPENED_PREFIX = "dec_";
@@ -52,19 +58,22 @@ const blobIdOf = (reference: string): string | null =>
 
 function filesBehind(reference: string, cachedNames: readonly string[]): string[] {
   const blobId = blobIdOf(reference);
-  if (blobId) {
-    const blob = parseBlobUri(reference) ?? { id: blobId, host: null };
-    const start = `${OPENED_PREFIX}${blobFileName(blob)}.`;
-    const opened = cachedNames.filter((name) => name.startsWith(start));
-    return [keptFileOf(blob), ...opened.map((name) => files.cacheDirectory + name)];
-  }
-  const uri = toAbsoluteMediaUri(reference);
-  return uri.startsWith("file://") ? [uri] : [];
+  const blob = blobId && (parseBlobUri(reference) ?? { id: blobId, host: null });
+  const uri = blob ? keptFileOf(blob) : toAbsoluteMediaUri(reference);
+  if (!uri.startsWith("file://")) return [];
+  if (!isKept(uri)) return [uri];
+  const start = `${OPENED_PREFIX}${uri.slice(mediaDirectory().length, -KEPT_SUFFIX.length)}.`;
+  const opened = cachedNames.filter((name) => name.startsWith(start));
+  return [uri, ...opened.map((name) => files.cacheDirectory + name)];
 }
 
-const namesInCache = (): Promise<string[]> => files.list(files.cacheDirectory).catch(() => []);
+const namesInCache = (): Promise<string[]> => files.list(files.cacheDirectory);
 
-/** One name for the stored file that a reference stands for, however it is written. */
+/** The files that a reference stands for, wherever they lie. */
+export const mediaFilesFor = async (reference: string): Promise<string[]> =>
+  filesBehind(reference, await namesInCache().catch(() => []));
+
+/** One name for the stored file that a reference stands for, however it is written. It is one too. */
 export function mediaFileName(reference: string): string | null {
   const [file] = filesBehind(reference, []);
   return file ? toRelativeMediaPath(file) : null;
@@ -102,9 +111,29 @@ function liesIn(uri: string, root: string, folder: string): boolean {
 const isOwnMedia = (uri: string): boolean =>
   liesIn(uri, files.documentDirectory, "media/") || liesIn(uri, files.cacheDirectory, "");
 
-/** Deletes the media files behind the references. Never fails. */
-export async function deleteMediaFilesFor(references: readonly string[]): Promise<void> {
-  const cachedNames = references.some(blobIdOf) ? await namesInCache() : [];
-  const uris = new Set(references.flatMap((reference) => filesBehind(reference, cachedNames)));
-  await Promise.allSettled([...uris].filter(isOwnMedia).map((uri) => files.remove(uri)));
+/** False when something may be left: then, and when it has failed, it is to be tried again. */
+async function deleteFilesFor(reference: string, cachedNames: readonly string[]): Promise<boolean> {
+  const uris = filesBehind(reference, cachedNames).filter(isOwnMedia);
+  const arrival = uris[0] ? endOfBringing(uris[0]) : null;
+  if (arrival) {
+    void arrival.then(() => deleteMediaFilesFor([reference]));
+    return false;
+  }
+  await Promise.all(uris.map((uri) => files.remove(uri)));
+  return true;
+}
+
+/**
+ * Deletes the media files behind the references, and what is still on its way here when it has come.
+ * Answers the references of which something may be left. Never fails.
+ */
+export async function deleteMediaFilesFor(references: readonly string[]): Promise<string[]> {
+  const cachedNames = await namesInCache().catch(() => null);
+  const isDone = await Promise.all(
+    references.map(async (reference) => {
+      const isDeleted = await deleteFilesFor(reference, cachedNames ?? []).catch(() => false);
+      return isDeleted && cachedNames !== null;
+    }),
+  );
+  return references.filter((_, i) => !isDone[i]);
 }

@@ -6,6 +6,7 @@ import { until } from "./until";
 
 const MIB = 1 << 20;
 const AWAY_MS = 31_000;
+const DOWNLOAD = "GET /blob/download/:id";
 
 async function pick(phone: Phone, type: string, bytes: Uint8Array, fileName?: string) {
   const uri = `${await phone.app.files.documentDirectory()}picked/${randomBytes(4).toString("hex")}`;
@@ -76,4 +77,30 @@ test("a file that is too large is refused, and its message shown as failed", asy
   await expect(anna.app.sendMedia(ben.orvelId, [tooLarge])).rejects.toThrow("file_too_large");
   const [bubble] = await anna.app.messages.loadChat(ben.orvelId);
   expect(bubble?.deliveryStatus).toBe("failed");
+});
+
+test("a picture whose message is deleted while it comes leaves nothing, not even after a kill", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await Promise.all([
+    anna.app.contacts.addByOrvelId(ben.orvelId),
+    ben.app.contacts.addByOrvelId(anna.orvelId),
+  ]);
+  const folder = `${await ben.app.files.documentDirectory()}media/`;
+  const picture = await pick(anna, "image/jpeg", randomBytes(300_000));
+  for (const isKilled of [false, true]) {
+    const isAsked = () => relays.official.log.filter(({ name }) => name === DOWNLOAD).length;
+    const before = isAsked();
+    relays.official.spoil(DOWNLOAD, { delayMs: 1_500 });
+    await anna.app.sendMedia(ben.orvelId, [picture, picture]);
+    await until(() => isAsked() > before);
+    await ben.app.messages.clearChat(anna.orvelId);
+    if (isKilled) {
+      await ben.kill();
+      await ben.start();
+    }
+    await new Promise((resolve) => setTimeout(resolve, 3_000));
+    expect(await ben.app.files.list(folder)).toEqual([]);
+    expect(isAsked()).toBe(before + 1); // the second one wasn't begun
+  }
 });

@@ -39,3 +39,22 @@ test("two phones talk: at once, after days without power, and after a lost netwo
   await ben.restore();
   await areRead();
 });
+
+test("clocks that are two minutes off change no chat's order, now or after a restart", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.jump(2 * 60_000);
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const written: string[] = [];
+  for (let i = 0; i < 6; i++) {
+    const [from, to] = i % 2 === 0 ? [anna, ben] : [ben, anna];
+    written.push(`${i}`);
+    await from.app.write(to.orvelId, `${i}`);
+    await to.app.isNewest(from.orvelId, `${i}`);
+  }
+  const shown = async (phone: typeof anna, peer: typeof anna) =>
+    (await phone.app.messages.loadChat(peer.orvelId)).map(({ body }) => body);
+  expect([await shown(anna, ben), await shown(ben, anna)]).toEqual([written, written]);
+  await Promise.all([anna.restart(), ben.restart()]);
+  expect([await shown(anna, ben), await shown(ben, anna)]).toEqual([written, written]);
+});

@@ -3,6 +3,7 @@ import { withoutTrailingSlash } from "@/net/proofOfWork";
 import { relayBaseUrl } from "@/net/relay";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
+import { whileBringing } from "@/utils/bringing";
 import { keptFileOf } from "@/utils/mediaPaths";
 import { pause } from "@/utils/pause";
 import { type BlobRef, parseBlobUri } from "./blobUri";
@@ -79,7 +80,7 @@ export async function persistEncryptedBlob(uri: string, isKeptWrong = false): Pr
   if (!blob) return "unavailable";
   const download =
     running.get(uri) ??
-    keep(blob, isKeptWrong)
+    whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong))
       .catch((): BlobState => "unavailable")
       .finally(() => running.delete(uri));
   running.set(uri, download);

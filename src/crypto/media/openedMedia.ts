@@ -1,4 +1,5 @@
 import { files } from "@/platform/files";
+import { whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
 import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
 import { sha256 } from "../primitives";
@@ -43,6 +44,10 @@ async function resolveBlob(uri: string, extension: string): Promise<MediaResolut
   // With the key: a relay can give the same id to the files of two people.
   const name = `${blobFileName(blob)}.${toHex(sha256(utf8(blob.keyB64)).subarray(0, 8))}`;
   const path = `${files.cacheDirectory}${OPENED_PREFIX}${name}.${extension}`;
+  return whileBringing(keptFileOf(blob), () => openedCopy(uri, blob, path));
+}
+
+async function openedCopy(uri: string, blob: BlobRef, path: string): Promise<MediaResolution> {
   await lastPurge; // or the copy that is found could be gone a moment later
   if ((await files.info(path)).exists) return { path, state: "ok" };
   const state = await persistEncryptedBlob(uri);

@@ -5,24 +5,27 @@ import { insertNewRow } from "../rows";
 import { type Receipt, writeReceipt } from "../sessions/receivedSessions";
 import { countUnread } from "./chatState";
 import { noteMediaUses } from "./mediaUses";
+import { type PlaceInChat, timeInChat } from "./placeInChat";
 import { toMessageRow } from "./rows";
 
 /**
  * Stores a received message, and with it that it is unread and what was noted of its envelope: all
- * of it or nothing. False, and no change, when there is a message of that id.
+ * of it or nothing. Gives it as it is stored; null, and no change, when there is one of that id.
  */
 export const insertReceivedMessage = (
   message: Message,
   isUnread = false,
   receipt?: Receipt,
-): Promise<boolean> =>
+  place: PlaceInChat = "own_time",
+): Promise<Message | null> =>
   withDb(async (db) => {
     const row = await toMessageRow(message);
     return inTransaction(db, async () => {
-      if (!(await insertNewRow(db, "messages", row))) return false;
+      const createdAt = await timeInChat(db, message, place);
+      if (!(await insertNewRow(db, "messages", { ...row, created_at: createdAt }))) return null;
       await noteMediaUses(db, message);
       if (isUnread) await countUnread(db, message.chatId);
       if (receipt) await writeReceipt(db, receipt);
-      return true;
+      return { ...message, createdAt };
     });
   });

@@ -1,17 +1,21 @@
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import type { Message } from "@/types/message";
 import { mediaDirectory } from "@/utils/mediaPaths";
 import {
   deleteContactMessages,
   deleteExpiredMessages,
+  deleteIdentitySlot,
+  getMessage,
   insertReceivedMessage,
   restartDb,
   saveMessage,
+  setActiveDbSlot,
   setMessageDeleted,
   setRemoteMessageDeleted,
+  takeOverMedia,
   updateMessageMediaUri,
-  wipeUnusedMedia,
   withDb,
 } from "../local";
 
@@ -19,6 +23,12 @@ const HOST = `${"a".repeat(56)}.onion`;
 const PICTURE = `blob:picture:key:nonce:token:${HOST}`;
 const KEPT = `${mediaDirectory()}picture@${HOST}.enc`;
 const OPENED = `${files.cacheDirectory}dec_picture@${HOST}.0011.jpg`;
+
+beforeEach(() => withDb((db) => db.execute("DELETE FROM messages")));
+afterEach(() => {
+  setFault("files.remove", null);
+  vi.useRealTimers();
+});
 
 const message = (id: string, chatId: string, fields: Partial<Message>): Message => ({
   id,
@@ -68,6 +78,63 @@ test("so does a local file, however it is named, and in a database that is older
   await setMessageDeleted("two");
   expect(await exists(photo)).toBe(true);
   await updateMessageMediaUri("one", PICTURE); // it has been uploaded
-  await wipeUnusedMedia([photo, PICTURE]);
+  await deleteExpiredMessages();
   expect(await exists(photo)).toBe(false);
+});
+
+test.each(["fail", "hang"] as const)(
+  "a file whose deletion %ss is tried again after a while",
+  async (fault) => {
+    await write(KEPT);
+    await received("picture", "ana", { mediaUri: PICTURE });
+    setFault("files.remove", fault);
+    await setMessageDeleted("picture");
+    setFault("files.remove", null);
+    await deleteExpiredMessages(); // as every second
+    expect(await exists(KEPT)).toBe(true);
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+    await deleteExpiredMessages();
+    expect(await exists(KEPT)).toBe(false);
+  },
+);
+
+test("a picture that another profile shows stays until that lets go of it", async () => {
+  await write(KEPT);
+  await received("here", "ana", { mediaUri: PICTURE });
+  setActiveDbSlot("other");
+  await received("there", "ana", { mediaUri: PICTURE });
+  setActiveDbSlot("self");
+  await setMessageDeleted("here");
+  expect(await exists(KEPT)).toBe(true);
+  setActiveDbSlot("other");
+  await deleteContactMessages("ana");
+  expect(await exists(KEPT)).toBe(false);
+  setActiveDbSlot("self");
+});
+
+test("a profile that is deleted leaves no picture but those that another one shows", async () => {
+  const own = `${mediaDirectory()}own.enc`;
+  await Promise.all([write(KEPT), write(own)]);
+  await received("here", "ana", { mediaUri: PICTURE });
+  setActiveDbSlot("gone");
+  await received("shared", "ana", { mediaUri: PICTURE });
+  await received("own", "ana", { mediaUri: "blob:own:key:nonce" });
+  setActiveDbSlot("self");
+  await takeOverMedia("gone");
+  await deleteExpiredMessages(); // not before it has gone
+  expect([await exists(KEPT), await exists(own)]).toEqual([true, true]);
+  await deleteIdentitySlot("gone");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+  await deleteExpiredMessages();
+  expect([await exists(KEPT), await exists(own)]).toEqual([true, false]);
+});
+
+test("what was uploaded for a message that has been deleted meanwhile goes as well", async () => {
+  await saveMessage(message("taken back", "ana", { mediaUri: "cache:picked.jpg" }));
+  await setMessageDeleted("taken back");
+  await write(KEPT);
+  await updateMessageMediaUri("taken back", PICTURE);
+  await deleteExpiredMessages();
+  expect(await exists(KEPT)).toBe(false);
+  expect(await getMessage("taken back")).toMatchObject({ deleted: true, mediaUri: null });
 });

@@ -8,16 +8,29 @@ import { decryptSecretOrNull } from "../fieldEnvelope";
 
 /**
  * Which messages show which media file: a forwarded picture is one file for several. The references
- * in the rows are sealed, so the names of the files stand here once more.
+ * in the rows are sealed, so the names of the files stand here once more. One that no message shows
+ * any more, whatever has changed or deleted the last of them, is noted with that very change. It
+ * stays so until the file is gone: neither a failure nor the end of the process keeps one for ever.
  */
 
-const TABLE = `
+const TABLES = `
 CREATE TABLE IF NOT EXISTS media_uses (
   file TEXT NOT NULL,
   message_id TEXT NOT NULL,
   PRIMARY KEY (file, message_id)
 ) WITHOUT ROWID;
-CREATE INDEX IF NOT EXISTS idx_media_uses_message ON media_uses (message_id);`;
+CREATE INDEX IF NOT EXISTS idx_media_uses_message ON media_uses (message_id);
+CREATE TABLE IF NOT EXISTS left_media (
+  file TEXT PRIMARY KEY,
+  tried_at INTEGER
+) WITHOUT ROWID;
+CREATE TRIGGER IF NOT EXISTS media_left AFTER DELETE ON media_uses
+WHEN NOT EXISTS (SELECT 1 FROM media_uses WHERE file = OLD.file) BEGIN
+  INSERT INTO left_media (file) VALUES (OLD.file) ON CONFLICT (file) DO UPDATE SET tried_at = NULL;
+END;
+CREATE TRIGGER IF NOT EXISTS media_taken AFTER INSERT ON media_uses BEGIN
+  DELETE FROM left_media WHERE file = NEW.file;
+END;`;
 
 /** Made last: where they are, the table is complete. */
 const endUses = (name: string, event: string): string => `
@@ -29,12 +42,15 @@ const TRIGGERS =
   endUses("media_uses_deleted", "DELETE") +
   endUses(LAST_TRIGGER, "UPDATE OF media_uri, attachments");
 
+/** Until the database is opened, which looks at all messages once more. */
+export const STOP_FOLLOWING_MEDIA = `DROP TRIGGER IF EXISTS ${LAST_TRIGGER}`;
+
 const ROWS_A_STEP = 200;
 
-export type MediaColumns = { media_uri: string | null; attachments: string | null };
+type MediaColumns = { media_uri: string | null; attachments: string | null };
 type MediaRow = MediaColumns & { id: string };
 
-export async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<string[]> {
+async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<string[]> {
   const references: unknown[] = [];
   for (const { media_uri, attachments } of rows) {
     references.push(await decryptSecretOrNull(media_uri));
@@ -43,12 +59,15 @@ export async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<st
   return references.filter((reference) => isText(reference) && reference !== "") as string[];
 }
 
+export const fileNamesOf = (references: readonly string[]): string[] =>
+  references.map(mediaFileName).filter((name) => name !== null);
+
 async function note(
   db: SqliteConnection,
   messageId: string,
   references: readonly string[],
 ): Promise<void> {
-  const names = references.map(mediaFileName).filter((name) => name !== null);
+  const names = fileNamesOf(references);
   if (names.length === 0) return;
   await db.run(
     "INSERT OR IGNORE INTO media_uses (file, message_id) SELECT value, ? FROM json_each(?)",
@@ -75,27 +94,34 @@ export async function noteStoredMedia(db: SqliteConnection, messageId: string): 
   if (row) await noteRow(db, row);
 }
 
-/** The references whose files no message shows. */
-export async function unusedMedia(
+/** For files that came by another way than a message's change. `triedAt`: they have to wait. */
+export async function noteLeftMedia(
   db: SqliteConnection,
-  references: readonly string[],
-): Promise<string[]> {
-  if (references.length === 0) return [];
-  const used = await db.all<{ file: string }>(
-    "SELECT DISTINCT file FROM media_uses WHERE file IN (SELECT value FROM json_each(?))",
-    [JSON.stringify(references.map(mediaFileName))],
+  names: readonly string[],
+  triedAt: number | null = null,
+): Promise<void> {
+  await db.run(
+    `INSERT INTO left_media (file, tried_at) SELECT value, ? FROM json_each(?)
+     WHERE value NOT IN (SELECT file FROM media_uses) ON CONFLICT DO NOTHING`,
+    [triedAt, JSON.stringify(names)],
   );
-  const names = new Set<string | null>(used.map(({ file }) => file));
-  return references.filter((reference) => !names.has(mediaFileName(reference)));
+}
+
+/** The names of the files that a message shows. */
+export async function mediaOfMessage(db: SqliteConnection, messageId: string): Promise<string[]> {
+  const rows = await db.all<{ file: string }>("SELECT file FROM media_uses WHERE message_id = ?", [
+    messageId,
+  ]);
+  return rows.map(({ file }) => file);
 }
 
 /**
- * Fills the table of a database that is older than it, in steps that can be repeated. Before
- * anything is deleted from it.
+ * Makes the tables, and fills the first one for messages that are older than it, in steps that can be
+ * repeated. Before anything is deleted.
  */
 export async function prepareMediaUses(db: SqliteConnection): Promise<void> {
+  await db.execute(TABLES);
   if (await db.first("SELECT 1 FROM sqlite_master WHERE name = ?", [LAST_TRIGGER])) return;
-  await db.execute(TABLE);
   for (let place = Number.MIN_SAFE_INTEGER; ; await pause()) {
     const rows = await db.all<MediaRow & { place: number }>(
       `SELECT rowid AS place, id, media_uri, attachments FROM messages

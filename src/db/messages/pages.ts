@@ -6,10 +6,10 @@ import {
   AFTER_NEWEST,
   IS_NEWER,
   IS_OLDER,
+  IS_SHOWN,
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
-  NOT_EXPIRED,
   openMessageBody,
   readMessageRows,
   toMessage,
@@ -31,7 +31,7 @@ const readOlder = (
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `chat_id = ? AND ${IS_OLDER} AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    `chat_id = ? AND ${IS_OLDER} AND ${IS_SHOWN} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
     [chatId, createdAt, id, Date.now(), limit],
   );
 
@@ -44,7 +44,7 @@ const readNewer = async (
 ): Promise<MessageRow[]> => {
   const rows = await readMessageRows(
     db,
-    `chat_id = ? AND ${IS_NEWER} AND ${NOT_EXPIRED} ORDER BY created_at, rowid LIMIT ?`,
+    `chat_id = ? AND ${IS_NEWER} AND ${IS_SHOWN} ORDER BY created_at, rowid LIMIT ?`,
     [chatId, createdAt, id, Date.now(), limit],
   );
   return rows.reverse();
@@ -77,7 +77,7 @@ export const loadMessagesAround = (
   limit = MESSAGE_PAGE_SIZE,
 ): Promise<Message[]> =>
   withDb(async (db) => {
-    const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${NOT_EXPIRED}`, [
+    const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${IS_SHOWN}`, [
       messageId,
       chatId,
       Date.now(),
@@ -109,7 +109,7 @@ async function toPreview(row: PreviewRow): Promise<MessagePreview> {
 
 const readNewest = (db: SqliteConnection, chatId: string): Promise<PreviewRow | null> =>
   db.first<PreviewRow>(
-    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${NOT_EXPIRED}
+    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${IS_SHOWN}
      ORDER BY ${NEWEST_FIRST} LIMIT 1`,
     [chatId, Date.now()],
   );
@@ -125,9 +125,14 @@ export const loadChatPreviews = (): Promise<Record<string, MessagePreview>> =>
   withDb(async (db) => {
     const now = Date.now();
     const previews: Record<string, MessagePreview> = {};
-    for (const newest of await db.all<PreviewRow>(`SELECT ${PREVIEW_COLUMNS} FROM chat_previews`)) {
+    const stored = await db.all<PreviewRow & { is_cleared: number }>(
+      `SELECT ${PREVIEW_COLUMNS}, chat_id IN (SELECT chat_id FROM cleared_chats) AS is_cleared
+       FROM chat_previews`,
+    );
+    for (const newest of stored) {
       const hasExpired = newest.expires_at !== null && newest.expires_at <= now;
-      const row = hasExpired ? await readNewest(db, newest.chat_id) : newest;
+      const isGone = hasExpired || newest.is_cleared === 1;
+      const row = isGone ? await readNewest(db, newest.chat_id) : newest;
       if (row) previews[row.chat_id] = await toPreview(row);
     }
     return previews;
@@ -138,7 +143,7 @@ export const getPinnedMessage = (chatId: string): Promise<Message | null> =>
   withDb(async (db) => {
     const [row] = await readMessageRows(
       db,
-      `pinned = 1 AND chat_id = ? AND ${NOT_EXPIRED} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+      `pinned = 1 AND chat_id = ? AND ${IS_SHOWN} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
       [chatId, Date.now()],
     );
     return row ? toMessage(row) : null;
@@ -149,7 +154,7 @@ export const loadPinnedMessages = (): Promise<Record<string, Message>> =>
   withDb(async (db) => {
     const rows = await readMessageRows(
       db,
-      `pinned = 1 AND ${NOT_EXPIRED} ORDER BY chat_id, created_at, rowid`,
+      `pinned = 1 AND ${IS_SHOWN} ORDER BY chat_id, created_at, rowid`,
       [Date.now()],
     );
     const newest = new Map(rows.map((row) => [row.chat_id, row]));

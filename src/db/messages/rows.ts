@@ -4,6 +4,7 @@ import { parseJson, parseRecord } from "@/utils/json";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { flag } from "../rows";
+import { IS_CLEARED } from "./clearedChats";
 import { parseDeliveryStatus } from "./deliveryStatus";
 
 /** Between a row of `messages` and a `Message`. Bodies and media references are sealed. */
@@ -35,14 +36,18 @@ export const AFTER_NEWEST: MessageKey = { createdAt: Number.MAX_SAFE_INTEGER, id
 /** Of messages with the same time the one that was stored later is the newer one. */
 export const NEWEST_FIRST = "created_at DESC, rowid DESC";
 
-const PLACE = "(created_at, rowid)";
-const PLACE_OF_KEY = "(?, (SELECT rowid FROM messages WHERE id = ?))";
-/** With the values of a `MessageKey`. */
-export const IS_OLDER = `${PLACE} < ${PLACE_OF_KEY}`;
-export const IS_NEWER = `${PLACE} > ${PLACE_OF_KEY}`;
+/**
+ * With the values of a `MessageKey`. Beside a message that has gone meanwhile, all others of its
+ * time count: some may come twice, but none is left out.
+ */
+const besideKey = (sign: "<" | ">", otherwise: number): string =>
+  `(created_at, rowid) ${sign}
+   (?, coalesce((SELECT rowid FROM messages WHERE id = ?), ${otherwise}))`;
+export const IS_OLDER = besideKey("<", Number.MAX_SAFE_INTEGER);
+export const IS_NEWER = besideKey(">", Number.MIN_SAFE_INTEGER);
 
-/** With the present time. */
-export const NOT_EXPIRED = "(expires_at IS NULL OR expires_at > ?)";
+/** With the present time. What has expired or been cleared isn't deleted at once. */
+export const IS_SHOWN = `(expires_at IS NULL OR expires_at > ?) AND NOT ${IS_CLEARED}`;
 
 export const readMessageRows = (
   db: SqliteConnection,

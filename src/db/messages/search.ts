@@ -5,10 +5,10 @@ import { guardProfile, withDb } from "../core";
 import {
   AFTER_NEWEST,
   IS_OLDER,
+  IS_SHOWN,
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
-  NOT_EXPIRED,
   openMessageBody,
   readMessageRows,
   toMessage,
@@ -39,7 +39,7 @@ const readSearchedRows = (
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `${IS_OLDER} AND deleted = 0 AND ${NOT_EXPIRED}
+    `${IS_OLDER} AND deleted = 0 AND ${IS_SHOWN}
      AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
      ORDER BY ${NEWEST_FIRST} LIMIT ?`,
     [before.createdAt, before.id, now, limit],
@@ -57,14 +57,14 @@ export async function searchMessages(
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
   const checkProfile = guardProfile();
-  const found: Message[] = [];
+  const found = new Map<string, Message>();
   let before = AFTER_NEWEST;
-  for (let left = scan; left > 0 && found.length < limit; left -= STEP) {
+  for (let left = scan; left > 0 && found.size < limit; left -= STEP) {
     const step = Math.min(left, STEP);
     const rows = await withDb((db) => readSearchedRows(db, before, now, step));
     for (const row of rows) {
       const text = searchableText(await openMessageBody(row.body));
-      if (text?.toLowerCase().includes(wanted)) found.push(await toMessage(row));
+      if (text?.toLowerCase().includes(wanted)) found.set(row.id, await toMessage(row));
     }
     const last = rows.at(-1);
     if (!last || rows.length < step) break;
@@ -72,5 +72,5 @@ export async function searchMessages(
     await pause();
     checkProfile();
   }
-  return found.slice(0, limit);
+  return [...found.values()].slice(0, limit);
 }

@@ -1,5 +1,6 @@
 import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
 import { files } from "../files";
+import { refuseHuge } from "./refuseHuge";
 import type { Picture, PictureStep, Pictures } from "./types";
 
 function toAction(step: PictureStep): Action {
@@ -20,6 +21,7 @@ async function moveTo(picture: Picture, to: string): Promise<Picture> {
 
 export const pictures: Pictures = {
   async edit(uri, steps, { quality, to }) {
+    await refuseHuge(uri);
     const saveOptions = { compress: quality, format: SaveFormat.JPEG };
     const saved = await manipulateAsync(uri, steps.map(toAction), saveOptions);
     return to ? moveTo(saved, to) : saved;

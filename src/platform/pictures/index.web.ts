@@ -1,5 +1,6 @@
 import { guarded } from "../faults";
 import { files } from "../files";
+import { refuseHuge } from "./refuseHuge";
 import type { PictureStep, Pictures } from "./types";
 
 async function decode(address: string): Promise<HTMLImageElement> {
@@ -70,6 +71,7 @@ async function jpeg(canvas: HTMLCanvasElement, quality: number): Promise<Uint8Ar
 export const pictures: Pictures = {
   edit: (uri, steps, { quality, to }) =>
     guarded("pictures", "edit", async () => {
+      await refuseHuge(uri);
       const source = await read(uri);
       const { canvas, context } = canvasOf(source.naturalWidth, source.naturalHeight);
       context.drawImage(source, 0, 0);

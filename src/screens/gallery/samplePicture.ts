@@ -7,3 +7,10 @@ export function samplePicture(width: number, height: number): string {
   </svg>`;
   return `data:image/svg+xml,${encodeURIComponent(drawing)}`;
 }
+
+/** The same as a photo that someone might send. */
+export const SAMPLE_PHOTO =
+  "data:image/webp;base64," +
+  "UklGRrIAAABXRUJQVlA4TKUAAAAvX8APAGDcto2k+qY1FTaV3Y52fguIBROcpOZ/hyAmTXqug5/96T/Dtm3DWFLb7ZRW/wr6" +
+  "j7j/eH/03+PrQN1L+4AhsQDgH/S/wZJYCMzRpf7VlpkhrfD6gX1gH7x+sMSZffCxgbDsaooKJUUFAP8A4kWFkXTBB6xIlhTW" +
+  "BJd7wJ5cmR9wRqRyAtkFBZfJBQ/n2QUXZ8kFIdvsgpRlcsHMmFr/AAAA";

@@ -50,7 +50,8 @@ const failed = (fields: Partial<Message> = {}) =>
   });
 const retry = () => retryFailedMessage(me, ana.orvelId, "bubble");
 const status = async () => (await getMessage("bubble"))?.deliveryStatus;
-const queuedText = async () => JSON.parse((await loadOutboxJobs())[0]?.payload ?? "{}").text;
+const queued = async () => JSON.parse((await loadOutboxJobs())[0]?.payload ?? "{}");
+const queuedText = async () => (await queued()).text;
 
 test("a failed message goes out again under its id", async () => {
   await failed();
@@ -69,6 +70,22 @@ test("a voice note is uploaded anew, and its new reference is kept", async () =>
     mediaUri: "blob:new:key:nonce",
     deliveryStatus: "pending",
   });
+});
+
+test("in a chat with a timer it disappears on both phones, however it failed", async () => {
+  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
+  await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg" });
+  await retry();
+  const { expiresAt } = await queued();
+  expect(expiresAt).toBeGreaterThan(Date.now() + 29_000);
+  expect(await getMessage("bubble")).toMatchObject({ expiresAt, deliveryStatus: "pending" });
+
+  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM messages"));
+  resetMessages();
+  const soon = Date.now() + 9_000;
+  await failed({ expiresAt: soon });
+  await retry();
+  expect((await queued()).expiresAt).toBe(soon);
 });
 
 test("files go out again as files, and several attachments together", async () => {

@@ -5,7 +5,7 @@ import {
   type PickedItem,
   resolveMedia,
 } from "@/crypto/media";
-import { enqueueOutboxJob, wipeUnusedMedia } from "@/db/local";
+import { enqueueOutboxJob } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -66,14 +66,11 @@ async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Me
   return { attachments: attachments.map((one, i) => ({ ...one, uri: uploaded[i]?.uri ?? "" })) };
 }
 
-/** The bubble names what is sent now, and no longer needs the files that it named before. */
-async function showUploaded(message: Message, { mediaUri, attachments }: Media): Promise<void> {
-  const { id, chatId } = message;
+/** The bubble names what is sent now. */
+async function showUploaded({ id, chatId }: Message, { mediaUri, attachments }: Media) {
   const { setMediaUri, setAttachments } = useMessages.getState();
   if (mediaUri) await setMediaUri(chatId, id, mediaUri);
   if (attachments) await setAttachments(chatId, id, attachments);
-  if (mediaUri && message.mediaUri) await wipeUnusedMedia([message.mediaUri]);
-  if (attachments) await wipeUnusedMedia((message.attachments ?? []).map(({ uri }) => uri));
 }
 
 /** A bubble with files shows their names as its body. */
@@ -99,6 +96,14 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
   return JSON.stringify(payload);
 };
 
+/** One that failed before it was sent at all may have none yet. */
+async function expiryOf({ id, chatId, expiresAt }: Message): Promise<number | null> {
+  const { expiryOfNew, setExpiry } = useMessages.getState();
+  const expiry = expiresAt ?? expiryOfNew(chatId, Date.now());
+  if (expiry !== null && expiry !== expiresAt) await setExpiry(chatId, id, expiry);
+  return expiry;
+}
+
 /** False when there is nothing to send. */
 async function resend(
   identity: Identity,
@@ -121,7 +126,9 @@ async function resend(
   if (await sendGroupHook(group)) return true;
   const contact = await findContact(chatId);
   if (!contact) return false;
-  await enqueueOutboxJob(directJob(bubbleId, contact, payloadOf(text, message)));
+  const expiresAt = await expiryOf(message);
+  checkProfile();
+  await enqueueOutboxJob(directJob(bubbleId, contact, payloadOf(text, { ...message, expiresAt })));
   if (isConnected()) void flushOutbox(identity);
   else void armOutboxScheduler(identity);
   return true;

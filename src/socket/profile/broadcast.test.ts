@@ -8,6 +8,7 @@ import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { utf8 } from "@/utils/encoding";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { pictureOf } from "../../../test/pictureOf";
 import { cancelOutboxScheduler } from "../outbox";
 import {
   avatarFieldsFor,
@@ -97,10 +98,13 @@ test("the photo goes to whom it is meant for", () => {
   expect(avatarFieldsFor("none", ana, "fox")).toEqual(withheld);
 });
 
+const PHOTO = pictureOf(2048, 2048);
 test.each([
   ["fox", "fox"],
-  ["data:image/png;base64,AAAA", "data:image/png;base64,AAAA"],
-  ["data:image/bmp;base64,AAAA", undefined],
+  [PHOTO, PHOTO],
+  [pictureOf(2048, 2049), undefined],
+  [PHOTO.replace("png", "bmp"), undefined],
+  ["data:image/png;base64,AAAA", undefined],
   ["file:///documents/x.jpg", undefined],
   ["x".repeat(33), undefined],
   [null, undefined],

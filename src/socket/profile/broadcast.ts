@@ -12,6 +12,7 @@ import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
+import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
 import { enqueueForRetry } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
@@ -27,12 +28,11 @@ export { avatarFieldsFor } from "./ownProfile";
 /** Peers at once: each costs a round trip. */
 const LANES = 8;
 const MAX_PRESET_NAME_LENGTH = 32;
-const PICTURE_DATA = /^data:image\/(jpeg|jpg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/;
 
-/** Inline data or the name of a preset; never an address or a file. */
+/** Inline data of a picture that can be drawn, or the name of a preset; never an address or a file. */
 const isAcceptableAvatar = (value: unknown): value is string =>
   isText(value) &&
-  (PICTURE_DATA.test(value) ||
+  (pixelsOfDataUri(value) <= PERSON_MAX_PIXELS ||
     (value !== "" && value.length <= MAX_PRESET_NAME_LENGTH && !/[:/\\]/.test(value)));
 
 /** What becomes of a peer's photo. Null: it is removed. Undefined: it stays. */

@@ -1,6 +1,6 @@
 import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
-import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
+import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
 import { showIncomingNotification } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
@@ -36,19 +36,21 @@ const localIdOf = (senderId: string, envelopeId: string): string =>
 async function appendUnderOwnId(
   message: Message,
   envelopeId: string,
-  receipt?: Receipt,
+  receipt: Receipt,
+  isLate: boolean,
 ): Promise<boolean> {
   const { appendReceived } = useMessages.getState();
   const { chatId, senderId } = message;
   const localId = localIdOf(senderId ?? chatId, envelopeId);
   if (ENVELOPE_ID.test(envelopeId)) {
-    if ((await appendReceived({ ...message, id: envelopeId }, receipt)) === "stored") return true;
+    const outcome = await appendReceived({ ...message, id: envelopeId }, receipt, isLate);
+    if (outcome === "stored") return true;
     const known = await getMessage(envelopeId);
     const isRepeat =
       known?.chatId === chatId && known.senderId === senderId && known.direction === "in";
     if (isRepeat) return false;
   }
-  return (await appendReceived({ ...message, id: localId }, receipt)) === "stored";
+  return (await appendReceived({ ...message, id: localId }, receipt, isLate)) === "stored";
 }
 
 /** The message and the receipt are stored in one step. */
@@ -56,6 +58,7 @@ export async function storeReceivedMessage(
   { text, messageType, replyToId, expiresAt }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
   receipt: Receipt,
+  isLate: boolean,
 ): Promise<void> {
   if (expiresAt !== null && expiresAt <= Date.now()) return saveReceipt(receipt);
   const senderId = contact.orvelId;
@@ -74,7 +77,7 @@ export async function storeReceivedMessage(
     body: contact.pending ? shortened(resolved.body) : resolved.body,
     type: resolved.type ?? messageType,
   };
-  if (!(await appendUnderOwnId(message, envelope.id, receipt))) return saveReceipt(receipt);
+  if (!(await appendUnderOwnId(message, envelope.id, receipt, isLate))) return saveReceipt(receipt);
   showIncomingNotification(senderId, contact.name, text, false).catch(() => {});
   // A stranger names the host: it hears nothing of us before somebody looks at the picture.
   if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
@@ -83,6 +86,11 @@ export async function storeReceivedMessage(
 /** One after another for each chat. One that fails is fetched when it is looked at. */
 export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
   for (const blob of blobs) {
-    void inTurn(locks.mediaOf(chatId), () => persistEncryptedBlob(blob)).catch(() => {});
+    void inTurn(locks.mediaOf(chatId), () => fetchShown(blob)).catch(() => {});
   }
+}
+
+/** Its message may have been deleted while it waited for the others. */
+async function fetchShown(blob: string): Promise<void> {
+  if (await isMediaShown(blob)) await persistEncryptedBlob(blob);
 }

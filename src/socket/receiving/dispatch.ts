@@ -59,7 +59,7 @@ export async function applyPayload(
   await showProfile(payload.profile, received, isLate);
   checkProfile();
   if (payload.type === "message") {
-    await storeReceivedMessage(payload, received, receipt);
+    await storeReceivedMessage(payload, received, receipt, isLate);
     return true;
   }
   if (!(await takeEffect(payload, received))) return false;

@@ -28,9 +28,13 @@ export interface ArrivalActions {
   /**
    * For messages of peers, whose ids are theirs to choose. What is to be noted of its envelope is
    * stored with it. "known": there is a message of that id, and nothing has changed. Fails in duress
-   * mode, so that the envelope comes again.
+   * mode, so that the envelope comes again. `isLate`: newer ones of its sender were there before.
    */
-  appendReceived(message: Message, receipt?: Receipt): Promise<"stored" | "known">;
+  appendReceived(
+    message: Message,
+    receipt?: Receipt,
+    isLate?: boolean,
+  ): Promise<"stored" | "known">;
   markRead(chatId: string): Promise<void>;
   loadAllUnreads(): Promise<void>;
 }
@@ -38,23 +42,35 @@ export interface ArrivalActions {
 /** Brings a hidden contact's chat back to the chat list. */
 export const showHiddenChat = hook<(chatId: string) => Promise<void>>(async () => {});
 
-/** In its old place when it is there already. */
-const addToList = (list: readonly Message[], message: Message): Message[] =>
-  list.some(({ id }) => id === message.id)
-    ? list.map((other) => (other.id === message.id ? message : other))
-    : [...list, message];
-
 /**
- * A chat that shows an older stretch gets the message when it comes to its newest page. One that
- * was never opened keeps no more than a page in memory.
+ * Where the database has it, so that nothing moves at a restart: after the others of its time. What
+ * lies beyond the stretch in memory comes with the next page.
  */
+function addToList(state: MessagesData, message: Message): Message[] {
+  const { chatId, createdAt } = message;
+  const list = state.byChat[chatId] ?? [];
+  if (list.some(({ id }) => id === message.id)) {
+    return list.map((other) => (other.id === message.id ? message : other));
+  }
+  const at = list.findLastIndex((other) => other.createdAt <= createdAt) + 1;
+  const isBeyond = at === list.length ? state.hasNewer[chatId] : at === 0 && state.hasOlder[chatId];
+  return isBeyond ? list : [...list.slice(0, at), message, ...list.slice(at)];
+}
+
+const isNewest = ({ previews }: MessagesData, { chatId, id, createdAt }: Message): boolean => {
+  const preview = previews[chatId];
+  return !preview || preview.id === id || preview.createdAt <= createdAt;
+};
+
+/** A chat that was never opened keeps no more than a page in memory. */
 const addToChat = (state: MessagesData, message: Message): Partial<MessagesData> => {
   const { chatId } = message;
-  const previews = { ...state.previews, [chatId]: message };
-  if (state.hasNewer[chatId]) return { previews };
-  const list = addToList(state.byChat[chatId] ?? [], message);
+  const list = addToList(state, message);
   const kept = state.loadedChats[chatId] ? list : list.slice(-MESSAGE_PAGE_SIZE);
-  return { previews, byChat: { ...state.byChat, [chatId]: kept } };
+  return {
+    byChat: { ...state.byChat, [chatId]: kept },
+    ...(isNewest(state, message) && { previews: { ...state.previews, [chatId]: message } }),
+  };
 };
 
 const setUnread = (
@@ -93,24 +109,26 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       const { chatId, direction } = message;
       const isStillShown = rememberShownData();
       if (isDuress()) {
-        await appendDecoyMessage(chatId, message);
-        if (isStillShown()) set((state) => addToChat(state, message));
+        const stored = await appendDecoyMessage(chatId, message);
+        if (isStillShown()) set((state) => addToChat(state, stored));
         return;
       }
-      await saveMessage(message, job);
+      const stored = await saveMessage(message, job, "end");
       const isSeen = direction === "out" || isOnScreen(chatId);
       if (!isSeen) void incrementUnread(chatId).catch(() => {});
       if (!isStillShown()) return;
-      if (direction === "in") showIncoming(message, isSeen);
-      else showOutgoing(message);
+      if (direction === "in") showIncoming(stored, isSeen);
+      else showOutgoing(stored);
     },
 
-    appendReceived: async (message, receipt) => {
+    appendReceived: async (message, receipt, isLate = false) => {
       if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       const isSeen = isOnScreen(message.chatId);
-      if (!(await insertReceivedMessage(message, !isSeen, receipt))) return "known";
-      if (isStillShown()) showIncoming(message, isSeen);
+      const place = isLate ? "own_time" : "end";
+      const stored = await insertReceivedMessage(message, !isSeen, receipt, place);
+      if (!stored) return "known";
+      if (isStillShown()) showIncoming(stored, isSeen);
       return "stored";
     },
 

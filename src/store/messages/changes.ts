@@ -4,6 +4,7 @@ import {
   getPinnedMessage,
   nextDeliveryStatus,
   setMessageDeleted,
+  setMessageExpiry,
   setMessagePinned,
   setMessageReactions,
   setMessageStarred,
@@ -31,6 +32,8 @@ export interface ChangeActions {
   updateDelivery(chatId: string, messageId: string, status: DeliveryStatus): Promise<void>;
   /** The same for a status that is stored already. */
   showDelivery(chatId: string, messageId: string, status: DeliveryStatus): void;
+  /** For a message that was shown before its time was known. */
+  setExpiry(chatId: string, messageId: string, expiresAt: number): Promise<void>;
   setMediaUri(chatId: string, messageId: string, uri: string): Promise<void>;
   setAttachments(
     chatId: string,
@@ -44,11 +47,17 @@ export interface ChangeActions {
 
 const DELETED = { deleted: true, body: "", mediaUri: null, attachments: null };
 
-function showDeleted(state: MessagesData, chatId: string, id: string): Partial<MessagesData> {
-  const changed = changeMessage(state, chatId, id, () => DELETED);
+/** For fields that the chat list shows as well. */
+function changeWithPreview(
+  state: MessagesData,
+  chatId: string,
+  id: string,
+  fields: Partial<Message>,
+): Partial<MessagesData> {
+  const changed = changeMessage(state, chatId, id, () => fields);
   const preview = state.previews[chatId];
   if (preview?.id !== id) return changed;
-  return { ...changed, previews: { ...state.previews, [chatId]: { ...preview, ...DELETED } } };
+  return { ...changed, previews: { ...state.previews, [chatId]: { ...preview, ...fields } } };
 }
 
 /** A chat has one pinned message at most. */
@@ -141,29 +150,39 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
         deliveryStatus: nextDeliveryStatus(deliveryStatus, status),
       })),
 
+    setExpiry: (chatId, messageId, expiresAt) =>
+      storeThenShow(
+        () => setMessageExpiry(messageId, expiresAt),
+        () => set((state) => changeWithPreview(state, chatId, messageId, { expiresAt })),
+      ),
+
     setMediaUri: (chatId, messageId, mediaUri) =>
       storeThenShow(
         () => updateMessageMediaUri(messageId, mediaUri),
-        () => change(chatId, messageId, () => ({ mediaUri })),
+        () => change(chatId, messageId, ({ deleted }) => (deleted ? {} : { mediaUri })),
       ),
 
     setAttachments: (chatId, messageId, attachments) =>
       storeThenShow(
         () => updateMessageAttachments(messageId, attachments),
-        () => change(chatId, messageId, () => ({ attachments: [...attachments] })),
+        () =>
+          change(chatId, messageId, ({ deleted }) =>
+            deleted ? {} : { attachments: [...attachments] },
+          ),
       ),
 
     softDelete: (chatId, messageId) =>
       storeThenShow(
         () => setMessageDeleted(messageId),
-        () => set((state) => showDeleted(state, chatId, messageId)),
+        () => set((state) => changeWithPreview(state, chatId, messageId, DELETED)),
       ),
 
     remoteDelete: async (chatId, messageId, senderId) => {
       if (isDuress()) return;
       const isStillShown = rememberShownData();
       const isDeleted = await setRemoteMessageDeleted(messageId, chatId, senderId);
-      if (isDeleted && isStillShown()) set((state) => showDeleted(state, chatId, messageId));
+      if (!isDeleted || !isStillShown()) return;
+      set((state) => changeWithPreview(state, chatId, messageId, DELETED));
     },
   };
 };

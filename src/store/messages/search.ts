@@ -37,16 +37,16 @@ export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
     const isWanted = holds(text.toLowerCase());
     if (isDuress()) return (await get().loadChat(chatId)).filter(isWanted);
     const isStillShown = rememberShownData();
-    const found: Message[] = [];
+    const found = new Map<string, Message>();
     let before: Message | undefined;
     do {
       const page = await readToShow(() => loadMessagePage(chatId, { before, limit: STEP }));
       if (!page) return [];
-      found.push(...page.filter(isWanted));
+      for (const message of page.filter(isWanted)) found.set(message.id, message);
       before = page.length === STEP ? page.at(-1) : undefined;
       await pause(); // others want the thread and the database too
       if (!isStillShown() || signal?.aborted) return [];
     } while (before);
-    return found.reverse();
+    return [...found.values()].reverse();
   },
 });

@@ -2,7 +2,6 @@ import { useState } from "react";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
-import { wipeMediaFiles } from "@/db/local";
 import { useMessages } from "@/store/messages";
 import { AudioWaveform } from "./AudioWaveform";
 import { IconAndTexts } from "./cards";
@@ -79,7 +78,6 @@ export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleP
   const [isHeard, setHeard] = useState(false);
   const { isPlaying, play } = useAudio(mediaUri, () => {
     setHeard(true);
-    if (mediaUri) void wipeMediaFiles([mediaUri]).catch(() => {});
     void useMessages
       .getState()
       .softDelete(chatId, id)

@@ -3,7 +3,7 @@ import { Avatar } from "@/components/Avatar";
 import { BrandedQR } from "@/components/BrandedQR";
 import { Identicon } from "@/components/Identicon";
 import type { ThemePalette } from "@/theme";
-import { samplePicture } from "../samplePicture";
+import { SAMPLE_PHOTO } from "../samplePicture";
 
 const SEEDS = ["abc", "alice", "bob", "group_1", "channel", "漢字", ""];
 const NAMES = ["Bob", "élodie", "Жанна", "🦊 Fox", "", "http://example.org/a.png"];
@@ -34,7 +34,7 @@ export function PicturesPage({ t }: { t: ThemePalette }) {
       <View style={styles.line}>
         <Avatar t={t} group />
         <Avatar t={t} group color="#c0567a" size={72} />
-        <Avatar t={t} photoUri={samplePicture(300, 200)} size={96} />
+        <Avatar t={t} photoUri={SAMPLE_PHOTO} size={96} />
       </View>
       <BrandedQR value="corvane://v1/04H-MASW-9NF6/ASNFZ4mrzQ%3D%3D" />
     </View>

@@ -1,0 +1,23 @@
+/**
+ * Work that may bring a file to the phone, by the file's address. Whoever deletes the file before
+ * that has ended has to do it once more.
+ */
+const running = new Map<string, Set<Promise<unknown>>>();
+
+export async function whileBringing<T>(file: string, work: () => Promise<T>): Promise<T> {
+  const run = work();
+  const runs = running.get(file) ?? new Set();
+  running.set(file, runs.add(run));
+  try {
+    return await run;
+  } finally {
+    runs.delete(run);
+    if (runs.size === 0) running.delete(file);
+  }
+}
+
+/** Null when nothing brings it. */
+export function endOfBringing(file: string): Promise<unknown> | null {
+  const runs = running.get(file);
+  return runs ? Promise.allSettled(runs) : null;
+}
