@@ -12,6 +12,7 @@ import { IconsPage } from "./pages/IconsPage";
 import { OverlaysPage } from "./pages/OverlaysPage";
 import { PicturesPage } from "./pages/PicturesPage";
 import { RowsPage } from "./pages/RowsPage";
+import { StickersPage } from "./pages/StickersPage";
 import { TextPage } from "./pages/TextPage";
 
 const PAGES: Record<string, ComponentType<{ t: ThemePalette }>> = {
@@ -19,6 +20,7 @@ const PAGES: Record<string, ComponentType<{ t: ThemePalette }>> = {
   Text: TextPage,
   Rows: RowsPage,
   Pictures: PicturesPage,
+  Stickers: StickersPage,
   Overlays: OverlaysPage,
   Icons: IconsPage,
 };
