@@ -61,7 +61,9 @@ export class FakeSocket {
     this.listeners.clear();
     return this;
   }
+  /** Does nothing on an open lane. */
   connect(): this {
+    if (!this.isClosed) return this;
     this.redials.push(Date.now());
     this.isClosed = false;
     return this;

@@ -64,6 +64,15 @@ describe("registration", () => {
     });
   });
 
+  it("fails when somebody else was faster, with a signing key of their own", async () => {
+    const { signingPublicKeyB64, signingSecretKey } = createIdentity();
+    await ensureRegistered({ ...identity, signingPublicKeyB64, signingSecretKey });
+    expect(await ensureRegistered(identity)).toEqual({
+      ok: false,
+      error: "Relay returned a different signing key — key mismatch",
+    });
+  });
+
   it("passes on how long to wait, whatever digits stand in it", async () => {
     const answer = { error: "slow down", retryAfterMs: 40_900 };
     network.official.spoil("POST /identity", { status: 429, answer });

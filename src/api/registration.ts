@@ -8,8 +8,9 @@ import type { PublicPreKey, SignedPublicPreKey } from "@/crypto/x3dh";
 import {
   getActiveDbSlot,
   guardProfile,
+  noteSetRefused,
+  noteSetSent,
   saveOpkSecrets,
-  setSpkCreatedAt,
   setSpkKeyId,
   tryForProfile,
 } from "@/db/local";
@@ -34,6 +35,8 @@ interface RegistrationFailure {
 interface Refusal extends RegistrationFailure {
   /** The relay has this identity already. */
   isKnown?: boolean;
+  /** The answer got lost, or tells nothing: what was sent may have been taken. */
+  isInDoubt?: boolean;
 }
 
 interface IdentityUpload {
@@ -79,13 +82,7 @@ export async function persistPrekeySecretsDurably(
   const { signedPreKey, opkSecrets } = secrets;
   const slot = getActiveDbSlot();
   if (!(await tryForProfile(persistSpkWithReadback(signedPreKey)))) return { ok: false };
-  await tryForProfile(
-    Promise.all([
-      setSpkKeyId(signedPreKey.keyId),
-      setSpkCreatedAt(Date.now()),
-      saveOpkSecrets(opkSecrets),
-    ]),
-  );
+  await tryForProfile(Promise.all([setSpkKeyId(signedPreKey.keyId), saveOpkSecrets(opkSecrets)]));
   void mirrorPreKeys(slot, secrets); // a second copy is nothing to wait for
   return { ok: true };
 }
@@ -102,7 +99,7 @@ async function post(step: string, url: string, body: object): Promise<Refusal | 
     });
   } catch (error) {
     const message = (error instanceof Error && error.message) || "unknown";
-    return { ok: false, error: `${step}: network error: ${message}` };
+    return { ok: false, error: `${step}: network error: ${message}`, isInDoubt: true };
   }
   const { status } = response;
   if (status === 200 || status === 201) return null;
@@ -112,6 +109,7 @@ async function post(step: string, url: string, body: object): Promise<Refusal | 
     error: `${step}: HTTP ${status}${text && ` — ${text}`}`,
     retryAfterMs: parseRetryAfterMs(text, response),
     isKnown: status === 409 || /conflict|already/i.test(text),
+    isInDoubt: status >= 500,
   };
 }
 
@@ -143,6 +141,7 @@ async function uploadIdentityAndPrekeys(upload: IdentityUpload): Promise<{ ok: t
     };
   }
 
+  await noteSetSent(keyId);
   const prekeysRefusal = await post("prekeys", `${relay}/prekeys`, {
     orvelId,
     ...signRelayRequest(identity, "prekeys"),
@@ -151,7 +150,10 @@ async function uploadIdentityAndPrekeys(upload: IdentityUpload): Promise<{ ok: t
     pqSignedPreKey,
   });
   checkProfile();
-  if (prekeysRefusal) return prekeysRefusal;
+  if (prekeysRefusal) {
+    if (!prekeysRefusal.isInDoubt) await noteSetRefused(keyId);
+    return prekeysRefusal;
+  }
   await tryForProfile(notePreKeysAccepted(identity, keyId));
   return { ok: true };
 }
@@ -206,15 +208,18 @@ export async function ensureRegistered(
   }
 }
 
-/** Whether the relay tells others the right key. */
+/** Whether the relay tells others the right keys: anyone who knows the public one can be faster. */
 async function checkPublished(
   relayBaseUrl: string,
-  { orvelId, publicKeyB64 }: Identity,
+  { orvelId, publicKeyB64, signingPublicKeyB64 }: Identity,
 ): Promise<RegistrationResult> {
   try {
-    const { publicKey } = await lookupIdentityOn(withoutTrailingSlash(relayBaseUrl), orvelId);
-    if (publicKey === publicKeyB64) return { ok: true };
-    return { ok: false, error: "Relay returned a different public key — key mismatch" };
+    const record = await lookupIdentityOn(withoutTrailingSlash(relayBaseUrl), orvelId);
+    const wrongKey =
+      (record.publicKey !== publicKeyB64 && "public") ||
+      (record.signingPublicKey !== signingPublicKeyB64 && "signing");
+    if (!wrongKey) return { ok: true };
+    return { ok: false, error: `Relay returned a different ${wrongKey} key — key mismatch` };
   } catch (error) {
     const { message } = taggedError("lookupIdentity", error);
     return { ok: false, error: `Upload ok but verification failed: ${message}` };

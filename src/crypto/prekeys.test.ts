@@ -1,6 +1,8 @@
-import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { persistPrekeySecretsDurably } from "@/api/registration";
 import * as db from "@/db/local";
 import { secureStore } from "@/platform/secureStore";
+import { DAY_MS } from "@/utils/durations";
 import { fromB64 } from "@/utils/encoding";
 import { openEnvelope } from "./envelope";
 import { createIdentity, type Identity } from "./identity";
@@ -10,6 +12,7 @@ import {
   type PreKeyRelay,
   persistPqSpkWithReadback,
   preKeyRelay,
+  preKeyWaitMs,
   uploadPreKeys,
 } from "./prekeys";
 import { verifyDetached } from "./primitives";
@@ -32,7 +35,8 @@ interface Upload {
 /** A relay socket that answers as it is told, and what went over it. */
 const uploads: Upload[] = [];
 const emitted: Record<string, string>[] = [];
-let answer: Awaited<ReturnType<PreKeyRelay["request"]>>;
+/** Null: it gets lost. */
+let answer: Awaited<ReturnType<PreKeyRelay["request"]>> | null;
 
 beforeEach(async () => {
   await db.clearPrekeySecrets();
@@ -43,11 +47,14 @@ beforeEach(async () => {
   preKeyRelay.register(() => ({
     async request(_event, body) {
       uploads.push(body as Upload);
+      if (!answer) throw new Error("operation has timed out");
       return answer;
     },
     emit: (_event, body) => void emitted.push(body as Record<string, string>),
   }));
 });
+
+afterEach(() => void vi.restoreAllMocks());
 
 const oneTimeIds = (set: { oneTimePreKeys: { keyId: number }[] }) => {
   const ids = set.oneTimePreKeys.map(({ keyId }) => keyId);
@@ -88,6 +95,18 @@ describe("the set of a registration", () => {
   });
 });
 
+it("starts anew with an identity that takes another one's place", async () => {
+  await db.saveIdentity(own);
+  await db.saveRatchetSession("peer", "session");
+  await uploadPreKeys(own, "phone");
+  await db.saveIdentity(own);
+  expect(await db.getAcceptedSpkKeyId()).toBe(1);
+  expect(await db.loadRatchetSession("peer")).toBe("session");
+  await db.saveIdentity(createIdentity("self"));
+  expect(await db.getAcceptedSpkKeyId()).toBeNull();
+  expect(await db.loadRatchetSession("peer")).toBeNull();
+});
+
 describe("an upload", () => {
   it("leaves the keys that waiting first messages need", async () => {
     for (let set = 1; set <= 8; set++) await uploadPreKeys(own, "phone");
@@ -109,21 +128,51 @@ describe("an upload", () => {
     }
   });
 
-  it("that the relay refuses costs nothing, and its ids are not used again", async () => {
+  it("that the relay refuses is repeated, and costs no new keys", async () => {
     await uploadPreKeys(own, "phone");
-    const publishedAt = await db.getSpkCreatedAt();
     answer = { ok: false };
-    for (let attempt = 0; attempt < 7; attempt++) {
+    for (let attempt = 0; attempt < 3; attempt++) {
       await expect(uploadPreKeys(own, "phone")).rejects.toThrow("failed to upload prekeys");
     }
-    expect(await db.loadSpkSecret(1)).not.toBeNull();
-    expect(await db.getSpkCreatedAt()).toBe(publishedAt);
-    expect(emitted).toHaveLength(1);
-    // Nor does a registration offer what the relay may have kept after all.
-    expect((await ensureDevicePreKeys(own)).signedPreKey.keyId).toBe(9);
+    expect((await ensureDevicePreKeys(own)).signedPreKey.keyId).toBe(2);
     answer = { ok: true };
     await uploadPreKeys(own, "phone");
-    expect(uploads.at(-1)?.signedPreKey.keyId).toBe(10);
+    const sent = uploads.map((upload) => [upload.signedPreKey.keyId, oneTimeIds(upload).first]);
+    expect(sent).toEqual([[1, 1], ...Array(4).fill([2, 101])]);
+    expect(emitted).toHaveLength(2);
+  });
+
+  it("without an answer isn't repeated, and the next one waits, longer each time", async () => {
+    let now = Date.now();
+    vi.spyOn(Date, "now").mockImplementation(() => now);
+    await uploadPreKeys(own, "phone");
+    answer = null;
+    const waitsMin: number[] = [];
+    for (let attempt = 0; attempt < 7; attempt++) {
+      await expect(uploadPreKeys(own, "phone")).rejects.toThrow("timed out");
+      const waitMs = await preKeyWaitMs();
+      waitsMin.push(waitMs / 60_000);
+      now += waitMs - 1;
+      await uploadPreKeys(own, "phone");
+      now += 1;
+    }
+    expect(waitsMin).toEqual([1, 6, 36, 216, 1296, 1440, 1440]);
+    expect(uploads.map(({ signedPreKey }) => signedPreKey.keyId)).toEqual([1, 2, 3, 4, 5, 6, 7, 8]);
+    expect((await ensureDevicePreKeys(own)).signedPreKey.keyId).toBe(9);
+
+    now -= 2 * DAY_MS; // a clock that was wrong holds nobody up
+    answer = { ok: true };
+    await uploadPreKeys(own, "phone");
+    expect(await preKeyWaitMs()).toBe(0);
+    expect(await db.prekeyIds("spk")).toEqual([9, 8, 7, 6, 5, 4, 3, 2, 1]); // any may be in use
+  });
+
+  it("counts as the newest, whatever was made after it", async () => {
+    await uploadPreKeys(own, "phone");
+    const uploadedAt = await db.getSpkCreatedAt();
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + DAY_MS);
+    await persistPrekeySecretsDurably(await ensureDevicePreKeys(own));
+    expect(await db.getSpkCreatedAt()).toBe(uploadedAt);
   });
 
   it("hands the new signed prekey to the user's other devices", async () => {

@@ -4,7 +4,15 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { envelopeForOwnDevices } from "./envelope";
 import type { Identity } from "./identity";
-import { firstOpkId, mayPublish, nextSetId, OPK_COUNT, oldestKeptSet, setOfOpk } from "./prekeyIds";
+import {
+  firstOpkId,
+  mayPublish,
+  nextSetId,
+  OPK_COUNT,
+  oldestKeptSet,
+  setOfOpk,
+  waitForNextSet,
+} from "./prekeyIds";
 import { dropMirroredBefore, mirroredSpkId, mirrorPreKeys } from "./prekeyMirror";
 import { persistPqSpkWithReadback, persistSpkWithReadback, withSavedOpks } from "./prekeySecrets";
 import {
@@ -32,6 +40,13 @@ export interface PreKeyRelay {
   emit(event: string, body: object): void;
 }
 export const preKeyRelay = hook<() => PreKeyRelay | null>(() => null);
+
+/**
+ * Called when a relay has the first prekeys of this identity from this phone. Who knows it from
+ * another phone writes in sessions and to mailboxes that aren't here. Only the database may be
+ * waited for.
+ */
+export const greetContacts = hook<(identity: Identity) => Promise<void>>(async () => {});
 
 /** The rows are those of the active profile, and have to be those of the identity's. */
 function guardIdentity({ secretKey }: Identity): () => void {
@@ -66,7 +81,7 @@ async function generateNextSet(identity: Identity): Promise<PreKeySet> {
 /** By the open identity: one that is opened anew, after a change of profile, has a run of its own. */
 const running = new Map<Identity, Promise<PreKeySet>>();
 
-/** The set to publish at a registration: the stored one, unless a relay has accepted it already. */
+/** The set to publish at a registration: the stored one, unless a relay may have it already. */
 export function ensureDevicePreKeys(identity: Identity): Promise<PreKeySet> {
   const { slot } = identity.secretKey;
   const checkProfile = db.guardProfile(slot);
@@ -83,6 +98,7 @@ export function ensureDevicePreKeys(identity: Identity): Promise<PreKeySet> {
 async function loadUnpublishedSet(identity: Identity): Promise<PreKeySet | null> {
   const spkId = await db.getSpkKeyId();
   if (spkId === null || !mayPublish(spkId, await db.getAcceptedSpkKeyId())) return null;
+  if ((await db.loadUnansweredSets()).has(spkId)) return null;
   const spk = await db.loadSpkSecret(spkId);
   if (!spk) return null;
   const opks = [...(await db.loadAllOpkSecrets())].filter(([keyId]) => setOfOpk(keyId) === spkId);
@@ -141,9 +157,10 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
   guardIdentity(identity);
   const acceptedBefore = await db.getAcceptedSpkKeyId();
   if (!mayPublish(spkId, acceptedBefore)) return;
+  if (acceptedBefore === null) await greetContacts(identity); // first: the process may end here
   await db.setAcceptedSpkKeyId(spkId);
-  await db.setSpkKeyId(spkId);
   await db.setSpkCreatedAt(Date.now());
+  await db.deletePrekeysBelow("spkoffered", spkId + 1);
 
   const oldest = oldestKeptSet(acceptedBefore);
   const expired = (await db.prekeyIds("spk")).filter((keyId) => keyId < oldest);
@@ -155,17 +172,28 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
   await dropMirroredBefore(identity.secretKey.slot, oldest, expired);
 }
 
+/** How long nothing is uploaded, since answers got lost. */
+export const preKeyWaitMs = async (): Promise<number> =>
+  waitForNextSet([...(await db.loadUnansweredSets()).values()], Date.now());
+
 /**
- * Publishes a new set over the relay socket. It becomes the current one when the relay says so: if
- * the answer is lost, nobody knows whether its keys were handed out, and it is left unused.
+ * Publishes a set over the relay socket: the last one, if the relay has refused it, else a new one.
+ * When the answer is lost, nobody knows whether its keys are handed out. They stay, but aren't
+ * offered again, and the next set has to wait.
  */
 export function uploadPreKeys(identity: Identity, deviceId: string): Promise<void> {
   const checkProfile = db.guardProfile(identity.secretKey.slot);
   return inTurn(locks.prekeys(identity.secretKey.slot), async () => {
     checkProfile();
     const relay = preKeyRelay();
-    if (!relay) return;
-    const { set, hasPqSpk } = await createSetForUpload(identity);
+    if (!relay || (await preKeyWaitMs()) > 0) return;
+    const unpublished = await db.tryForProfile(loadUnpublishedSet(identity));
+    const { set, hasPqSpk } = unpublished
+      ? { set: unpublished, hasPqSpk: true }
+      : await createSetForUpload(identity);
+    const { keyId } = set.signedPreKey;
+    void mirrorOnce(identity.secretKey.slot, set); // a second copy is nothing to wait for
+    await db.noteSetSent(keyId);
     const answer = await relay.request("prekeys:upload", {
       deviceId,
       signedPreKey: publicPart(set.signedPreKey),
@@ -173,14 +201,21 @@ export function uploadPreKeys(identity: Identity, deviceId: string): Promise<voi
       ...(hasPqSpk && { pqSignedPreKey: publicPart(set.pqSignedPreKey) }),
     });
     checkProfile();
-    if (answer.ok !== true) throw new Error(answer.error || "failed to upload prekeys");
-    await db.tryForProfile(notePreKeysAccepted(identity, set.signedPreKey.keyId));
+    if (answer.ok !== true) {
+      await db.noteSetRefused(keyId);
+      throw new Error(answer.error || "failed to upload prekeys");
+    }
+    await db.tryForProfile(notePreKeysAccepted(identity, keyId));
     try {
       sendToOwnDevices(relay, identity, set.signedPreKey);
     } catch {
       // They get the next one.
     }
   });
+}
+
+async function mirrorOnce(slot: string, set: PreKeySet): Promise<void> {
+  if ((await mirroredSpkId(slot)) !== set.signedPreKey.keyId) await mirrorPreKeys(slot, set);
 }
 
 async function createSetForUpload(
@@ -194,14 +229,13 @@ async function createSetForUpload(
       `uploadPreKeys: could not persist SPK secret for keyId ${keyId} — refusing to publish`,
     );
   }
+  await db.tryForProfile(db.setSpkKeyId(keyId));
   const hasPqSpk = Boolean(
     await db.tryForProfile(
       persistPqSpkWithReadback(db, pqSignedPreKey.keyId, pqSignedPreKey.secretStored),
     ),
   );
-  const saved = await withSavedOpks(set);
-  void mirrorPreKeys(identity.secretKey.slot, saved); // a second copy is nothing to wait for
-  return { set: saved, hasPqSpk };
+  return { set: await withSavedOpks(set), hasPqSpk };
 }
 
 /** So that each of them can answer a session that was opened with the new signed prekey. */

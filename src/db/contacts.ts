@@ -1,8 +1,10 @@
 import type { SqlRow } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import { isText, parseList } from "@/utils/json";
+import { inTransaction } from "./connection/transaction";
 import { deleteExpiredMessages, withDb } from "./core";
 import { hideMessages } from "./messages/clearedChats";
+import { forgetRemoved, keepKeysOfRemoved } from "./removedContacts";
 import { flag, replaceRow } from "./rows";
 
 type ContactRow = {
@@ -93,7 +95,10 @@ const toRow = (contact: Contact): SqlRow => ({
 
 /** Writes the whole row: a field that the record lacks goes back to its default. */
 export const saveContact = (contact: Contact): Promise<void> =>
-  withDb((db) => replaceRow(db, "contacts", toRow(contact)));
+  withDb(async (db) => {
+    await replaceRow(db, "contacts", toRow(contact));
+    await forgetRemoved(db, contact.orvelId);
+  });
 
 /** The latest added first. */
 export const loadContacts = (profile?: "personal" | "work"): Promise<Contact[]> =>
@@ -116,10 +121,14 @@ export const pinContact = (orvelId: string, pinned: boolean): Promise<void> =>
     await db.run("UPDATE contacts SET pinned = ? WHERE orvel_id = ?", [flag(pinned), orvelId]);
   });
 
+/** What it takes to understand them if they write again stays, out of sight. */
 export const deleteContact = (orvelId: string): Promise<void> =>
-  withDb(async (db) => {
-    await db.run("DELETE FROM contacts WHERE orvel_id = ?", [orvelId]);
-  });
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await keepKeysOfRemoved(db, orvelId);
+      await db.run("DELETE FROM contacts WHERE orvel_id = ?", [orvelId]);
+    }),
+  );
 
 export const deleteContactRatchetSession = (orvelId: string): Promise<void> =>
   withDb(async (db) => {

@@ -1,6 +1,7 @@
 import type { StoredIdentity } from "@/crypto/identity";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { ss } from "@/utils/secureStore";
+import { inTransaction } from "./connection/transaction";
 import { getActiveDbSlot, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
 import { secretKeySlot, signSecretKeySlot } from "./slots";
@@ -17,6 +18,25 @@ type IdentityRow = {
 const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Promise<T> =>
   slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
 
+/** An identity that takes another one's place can't go on in its sessions, or with its prekeys. */
+async function forgetOtherIdentity(
+  db: SqliteConnection,
+  slot: string,
+  orvelId: string,
+): Promise<void> {
+  const other = await db.first("SELECT 1 FROM identity WHERE slot = ? AND orvel_id <> ?", [
+    slot,
+    orvelId,
+  ]);
+  if (!other) return;
+  await db.execute(`
+    DELETE FROM ratchet_sessions;
+    DELETE FROM former_sessions;
+    DELETE FROM answered_openings;
+    DELETE FROM prekey_secrets;
+  `);
+}
+
 async function deleteSecrets(slot: string): Promise<void> {
   await ss.delete(secretKeySlot(slot));
   await ss.delete(signSecretKeySlot(slot));
@@ -27,12 +47,15 @@ export async function saveIdentity(
   slot: string = getActiveDbSlot(),
 ): Promise<void> {
   await inSlot(slot, (db) =>
-    replaceRow(db, "identity", {
-      slot,
-      orvel_id: identity.orvelId,
-      public_key_b64: identity.publicKeyB64,
-      signing_public_key_b64: identity.signingPublicKeyB64 ?? "",
-      created_at: identity.createdAt,
+    inTransaction(db, async () => {
+      await forgetOtherIdentity(db, slot, identity.orvelId);
+      await replaceRow(db, "identity", {
+        slot,
+        orvel_id: identity.orvelId,
+        public_key_b64: identity.publicKeyB64,
+        signing_public_key_b64: identity.signingPublicKeyB64 ?? "",
+        created_at: identity.createdAt,
+      });
     }),
   );
   const saveSecrets = async () => {

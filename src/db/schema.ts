@@ -26,6 +26,17 @@ CREATE TABLE IF NOT EXISTS contacts (
   avatar_image TEXT,
   relay_onion TEXT
 );
+CREATE TABLE IF NOT EXISTS removed_contacts (
+  orvel_id TEXT PRIMARY KEY,
+  public_key_b64 TEXT NOT NULL,
+  signing_public_key_b64 TEXT NOT NULL,
+  relay_onion TEXT
+);
+CREATE TABLE IF NOT EXISTS replaced_signing_keys (
+  orvel_id TEXT NOT NULL,
+  public_key_b64 TEXT NOT NULL,
+  PRIMARY KEY (orvel_id, public_key_b64)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS messages (
   id TEXT PRIMARY KEY,
   chat_id TEXT NOT NULL,
@@ -276,6 +287,7 @@ const LATER_COLUMNS: readonly Columns[] = [
   },
   { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
   { table: "ratchet_sessions", columns: ["read_at INTEGER"] },
+  { table: "former_sessions", columns: ["read_at INTEGER"] },
   {
     table: "outbox",
     columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0", "bubble_id TEXT"],

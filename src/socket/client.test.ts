@@ -2,7 +2,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createIdentity } from "@/crypto/identity";
 import { nacl } from "@/crypto/primitives";
 import { vault } from "@/crypto/vault";
-import { getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
+import {
+  clearPrekeySecrets,
+  getAcceptedSpkKeyId,
+  getSpkCreatedAt,
+  setAcceptedSpkKeyId,
+  setSpkCreatedAt,
+} from "@/db/local";
 import { resetTorNetwork } from "@/net/tor";
 import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
@@ -16,8 +22,8 @@ import { toB64 } from "@/utils/encoding";
 import { FakeSocket } from "../../test/fakeSocket";
 import { connect, disconnect, getSocket, isConnected, syncNow } from "./client";
 import { getDeviceId } from "./connection/deviceId";
-import { SPK_ROTATION_INTERVAL_MS } from "./connection/login";
 import { secureRelayUrl } from "./connection/openRelaySocket";
+import { SPK_ROTATION_INTERVAL_MS } from "./connection/preKeyRenewal";
 import { broadcastProfileUpdate } from "./profile/broadcast";
 
 vi.mock("@/net/torSocket", async (original) => ({
@@ -207,6 +213,34 @@ it("makes one device id for calls at the same moment", async () => {
 describe("after a login", () => {
   const DAY_MS = 86_400_000;
 
+  beforeEach(async () => {
+    await clearPrekeySecrets();
+    await setAcceptedSpkKeyId(1);
+  });
+
+  it("prekeys are published from a phone that the identity is new to", async () => {
+    await clearPrekeySecrets();
+    const socket = connectFake();
+    socket.acknowledge = () => ({ ok: true });
+    socket.come("auth:ok", { opkCount: 100 });
+    await vi.waitFor(async () => expect(await getAcceptedSpkKeyId()).not.toBeNull(), 5_000);
+  });
+
+  it("an upload whose answer got lost is repeated without another login", async () => {
+    vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    const socket = connectFake();
+    const uploads = () => socket.sent.filter(({ event }) => event === "prekeys:upload").length;
+    socket.come("connect");
+    socket.come("auth:ok", { opkCount: 0 });
+    await vi.waitFor(() => expect(uploads()).toBe(1), 5_000);
+    await vi.advanceTimersByTimeAsync(10_000);
+    socket.acknowledge = () => ({ ok: true });
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(5_000);
+      expect(uploads()).toBe(2);
+    }, 5_000);
+  });
+
   it.each([
     { opkCount: 19, ageMs: DAY_MS, uploads: true },
     { opkCount: undefined, ageMs: DAY_MS, uploads: true },
@@ -257,6 +291,19 @@ it("acknowledges what was handled, and leaves the rest at the relay", async () =
   await vi.waitFor(() => {
     expect(socket.sent.map(({ payload }) => payload.id)).toEqual(["persisted", "dropped"]);
   });
+});
+
+it("dials anew once the relay knows the identity", async () => {
+  useIdentity.setState({ retryPublish: async () => {}, publishStatus: "published" });
+  const socket = connectFake();
+  socket.come("connect");
+  socket.come("error_msg", { code: "unknown_identity", for: "auth" });
+  await vi.waitFor(() => expect(socket.redials).toHaveLength(1));
+
+  socket.come("auth:ok", { opkCount: 100 });
+  socket.come("error_msg", { code: "unknown_identity", for: "auth" });
+  await new Promise(setImmediate);
+  expect(socket.redials).toHaveLength(1);
 });
 
 it("lets a registration that ends late revive no connection that was closed", async () => {

@@ -11,6 +11,7 @@ import {
   deleteAllSessions,
   getActiveDbSlot,
   guardProfile,
+  keepReplacedSigningKey,
   loadFormerSessions,
   loadRatchetSession,
   ProfileChangedError,
@@ -18,7 +19,7 @@ import {
   setSessionAside,
   tryForProfile,
 } from "@/db/local";
-import { findContact, useContacts } from "@/store/contacts";
+import { findPeer, useContacts } from "@/store/contacts";
 import { lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
 import { DAY_MS } from "@/utils/durations";
@@ -70,7 +71,7 @@ async function getOrCreateSessionLocked(
 }
 
 async function needContact(peerId: string): Promise<Contact> {
-  const contact = await findContact(peerId);
+  const contact = await findPeer(peerId);
   if (!contact) throw new Error("Contact not found");
   return contact;
 }
@@ -90,7 +91,9 @@ async function createSession(
 
   const bundle = { ...fetched, signingPublicKeyB64, identityKeyB64: peerPublicKeyB64 };
   const session = openSession(identity, bundle);
-  // First the key, for without it the peer's sealed answers could never be checked.
+  // First the keys, for without them the peer's sealed answers could never be checked.
+  const { signingPublicKeyB64: replaced } = contact;
+  if (replaced && replaced !== signingPublicKeyB64) await keepReplacedSigningKey(peerId, replaced);
   await useContacts.getState().changeContact(peerId, () => ({ signingPublicKeyB64 }));
   await setSessionAside(peerId);
   await saveSessionState(peerId, session);

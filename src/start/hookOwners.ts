@@ -1,5 +1,5 @@
 import { themedAlert } from "@/components/themedAlert";
-import { preKeyRelay } from "@/crypto/prekeys";
+import { greetContacts, preKeyRelay } from "@/crypto/prekeys";
 import { finishInterruptedWipeFirst } from "@/db/core";
 import * as wipe from "@/db/wipe";
 import i18n, { resolveActiveLocale, tAsync } from "@/i18n";
@@ -13,11 +13,16 @@ import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { runMigrationHousekeeping } from "@/socket/connection/login";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
 import { flushOutbox, sendGroupHook } from "@/socket/outbox";
-import { broadcastProfileUpdate, introduceTo, sendProfileTo } from "@/socket/profile/broadcast";
+import {
+  broadcastProfileUpdate,
+  greetAllContacts,
+  introduceTo,
+  sendProfileTo,
+} from "@/socket/profile/broadcast";
 import { handleGroupMessage } from "@/socket/receiving/dispatch";
-import { endSessions } from "@/socket/sessions";
+import { endSessions, withSessionLock } from "@/socket/sessions";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
-import { dropSession, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
+import { dropSession, holdBack, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
 import { dropIdentity, useIdentity } from "@/store/identity";
 import * as engine from "@/store/identity/engineHooks";
 import { showHiddenChat } from "@/store/messages";
@@ -56,8 +61,10 @@ engine.goOffline.register(disconnect);
 engine.withdrawPush.register(unregisterPushForActiveIdentity);
 engine.announceProfile.register(broadcastProfileUpdate);
 preKeyRelay.register(relayForPreKeys);
+greetContacts.register(greetAllContacts);
 welcomeContact.register(introduceTo);
 dropSession.register(endSessions);
+holdBack.register(withSessionLock);
 sendProfileToHook.register(sendProfileTo);
 flushOutboxHook.register(flushOutbox);
 

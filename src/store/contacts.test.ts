@@ -17,7 +17,7 @@ import type { Contact } from "@/types/contact";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { createClient } from "../../relay/testClient";
-import { findContact, ownOrvelId, useContacts, zeroTrustBlocks } from "./contacts";
+import { findContact, findPeer, ownOrvelId, useContacts, zeroTrustBlocks } from "./contacts";
 import { useMessages } from "./messages";
 import { usePreferences } from "./preferences";
 
@@ -168,6 +168,11 @@ describe("adding by QR code", () => {
     expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
       contact: { verified: true, blocked: false, hidden: false },
     });
+    const root = toB64(new Uint8Array(32).fill(8));
+    const { onion } = network.selfHosted;
+    await store().addFromQR(ana.orvelId, publicKey, null, { onion }, root);
+    expect((await getContact(ana.orvelId))?.relayOnion).toBe(onion);
+    expect(await getContactMailboxRoot(ana.orvelId)).toEqual(new Uint8Array(32).fill(8));
     await stored(contactOf(ana, { publicKeyB64: "old" }));
     expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
       kind: "mitm_detected",
@@ -263,8 +268,36 @@ describe("changes", () => {
     if (left) expect(row).toMatchObject({ ...left, blocked: true, pinned: false });
     else expect(row).toBeNull();
     expect(listed()).toEqual(left ? [ana.orvelId] : []);
-    expect(await loadRatchetSession(ana.orvelId)).toBeNull();
+    expect(await loadRatchetSession(ana.orvelId)).toBe("session"); // they may write again
     expect(await useMessages.getState().loadChat(ana.orvelId)).toEqual([]);
+  });
+
+  test("a removed contact is known by its keys alone, and as a new one when it is added again", async () => {
+    const { publicKey, signingPublicKey } = ana.identity();
+    const told = { nickname: "Annie", profileName: "Ana", avatarImage: "photo", status: "here" };
+    const { onion } = network.selfHosted;
+    const keys = { signingPublicKeyB64: signingPublicKey, relayOnion: onion };
+    await stored(contactOf(ana, { ...told, ...keys, verified: true, zeroTrust: true }));
+    await store().removeContact(ana.orvelId);
+    await store().updateContactProfile(ana.orvelId, "Ana", "red", "photo", "here");
+    await store().updateContactRelay(ana.orvelId, null);
+    expect(await findContact(ana.orvelId)).toBeNull();
+    expect(await findPeer(ana.orvelId)).toEqual({
+      ...contactOf(ana),
+      signingPublicKeyB64: signingPublicKey,
+      relayOnion: null,
+      addedAt: expect.any(Number),
+      profile: "personal",
+      pending: true,
+    });
+
+    await store().addFromQR(ana.orvelId, publicKey);
+    expect(await getContact(ana.orvelId)).toMatchObject({
+      name: ana.orvelId,
+      avatarImage: null,
+      pending: false,
+      signingPublicKeyB64: signingPublicKey, // at once: they may seal their next message with it
+    });
   });
 });
 

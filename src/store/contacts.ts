@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { getContact } from "@/db/local";
+import { getContact, getRemovedContact } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import { keyActions } from "./contacts/keys";
 import { listActions } from "./contacts/list";
@@ -10,7 +10,7 @@ import { isDuress } from "./shownData";
 
 export { dropSession } from "./contacts/keys";
 export { type AddFromQrResult, ownOrvelId } from "./contacts/newcomers";
-export { welcomeContact } from "./contacts/settings";
+export { holdBack, welcomeContact } from "./contacts/settings";
 export { isRemovedAndBlocked } from "./contacts/state";
 
 /**
@@ -33,6 +33,10 @@ export async function findContact(orvelId: string): Promise<Contact | null> {
   const shown = useContacts.getState().get(orvelId);
   return shown ?? (isDuress() ? null : getContact(orvelId));
 }
+
+/** For the engine: whoever may write, also someone who was removed, as the request that it would be. */
+export const findPeer = async (orvelId: string): Promise<Contact | null> =>
+  (await findContact(orvelId)) ?? (isDuress() ? null : getRemovedContact(orvelId));
 
 /** Whether nothing may be sent to the contact until the user has confirmed its changed key. */
 export function zeroTrustBlocks(orvelId: string): boolean {

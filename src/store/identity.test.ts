@@ -86,17 +86,24 @@ test("the retry also comes after a restart", async () => {
   expect(app.alerts).toEqual([]);
 });
 
-test("another key on the relay is shown even to an identity that counts as registered", async () => {
-  const { orvelId } = await app.identity().generate();
-  await published(app);
-  app.markRegisteredBySocketAuth(orvelId);
-  network.official.lieAbout(orvelId, { publicKey: toB64(new Uint8Array(32)) });
-  await app.identity().hydrate();
-  expect(app.identity().publishStatus).toBe("published");
-  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
-  expect(app.identity().publishError).toContain("key mismatch");
-  expect(app.alerts).toEqual([]);
-});
+test.each(["publicKey", "signingPublicKey"])(
+  "another %s on the relay is shown even to an identity that counts as registered",
+  async (key) => {
+    const { orvelId } = await app.identity().generate();
+    await published(app);
+    app.markRegisteredBySocketAuth(orvelId);
+    network.official.lieAbout(orvelId, { [key]: toB64(new Uint8Array(32)) });
+    await app.identity().hydrate();
+    expect(app.identity().publishStatus).toBe("published");
+    await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
+    app.markRegisteredBySocketAuth(orvelId);
+    expect(app.identity()).toMatchObject({
+      publishStatus: "failed",
+      publishError: expect.stringContaining("key mismatch"),
+    });
+    expect(app.alerts).toEqual([]);
+  },
+);
 
 test("a registration waits for Tor, and a relay login covers a failed one", async () => {
   app = await startProcess(); // Tor is off

@@ -1,6 +1,16 @@
+import { exportIdentitySecrets, importIdentity, releaseIdentity } from "@/crypto/identity";
 import { encryptAndUploadAll, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
-import { loadMessagesByChat } from "@/db/local";
+import { vault } from "@/crypto/vault";
+import {
+  loadContacts,
+  loadMessagesByChat,
+  saveContact,
+  saveIdentity,
+  saveMessage,
+} from "@/db/local";
+import { getHomeRelay } from "@/net/homeRelay";
+import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
 import { buildMultiPayload } from "@/socket/bodyMarkers";
 import { sendReadReceipts } from "@/socket/controlMessages";
@@ -13,6 +23,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { fromB64 } from "@/utils/encoding";
+import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
 
 // What tests can call in a phone: the functions that the screens call.
@@ -58,6 +69,45 @@ export async function setDuress(duressActive: boolean): Promise<void> {
   await useContacts.getState().hydrate();
   useMessages.setState({ byChat: {}, loadedChats: {}, previews: {}, pinnedMsg: {}, drafts: {} });
   await useMessages.getState().loadChatList();
+}
+
+/** What a backup holds, as far as it counts for the engine: no sessions, prekeys or mailboxes. */
+export async function backUp() {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const contacts = await loadContacts();
+  const chats = await Promise.all(contacts.map(({ orvelId }) => loadMessagesByChat(orvelId)));
+  return { ...exportIdentitySecrets(identity), contacts, messages: chats.flat() };
+}
+
+/** On a new phone, as the screen that reads a backup. */
+export async function restore(backup: Awaited<ReturnType<typeof backUp>>): Promise<string> {
+  await vault.unlock("self");
+  const { secretKey, signingSecretKey, contacts, messages } = backup;
+  const identity = importIdentity("self", secretKey, signingSecretKey, Date.now());
+  await saveIdentity(identity);
+  releaseIdentity(identity);
+  for (const contact of contacts) await saveContact(contact);
+  for (const message of messages) await saveMessage(message);
+  await useIdentity.getState().hydrate();
+  return identity.orvelId;
+}
+
+/** What the own QR code says. Only a relay of one's own, and the mailboxes there, have to be told. */
+export async function ownCode(): Promise<string> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const relay = getHomeRelay();
+  const mailboxRootB64 = relay && (await getOwnMailboxRootB64());
+  return encodeIdentityQR({ ...identity, relay, mailboxRootB64 });
+}
+
+/** As the screen that reads such a code. */
+export async function scanCode(code: string): Promise<void> {
+  const address = parseIdentityQR(code);
+  if (!address) throw new Error(`no identity code: ${code}`);
+  const { orvelId, publicKeyB64, relay, mailboxRootB64 } = address;
+  await useContacts.getState().addFromQR(orvelId, publicKeyB64, null, relay, mailboxRootB64);
 }
 
 async function recipient(orvelId: string) {

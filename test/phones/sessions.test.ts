@@ -62,24 +62,27 @@ test("first messages that waited for days are read, though the prekeys are repla
   }
 });
 
-test("a session of which nothing is left on one phone is opened anew, on whichever it was", async () => {
+test("what is written before a lost session is noticed arrives all the same, on whichever phone it was", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
   await anna.app.write(ben.orvelId, "hello");
-  await until(async () => (await ben.app.texts(anna.orvelId)).length > 0);
+  await seesTexts(ben, anna, ["hello"]);
   await ben.app.write(anna.orvelId, "hello");
+  const known = ["hello", "hello"];
   for (const [loser, peer] of [
     [anna, ben],
     [ben, anna],
   ] as const) {
-    await until(async () => (await loser.app.texts(peer.orvelId)).length > 0);
-    await relays.jump(70_000);
-    await loser.app.db.deleteAllSessions(peer.orvelId); // as when a contact is added once more
-    await until(async () => {
-      await peer.app.write(loser.orvelId, "are you there?");
-      return (await loser.app.texts(peer.orvelId)).includes("are you there?");
-    });
+    await seesTexts(loser, peer, known);
+    await loser.restart();
+    await loser.isOnline();
+    await loser.app.db.deleteAllSessions(peer.orvelId); // as when the phone is a new one
+    for (let n = 1; n <= 4; n++) {
+      known.push(`${n} for ${loser.orvelId}`);
+      await peer.app.write(loser.orvelId, known.at(-1) ?? "");
+    }
+    await seesTexts(loser, peer, known);
   }
 });
 

@@ -29,6 +29,19 @@ test("people on different relays exchange texts and pictures", async () => {
   expect(await ben.app.texts(anna.orvelId)).toEqual(await anna.app.texts(ben.orvelId));
 });
 
+test("two who scan each other's codes on different relays can both write", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await until(async () => (await ben.app.contacts.get(anna.orvelId))?.signingPublicKeyB64);
+  await anna.app.write(ben.orvelId, "one");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
+  await ben.app.write(anna.orvelId, "two");
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 2);
+});
+
 test("a phone that comes back from a backup is understood again, from relay to relay", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });

@@ -5,14 +5,15 @@ import type { SqliteConnection } from "@/platform/sqlite/types";
  * together with what handling an envelope changed, so that a repeat finds both or neither.
  */
 
+/** `names`: those under which it may have been noted. */
 export async function isEnvelopeHandled(
   db: SqliteConnection,
   senderId: string,
-  envelopeId: string,
+  names: readonly [string, string],
 ): Promise<boolean> {
   const row = await db.first(
-    "SELECT 1 FROM handled_envelopes WHERE sender_id = ? AND envelope_id = ?",
-    [senderId, envelopeId],
+    "SELECT 1 FROM handled_envelopes WHERE sender_id = ? AND envelope_id IN (?, ?)",
+    [senderId, ...names],
   );
   return row !== null;
 }

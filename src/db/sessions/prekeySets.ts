@@ -4,8 +4,9 @@ import { replaceRow } from "../rows";
 
 /** What the sets of prekeys need beside single secrets (`prekeys.ts`), in the active profile. */
 
-type PrekeyKind = "spk" | "opk" | "pqspk";
+type PrekeyKind = "spk" | "opk" | "pqspk" | "spkoffered";
 const ACCEPTED = "spkaccepted";
+const OFFERED = "spkoffered";
 
 /** Newest first. */
 export const prekeyIds = (kind: PrekeyKind): Promise<number[]> =>
@@ -60,3 +61,40 @@ export const setAcceptedSpkKeyId = (keyId: number): Promise<void> =>
       secret_b64: await encryptBody(String(keyId)),
     }),
   );
+
+/**
+ * Sets that were sent to a relay which hasn't answered, with the time (epoch ms): it may hand them
+ * out.
+ */
+export const loadUnansweredSets = (): Promise<Map<number, number>> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ key_id: number; secret_b64: string }>(
+      "SELECT key_id, secret_b64 FROM prekey_secrets WHERE slot = ? AND kind = ?",
+      [getActiveDbSlot(), OFFERED],
+    );
+    const sets = new Map<number, number>();
+    for (const row of rows) {
+      sets.set(row.key_id, Number((await decryptSecretOrNull(row.secret_b64)) ?? 0));
+    }
+    return sets;
+  });
+
+/** To be called before the set leaves: the process may end before the answer. */
+export const noteSetSent = (setId: number): Promise<void> =>
+  withDb(async (db) =>
+    replaceRow(db, "prekey_secrets", {
+      slot: getActiveDbSlot(),
+      kind: OFFERED,
+      key_id: setId,
+      secret_b64: await encryptBody(String(Date.now())),
+    }),
+  );
+
+export const noteSetRefused = (setId: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM prekey_secrets WHERE slot = ? AND kind = ? AND key_id = ?", [
+      getActiveDbSlot(),
+      OFFERED,
+      setId,
+    ]);
+  });

@@ -56,9 +56,13 @@ export interface Receipt {
   answer?: NewJob;
 }
 
-export const loadPeerState = (peerId: string, envelopeId: string): Promise<PeerState> =>
+/** `names`: see `isEnvelopeHandled`. */
+export const loadPeerState = (
+  peerId: string,
+  names: readonly [string, string],
+): Promise<PeerState> =>
   withDb(async (db) => {
-    if (await isEnvelopeHandled(db, peerId, envelopeId)) return { isHandled: true, current: null };
+    if (await isEnvelopeHandled(db, peerId, names)) return { isHandled: true, current: null };
     const row = await db.first<{ state_json: string; read_at: number | null }>(
       "SELECT state_json, read_at FROM ratchet_sessions WHERE orvel_id = ?",
       [peerId],
@@ -82,6 +86,19 @@ export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
     return sessions;
   });
 
+/**
+ * The relay's time of the peer's latest message that was read in a session that we wrote in before
+ * the current one; 0 when none was, and null when there is no such session.
+ */
+export const lastReadInFormerSessions = (peerId: string): Promise<number | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ read_at: number | null }>(
+      "SELECT max(read_at) AS read_at FROM former_sessions WHERE orvel_id = ?",
+      [peerId],
+    );
+    return row?.read_at ?? null;
+  });
+
 export const isOpeningUsed = (peerId: string, { aliceEKB64 }: X3dhInit): Promise<boolean> =>
   withDb(async (db) => {
     const row = await db.first(
@@ -100,8 +117,8 @@ export const forgetOpeningsBelow = (spkId: number): Promise<void> =>
 /** The current session becomes a former one. */
 async function setAside(db: SqliteConnection, peerId: string): Promise<void> {
   await db.run(
-    `INSERT INTO former_sessions (orvel_id, state_json, used_at)
-     SELECT orvel_id, state_json, ? FROM ratchet_sessions WHERE orvel_id = ?`,
+    `INSERT INTO former_sessions (orvel_id, state_json, used_at, read_at)
+     SELECT orvel_id, state_json, ?, COALESCE(read_at, 0) FROM ratchet_sessions WHERE orvel_id = ?`,
     [Date.now(), peerId],
   );
   await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [peerId]);
@@ -129,13 +146,19 @@ async function saveRead(
     );
     return;
   }
-  if (from !== null) await db.run("DELETE FROM former_sessions WHERE id = ?", [from]);
   if (becomesCurrent) {
+    if (from !== null) await db.run("DELETE FROM former_sessions WHERE id = ?", [from]);
     await setAside(db, peerId);
     await db.run("INSERT INTO ratchet_sessions (orvel_id, state_json, read_at) VALUES (?, ?, ?)", [
       peerId,
       sealed,
       readAt,
+    ]);
+  } else if (from !== null) {
+    await db.run("UPDATE former_sessions SET state_json = ?, used_at = ? WHERE id = ?", [
+      sealed,
+      Date.now(),
+      from,
     ]);
   } else {
     await db.run("INSERT INTO former_sessions (orvel_id, state_json, used_at) VALUES (?, ?, ?)", [

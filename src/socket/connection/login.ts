@@ -1,30 +1,26 @@
 import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
 import type { Identity } from "@/crypto/identity";
-import { uploadPreKeys } from "@/crypto/prekeys";
-import { forgetOldMail, getSpkCreatedAt, setSpkCreatedAt } from "@/db/local";
+import { forgetOldMail } from "@/db/local";
 import { hook } from "@/runtime/hook";
-import { runForProfile } from "@/runtime/profileWork";
 import { fetchTurnConfig, registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
 import { markRegisteredBySocketAuth } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import { DAY_MS } from "@/utils/durations";
 import { isNumber, isRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { flushOutbox } from "../outbox";
 import { broadcastProfileUpdate } from "../profile/broadcast";
 import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
 import { getDeviceId } from "./deviceId";
+import { renewPreKeys, stopRenewingPreKeys } from "./preKeyRenewal";
 
 /** What follows every login at the home relay, after a new connection too. */
 
 /** Registered by the move to another relay. */
 export const runMigrationHousekeeping = hook<(identity: Identity) => Promise<void>>(async () => {});
 
-export const SPK_ROTATION_INTERVAL_MS = 7 * DAY_MS;
-const MIN_ONE_TIME_PREKEYS = 20;
 const OLD_PUSH_TOKEN_ITEM = "orvel.pushToken";
 
 interface Greeting {
@@ -70,10 +66,7 @@ export async function followLogin(
   }
   if (SEALED_TRANSPORT_VERSION === "v2") inBackground(() => registerDeliveryToken(socket));
 
-  if (opkCount < MIN_ONE_TIME_PREKEYS || (await isSignedPreKeyStale(Date.now()))) {
-    const upload = () => uploadPreKeys(identity, deviceId);
-    await runForProfile(secretKey.slot, upload).catch(() => {});
-  }
+  await renewPreKeys(socket, identity, deviceId, opkCount);
   if (isCurrent()) broadcastOnceThereAreContacts(identity);
 }
 
@@ -94,33 +87,24 @@ async function registerDeliveryToken(socket: RelaySocket): Promise<void> {
   socket.emit("deliveryToken:register", { tokenHashB64: hashDeliveryToken(token) });
 }
 
-/** Whether the signed prekey is due for replacement. One of unknown age counts from now on. */
-async function isSignedPreKeyStale(now: number): Promise<boolean> {
-  try {
-    const createdAt = await getSpkCreatedAt();
-    if (createdAt !== null) return now - createdAt >= SPK_ROTATION_INTERVAL_MS;
-    await setSpkCreatedAt(now);
-  } catch {}
-  return false;
-}
-
 let stopWaitingForContacts: (() => void) | null = null;
 
 function broadcastOnceThereAreContacts(identity: Identity): void {
-  forgetLogin();
+  stopWaitingForContacts?.();
   if (useContacts.getState().contacts.length > 0) {
     inBackground(() => broadcastProfileUpdate(identity));
     return;
   }
   stopWaitingForContacts = useContacts.subscribe(({ loading }) => {
     if (loading) return;
-    forgetLogin();
+    stopWaitingForContacts?.();
     inBackground(() => broadcastProfileUpdate(identity));
   });
 }
 
 /** For a connection that ends. */
 export function forgetLogin(): void {
+  stopRenewingPreKeys();
   stopWaitingForContacts?.();
   stopWaitingForContacts = null;
 }

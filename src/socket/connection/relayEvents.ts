@@ -7,7 +7,8 @@ import { useMessages } from "@/store/messages";
 import { isRecord, isText } from "@/utils/json";
 import { isHandled, parseReceivedEnvelope } from "../receiving/envelope";
 import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
-import { getSocket, type RelaySocket } from "../relaySocket";
+import { getSocket, isConnected, type RelaySocket } from "../relaySocket";
+import { redial } from "./reconnect";
 
 /** What the relay sends to a logged-in identity, as far as it concerns the engine itself. */
 export function listenToRelay(socket: RelaySocket, identity: Identity): void {
@@ -53,6 +54,7 @@ async function registerAgain(socket: RelaySocket): Promise<void> {
     .catch(() => {});
   if (getSocket() !== socket) return; // closed meanwhile, perhaps for another profile's
   const { publishStatus } = useIdentity.getState();
-  if (publishStatus === "published") socket.connect();
-  else if (publishStatus === "failed") useConnection.getState().setOnline(false);
+  if (publishStatus === "published") {
+    if (!isConnected()) redial(socket); // some relays let us in without that
+  } else if (publishStatus === "failed") useConnection.getState().setOnline(false);
 }

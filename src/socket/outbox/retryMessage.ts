@@ -5,6 +5,7 @@ import {
   type PickedItem,
   resolveMedia,
 } from "@/crypto/media";
+import { parseBlobUri } from "@/crypto/media/blobUri";
 import { enqueueOutboxJob } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
@@ -102,6 +103,14 @@ async function expiryOf({ id, chatId, expiresAt }: Message): Promise<number | nu
   const expiry = expiresAt ?? expiryOfNew(chatId, Date.now());
   if (expiry !== null && expiry !== expiresAt) await setExpiry(chatId, id, expiry);
   return expiry;
+}
+
+/** Of a message that was sent before. Null for one whose media would have to be uploaded again. */
+export function payloadOfSent(message: Message): string | null {
+  const { mediaUri, attachments } = message;
+  const uris = [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)];
+  if (isViewOnce(message) || !uris.every(parseBlobUri)) return null;
+  return payloadOf(wireTextOf(message), message);
 }
 
 /** False when there is nothing to send. */

@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { setIdItem } from "@/db/idItems";
-import { loadContacts, loadRatchetSession } from "@/db/local";
+import { enqueueOutboxJob, loadContacts, loadRatchetSession } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -14,12 +14,12 @@ import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
-import { enqueueForRetry } from "../outbox";
+import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
 import { transmit } from "../sending/transmit";
 import type { LockContext } from "../sessions";
-import { type OwnProfile, profilePayload, readOwnProfile } from "./ownProfile";
+import { type OwnProfile, PROFILE_FOR_LATER, profilePayload, readOwnProfile } from "./ownProfile";
 
 export { avatarFieldsFor } from "./ownProfile";
 
@@ -84,8 +84,8 @@ async function readLastBroadcast(orvelId: string): Promise<[fingerprint: string,
 }
 
 /**
- * Sends the profile to all peers with a session if it has changed, and else to those that a relay
- * hasn't accepted it for. Never fails for a single peer.
+ * Sends the profile to all peers with a session if it has changed, and else to those that haven't
+ * got it yet. Never fails for a single peer.
  */
 export async function broadcastProfileUpdate(
   identity: Identity,
@@ -118,7 +118,7 @@ async function broadcast(
     const { orvelId } = contact;
     try {
       checkProfile();
-      if (!(await loadRatchetSession(orvelId))) return;
+      if (!(await loadRatchetSession(orvelId))) throw new Error("no session");
       if (!canReach(identity, orvelId)) throw new Error("offline");
       await deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
     } catch {
@@ -151,6 +151,18 @@ export async function sendProfileTo(
     }
   };
   await runForProfile(identity.secretKey.slot, send).catch(() => {});
+}
+
+/**
+ * Tells every accepted contact how this phone is reached, in new sessions: those that they have are
+ * another phone's. Once it ends, nothing can keep that back.
+ */
+export async function greetAllContacts(identity: Identity): Promise<void> {
+  for (const contact of await loadContacts()) {
+    if (contact.pending || contact.blocked) continue;
+    await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
+  }
+  void flushOutbox(identity);
 }
 
 /** To someone whom the user has accepted. */

@@ -7,13 +7,14 @@ import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { directJob } from "../outbox/jobs";
+import { repeatMessages } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
 import { type LockContext, withSessionLock } from "../sessions/lock";
 import { noteOpeningRead, tryRecoverDesync } from "../sessions/recovery";
 import { amInitiatorFor } from "../sessions/recoveryState";
 import { applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
-import { keepIntroduction } from "./introduction";
+import { keepSender } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
 import { parseReceivedPayload, type ReceivedPayload } from "./payload";
 import {
@@ -22,6 +23,7 @@ import {
   type ReceivedEnvelope,
   readInSession,
   sentAtOf,
+  unreadableName,
 } from "./readInSession";
 
 export { useTyping } from "@/store/typing";
@@ -63,11 +65,7 @@ async function decryptAndAppendLocked(
       return true;
     case "read":
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
-      return take(
-        reading,
-        { ...received, contact: await keepIntroduction(inner, contact) },
-        context,
-      );
+      return take(reading, received, context);
     case "too_far_ahead":
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
@@ -86,13 +84,17 @@ async function decryptAndAppendLocked(
 }
 
 async function take(
-  { text, missing, isLate, opened, ...reading }: ReadMessage,
-  received: ReceivedEnvelope,
+  { text, missing, isLate, opened, unheardSince, ...reading }: ReadMessage,
+  message: ReceivedEnvelope,
   context: LockContext,
 ): Promise<boolean> {
-  const { contact, identity } = received;
-  const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
+  const { inner, identity } = message;
   const payload = parseReceivedPayload(text);
+  const writes = payload.type === "message";
+  const contact = await keepSender(inner, message.contact, { writes, isLate });
+  const received = { ...message, contact };
+  if (unheardSince !== null) await repeatMessages(contact, identity, unheardSince);
+  const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
   const isReset = asksUsToReset(payload, received);
   const receipt = { ...reading.receipt, ...(opened && !isReset && { answer }) };
   if (isReset) await saveReceipt(receipt);
@@ -124,8 +126,8 @@ const readLater = (
     ),
   );
 
-/** It is lost, and needn't come again. */
+/** It needn't come again as it is. */
 async function noteUnreadable({ envelope, contact }: ReceivedEnvelope): Promise<true> {
-  await saveReceipt({ senderId: contact.orvelId, envelopeId: envelope.id });
+  await saveReceipt({ senderId: contact.orvelId, envelopeId: unreadableName(envelope) });
   return true;
 }

@@ -9,9 +9,9 @@ import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
-import { perProfile, tryForProfile } from "@/db/local";
+import { perProfile, replacedSigningKeys, tryForProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
-import { findContact, useContacts } from "@/store/contacts";
+import { findPeer, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -101,19 +101,21 @@ async function openSealed(
       { allowFirstContact: FEDERATION },
     );
   const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);
-  const contact = from ? await findContact(from) : null;
+  const contact = from ? await findPeer(from) : null;
   const opened = contact && !get(from) ? open(() => contact.signingPublicKeyB64) : shown;
+  if (opened || !contact) return opened;
 
   // The relay may have lied about the stored key.
-  const other = otherSigningKeys[from];
-  if (opened || !contact || !other) return opened;
-  const openedWithOther = open(() => other);
-  return openedWithOther && { ...openedWithOther, tofuSigningKeyB64: other };
+  for (const other of [otherSigningKeys[from], ...(await replacedSigningKeys(from))]) {
+    const openedWithOther = other ? open(() => other) : null;
+    if (openedWithOther) return { ...openedWithOther, tofuSigningKeyB64: other };
+  }
+  return null;
 }
 
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
-  const contact = await findContact(opened.from);
+  const contact = await findPeer(opened.from);
   if (contact?.blocked) return "dropped";
   if (contact?.signingPublicKeyB64) return contact;
   if (!opened.fc || !opened.tofuSigningKeyB64) return contact ?? "retry";
@@ -135,7 +137,7 @@ export const handleIncoming = (
     }
     const from = senderOf(envelope);
     const sender = from
-      ? ((await findContact(from)) ?? (await addUnknown(from, envelope, identity)))
+      ? ((await findPeer(from)) ?? (await addUnknown(from, envelope, identity)))
       : null;
     if (sender?.blocked) return "dropped";
     // The relay may have named the wrong one.

@@ -1,13 +1,13 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { guardProfile } from "@/db/local";
+import { getRemovedContact, guardProfile } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
-import { useContacts } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 
 /**
- * What a stranger says of itself in a sealed envelope. Anyone can name another's identity key and
+ * What a sender says of itself in a sealed envelope that opens a session. Anyone can name another's identity key and
  * sign with a key of its own, so nothing is stored before a message of it could be read: that
  * takes the secret of the identity key.
  */
@@ -29,19 +29,38 @@ export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
   };
 }
 
-/** To be called once the message could be read. Gives the contact as it is stored then. */
-export async function keepIntroduction(
-  { from, fc, tofuSigningKeyB64 }: OpenedMessage,
+/**
+ * To be called once a message could be read. Gives the sender's contact as it is stored then: a
+ * stranger becomes one, and so does someone who was removed and `writes` again. `isLate`: what a
+ * later message has told stays.
+ */
+export async function keepSender(
+  opened: OpenedMessage,
   contact: Contact,
+  { writes, isLate }: { writes: boolean; isLate: boolean },
 ): Promise<Contact> {
-  if (!tofuSigningKeyB64) return contact;
-  const { addContact, changeContact } = useContacts.getState();
-  if (fc) {
+  const { from, fc, tofuSigningKeyB64 } = opened;
+  const known = (await findContact(from)) ?? (await addSender(contact, writes));
+  const introduced = isLate ? null : introducedContact(opened);
+  const told = introduced?.publicKeyB64 === contact.publicKeyB64 ? introduced : null;
+  if (fc && told) {
     const checkProfile = guardProfile();
     await setContactMailboxRoot(from, fc.root);
     checkProfile();
-    await addContact(contact); // changes nothing when there is one
   }
-  const known = await changeContact(from, () => ({ signingPublicKeyB64: tofuSigningKeyB64 }));
-  return known ?? contact;
+  if (!told && !tofuSigningKeyB64) return known;
+  const changed = await useContacts.getState().changeContact(from, () => ({
+    ...(told && { relayOnion: told.relayOnion }),
+    ...(tofuSigningKeyB64 && { signingPublicKeyB64: tofuSigningKeyB64 }),
+  }));
+  return changed ?? known;
+}
+
+/** What the phone of someone removed sends by itself doesn't bring them back. */
+async function addSender(contact: Contact, writes: boolean): Promise<Contact> {
+  const removed = await getRemovedContact(contact.orvelId);
+  if (removed && !writes) return removed;
+  const request = removed ?? contact;
+  await useContacts.getState().addContact(request);
+  return request;
 }

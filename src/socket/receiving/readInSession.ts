@@ -3,6 +3,7 @@ import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState, type X3dhInit } from "@/crypto/ratchet";
 import {
   isOpeningUsed,
+  lastReadInFormerSessions,
   loadFormerSessions,
   loadPeerState,
   type ReadSession,
@@ -36,6 +37,11 @@ export interface ReadMessage {
   isLate: boolean;
   /** Of a session that the peer has opened with this message; null for all others. */
   opened: Place | null;
+  /**
+   * The session takes the place of one in which the peer may not have read what we wrote since then
+   * (the relay's time). Null when there is no such session.
+   */
+  unheardSince: number | null;
 }
 
 type Reading =
@@ -56,13 +62,16 @@ export interface ReadOptions {
 /** The relay's time, as far as it is known. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
 
+/** The name of an envelope that can't be read. What it held may come again under the same id. */
+export const unreadableName = ({ id, nonce }: WireEnvelope): string => `${id} ${nonce}`;
+
 /** Reads a message in its session. Changes nothing. The caller holds the peer's lock. */
 export async function readInSession(
   received: ReceivedEnvelope,
   { acceptLoss = false }: ReadOptions = {},
 ): Promise<Reading> {
   const { envelope, inner, contact, identity } = received;
-  const stored = await loadPeerState(contact.orvelId, envelope.id);
+  const stored = await loadPeerState(contact.orvelId, [envelope.id, unreadableName(envelope)]);
   if (stored.isHandled) return { kind: "known" };
   const trial = startTrial(inner, acceptLoss);
   if (!trial) return { kind: "spent" };
@@ -88,6 +97,7 @@ export async function readInSession(
     missing,
     isLate: missing < 0 || (place === "aside" && readAt !== null && sentAt < readAt),
     opened: usedOpening ? place : null,
+    unheardSince: await unheardSince(contact.orvelId, place, stored.current),
     receipt: {
       senderId: contact.orvelId,
       envelopeId: envelope.id,
@@ -100,6 +110,18 @@ export async function readInSession(
       },
     },
   };
+}
+
+/** Asked when a session gets its first message. */
+async function unheardSince(
+  peerId: string,
+  place: Place,
+  current: { readAt: number | null } | null,
+): Promise<number | null> {
+  if (place === "aside" || (place === "current" && current?.readAt !== null)) return null;
+  const before = await lastReadInFormerSessions(peerId);
+  if (place === "current" || !current) return before;
+  return Math.max(before ?? 0, current.readAt ?? 0);
 }
 
 /** Null for a message whose parts aren't what they have to be. */

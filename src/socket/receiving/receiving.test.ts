@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
+import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import type { WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
+import { fromB64, toB64 } from "@/utils/encoding";
 import {
   introduce,
   newPerson,
@@ -105,6 +108,32 @@ describe("a session", () => {
     const { length } = stranger.preKeys.oneTimePreKeys;
     await expect(send(a, stranger, "hello")).rejects.toThrow("Contact not found");
     expect(stranger.preKeys.oneTimePreKeys).toHaveLength(length);
+  });
+
+  it("is of use to both sides, though the relay gives another signing key for it", async () => {
+    const liar = await newPerson();
+    const { signedPreKey } = b.preKeys;
+    const signature = vault.sign(
+      liar.identity.signingSecretKey,
+      fromB64(signedPreKey.publicKeyB64),
+    );
+    const bundle = {
+      signedPreKey: { ...signedPreKey, signatureB64: toB64(signature) },
+      signingPublicKeyB64: liar.identity.signingPublicKeyB64,
+    };
+    const { acknowledge } = relay.socket;
+    relay.socket.acknowledge = (event, payload) =>
+      event === "prekeys:fetch" ? { ok: true, bundle } : acknowledge(event, payload);
+    await send(a, b, "hello");
+    relay.socket.acknowledge = acknowledge;
+    await receive(b);
+
+    await setContactDeliveryToken(a.identity.orvelId, "token"); // from now on b seals, and signs
+    await send(b, a, "hi");
+    expect(a.waiting).toMatchObject([{ epk: expect.any(String) }]);
+    expect(await receive(a)).toEqual(["persisted"]);
+    const { signingPublicKeyB64 } = b.identity;
+    expect(await db.getContact(b.identity.orvelId)).toMatchObject({ signingPublicKeyB64 });
   });
 
   it("opens with prekeys that were replaced while the message waited", async () => {
@@ -251,7 +280,9 @@ describe("a session that one side has lost", () => {
     expect(await receive(a)).toEqual(["persisted"]);
     expect(sendProfile).toHaveBeenCalledOnce();
     await talk();
-    expect(await texts(b, a)).toHaveLength(3);
+    await send(a, b, "unreadable"); // once more, under the same id
+    expect(await receive(b)).toEqual(["persisted"]);
+    expect(await texts(b, a)).toHaveLength(4);
   });
 
   it("is opened with other keys when those it was made for are gone", async () => {

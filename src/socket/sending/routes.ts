@@ -11,7 +11,7 @@ import {
   getContactMailboxRoot,
   getOwnMailboxRootB64,
 } from "@/net/mailboxId";
-import { findContact } from "@/store/contacts";
+import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { isMailboxAuthed, sendViaMailbox } from "../mailboxSocket";
@@ -92,7 +92,7 @@ export async function buildOutgoingEnvelope(
   identity: Identity,
   session: RatchetSession,
 ): Promise<OutgoingEnvelope> {
-  const contact = await findContact(recipientOrvelId);
+  const contact = await findPeer(recipientOrvelId);
   const isElsewhere = contact !== null && isForeign(contact);
   const hasMailbox =
     contact !== null &&
@@ -195,7 +195,7 @@ export async function deliverEnvelope(
   hints: RelayHints = {},
 ): Promise<void> {
   const checkProfile = guardProfile();
-  const contact = await findContact(recipientOrvelId);
+  const contact = await findPeer(recipientOrvelId);
   const mailboxId =
     canUseMailboxes() && !wire.deliveryToken
       ? await getContactCurrentMailboxId(recipientOrvelId, Date.now())

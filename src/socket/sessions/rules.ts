@@ -35,7 +35,7 @@ export function placeSession(
 }
 
 /** More than the clocks of a phone and a relay may differ. */
-const CLOCK_MARGIN_MS = 5 * 60_000;
+export const CLOCK_MARGIN_MS = 5 * 60_000;
 
 /**
  * For a message that no session opens. True: it is from before the current one, and says nothing

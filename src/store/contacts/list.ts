@@ -6,6 +6,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
+import { changeRemoved, withKeptKey } from "./removed";
 import type { ActionsCreator } from "./state";
 
 /** The list and the rows behind it. Everything that changes a contact goes through here. */
@@ -18,12 +19,16 @@ export interface ListActions {
    * duress mode.
    */
   addContact(contact: Contact): Promise<boolean>;
-  /** Changes made at the same moment follow one another. Null when there is no such contact. */
+  /**
+   * Changes made at the same moment follow one another. Null when there is no such contact; of one
+   * that was removed, what is kept changes all the same.
+   */
   changeContact(
     orvelId: string,
     change: (contact: Contact) => Partial<Contact>,
   ): Promise<Contact | null>;
   moveToFront(contact: Contact): void;
+  /** Only what it takes to understand them, if they write again, is kept. */
   forgetContact(orvelId: string): Promise<void>;
 }
 
@@ -66,8 +71,9 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
       if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       if (await getContact(contact.orvelId)) return false;
-      await saveContact(contact);
-      if (isStillShown()) get().moveToFront(contact);
+      const added = await withKeptKey(contact);
+      await saveContact(added);
+      if (isStillShown()) get().moveToFront(added);
       return true;
     }),
 
@@ -76,7 +82,10 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
       const shown = get().get(orvelId);
       if (shown && hasFields(shown, change(shown))) return shown;
       const contact = isDuress() ? shown : await getContact(orvelId);
-      if (!contact) return null;
+      if (!contact) {
+        if (!isDuress()) await changeRemoved(orvelId, change);
+        return null;
+      }
       const fields = change(contact);
       const changed = { ...contact, ...fields };
       await storeThenShow(

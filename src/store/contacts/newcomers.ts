@@ -123,6 +123,10 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
         throw new Error(translate("addContact.wrongKey"));
       }
 
+      const relayOnion = canonicalRelay(relay)?.onion ?? null;
+      const keepRoot = async () => {
+        if (mailboxRootB64) await setContactMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
+      };
       const stored = await getContact(orvelId);
       if (stored && stored.publicKeyB64 !== publicKeyB64) {
         const { publicKeyB64: oldKey } = stored;
@@ -132,15 +136,16 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
         const verified = await get().changeContact(orvelId, (known) => ({
           ...revival(known),
           verified: true,
+          ...(mailboxRootB64 && { relayOnion }),
         }));
+        await keepRoot();
         return { kind: "already_exists", contact: verified ?? stored };
       }
-      const relayOnion = canonicalRelay(relay)?.onion ?? null;
       const contact = makeContact({ orvelId, publicKeyB64, verified: true, relayOnion }, nickname);
       if (!(await get().addContact(contact))) {
         return get().addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
       }
-      if (mailboxRootB64) await setContactMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
+      await keepRoot();
       void fillSigningKey(contact).catch(() => {});
       return { kind: "added", contact };
     },

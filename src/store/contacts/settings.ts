@@ -3,7 +3,6 @@ import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
 import { ifStillShown, isDuress, storeThenShow } from "../shownData";
-import { dropSession } from "./keys";
 import { type ActionsCreator, REMOVED_AND_BLOCKED } from "./state";
 
 /** What the user decides about a contact, and what the contact tells about itself. */
@@ -18,7 +17,10 @@ export interface SettingActions {
   archiveContact(orvelId: string, archived: boolean): Promise<void>;
   setChatHidden(orvelId: string, hidden: boolean): Promise<void>;
   pinContact(orvelId: string, pinned: boolean): Promise<void>;
-  /** With the chat and the session. A blocked contact is kept, hidden, so that it stays blocked. */
+  /**
+   * With the chat. A blocked contact is kept, hidden, so that it stays blocked; any other one that
+   * writes again becomes a request.
+   */
   removeContact(orvelId: string, options?: { block?: boolean }): Promise<void>;
   /** A missing value leaves the field as it is; null clears the image or the status. */
   updateContactProfile(
@@ -34,6 +36,11 @@ export interface SettingActions {
 
 /** Tells it what only accepted contacts may know of us. */
 export const welcomeContact = hook<(contact: Contact) => void>(() => {});
+
+/** Keeps back what a contact sends until the work is done. */
+export const holdBack = hook<(orvelId: string, work: () => Promise<void>) => Promise<void>>(
+  (_, work) => work(),
+);
 
 export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
   const change = async (
@@ -93,13 +100,16 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
 
     removeContact: async (orvelId, { block = false } = {}) => {
       const removeRest = ifStillShown(async () => {
-        if (!isDuress()) await dropSession(orvelId);
         const keeps = block || get().get(orvelId)?.blocked;
         const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
         if (!kept) await get().forgetContact(orvelId);
       });
-      await useMessages.getState().clearChat(orvelId);
-      await removeRest();
+      const remove = async () => {
+        await useMessages.getState().clearChat(orvelId);
+        await removeRest();
+      };
+      // What comes meanwhile would end up in a chat with nobody.
+      await (isDuress() ? remove() : holdBack(orvelId, remove));
     },
   };
 };

@@ -158,11 +158,12 @@ export function createRegistration({
     await runPublish(identity, activeSlotId, false, !isAutomatic);
   }
 
-  /** The relay has accepted a login of this identity, so it knows it. */
+  /** The relay has accepted a login of this identity, so it knows it; maybe with a wrong key. */
   function markRegisteredBySocketAuth(orvelId: string): void {
     provenId = orvelId;
-    const { identity, activeSlotId, publishStatus } = getState();
+    const { identity, activeSlotId, publishStatus, publishError } = getState();
     if (isDuress() || identity?.orvelId !== orvelId) return;
+    if (publishStatus === "failed" && KEY_MISMATCH.test(publishError ?? "")) return;
     if (publishStatus !== "published") setState(PUBLISHED);
     void markPublished(activeSlotId).catch(() => {});
   }
