@@ -168,9 +168,9 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       set({ activeSlotId: slot });
 
       await get().hydrate();
+      await loadProfileStores(); // what arrives is judged by the contacts, their mutes and timers
       const { identity, status } = get();
       if (identity && status === "ready") quietly(() => goOnline(identity)); // else offline
-      await loadProfileStores();
     }),
 
   deleteSlot: async (slot) => {

@@ -117,6 +117,7 @@ test("work that outlasts a switch fails at its next write", async () => {
   }
   expect(await storedIds()).toEqual([]);
   await expect(app.work.runForProfile("self", async () => {})).rejects.toThrow("has changed");
+  await published(app); // or it goes on in the next test, on the files that this one deletes
 });
 
 test("a list that can't be written fails the creation, and nothing stays behind", async () => {

@@ -8,7 +8,7 @@ import { handlePanicDeepLink } from "./remoteWipe";
 
 const TOKEN = "a+b/c=";
 let identity: Identity;
-const reset = vi.fn();
+const reset = vi.fn(async () => true);
 const sign = (text: string, by = identity) => toB64(vault.sign(by.signingSecretKey, utf8(text)));
 const linkOf = (token: string, signature: string) =>
   `corvane://panic?token=${encodeURIComponent(token)}&sig=${signature.replaceAll("=", "%3D")}`;

@@ -52,8 +52,7 @@ export async function handlePanicDeepLink(link: string): Promise<boolean> {
   if (token !== (await storedToken())) return false;
   if (!isSignedBy(identity.signingPublicKey, token, signature)) return false;
   try {
-    await reset();
-    return true;
+    return await reset();
   } catch {
     return false;
   }
