@@ -44,6 +44,27 @@ it("advances at most 2000 steps, and only forwards", () => {
   for (const target of [2006, 4, 5.5]) expect(advanceSenderKeyTo(start, target)).toBeNull();
 });
 
+it("counts its steps only as far as numbers can", () => {
+  const at = (iteration: number) => ({ ...start, iteration });
+  const last = Number.MAX_SAFE_INTEGER;
+  expect(advanceSenderKeyTo(at(last - 1), last)?.iteration).toBe(last);
+  for (const [from, target] of [
+    [last, last + 3],
+    [-1, 5],
+    [4.5, 5],
+  ] as const) {
+    expect(advanceSenderKeyTo(at(from), target)).toBeNull();
+    const sent = sealSenderKeyFor(
+      at(from === last ? last + 1 : from),
+      "group_1",
+      alice.orvelId,
+      bob.publicKeyB64,
+      alice.secretKey,
+    );
+    expect(openSenderKeyDistribution(sent, bob.secretKey, alice.publicKeyB64)).toBeNull();
+  }
+});
+
 it("encrypts one message a step", () => {
   const { ciphertextB64, nonceB64, newSenderKey } = encryptChannelMessage("hello", start);
   expect(decryptChannelMessage(ciphertextB64, nonceB64, start)).toBe("hello");

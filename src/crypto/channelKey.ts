@@ -1,5 +1,5 @@
 import { fromB64, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
-import { isNumber, isText, parseRecord } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 import { pause } from "@/utils/pause";
 import { openForeignBox } from "./foreignBox";
 import { hkdfSHA256, hmacSHA256, nacl } from "./primitives";
@@ -29,6 +29,10 @@ export const SENDER_KEY_BYTES = 32;
 const STEP_LABEL = utf8("Corvane-SenderKey-Ratchet");
 const MESSAGE_KEY_LABEL = "Corvane-SenderKey-MessageKey";
 
+/** Beyond the safe integers a step leads nowhere. */
+const isIteration = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
 export const generateSenderKey = (): SenderKeyState => ({
   chainKey: nacl.randomBytes(SENDER_KEY_BYTES),
   iteration: 0,
@@ -41,8 +45,9 @@ export const ratchetSenderKey = ({ chainKey, iteration }: SenderKeyState): Sende
 
 /** Null when the target lies behind the state or too far ahead. */
 export function advanceSenderKeyTo(state: SenderKeyState, target: number): SenderKeyState | null {
+  if (!isIteration(state.iteration) || !isIteration(target)) return null;
   const steps = target - state.iteration;
-  if (!Number.isInteger(target) || steps < 0 || steps > MAX_SENDERKEY_SKIP) return null;
+  if (steps < 0 || steps > MAX_SENDERKEY_SKIP) return null;
   let current = state;
   while (current.iteration < target) {
     const next = ratchetSenderKey(current);
@@ -146,6 +151,6 @@ export function openSenderKeyDistribution(
   const fields = plaintext && parseRecord(fromUtf8(plaintext));
   const { chainKeyB64, iteration, senderOrvelId } = fields ?? {};
   const chainKey = tryFromB64(chainKeyB64, SENDER_KEY_BYTES);
-  if (!chainKey || !isNumber(iteration) || !isText(senderOrvelId) || !senderOrvelId) return null;
+  if (!chainKey || !isIteration(iteration) || !isText(senderOrvelId) || !senderOrvelId) return null;
   return { senderKey: { chainKey, iteration }, senderOrvelId };
 }

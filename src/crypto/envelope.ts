@@ -10,7 +10,7 @@ import {
   parseInnerEnvelope,
   type RatchetMessage,
 } from "./innerEnvelope";
-import { stripAndPad, unpad } from "./metadata/padding";
+import { pickBucket, stripAndPad, unpad } from "./metadata/padding";
 import { nacl } from "./primitives";
 import { cloneState, type RatchetSession, ratchetDecrypt, ratchetEncrypt } from "./ratchet";
 import type { RatchetHeader } from "./ratchetCodec";
@@ -30,7 +30,7 @@ export type {
   FirstContactBlock,
   InnerMessage,
 } from "./innerEnvelope";
-export { stripAndPad } from "./metadata/padding";
+export { PayloadTooLargeError, stripAndPad } from "./metadata/padding";
 
 /**
  * One ratchet message in its envelope. v1 is a box between the two identity keys, which the relay
@@ -51,6 +51,11 @@ export function boxInner(
   const nonce = nacl.randomBytes(nacl.box.nonceLength);
   const ciphertext = vault.box(secretKey, stripAndPad(inner), nonce, recipientPublicKey);
   return { ciphertextB64: toB64(ciphertext), nonceB64: toB64(nonce) };
+}
+
+/** Fails for a text that fits into no envelope, even with nothing beside it. */
+export function needRoomFor(plaintext: string): void {
+  pickBucket(Math.ceil(utf8(plaintext).length / 3) * 4);
 }
 
 /** Advances the session. */

@@ -92,6 +92,10 @@ describe("identity", () => {
       const open = () => identityFromStored(record(identity, changes));
       expect(keysLeftOpen(() => expect(open).toThrow(failure))).toBe(0);
     }
+    const halves = exportIdentitySecrets(identity).signingSecretKey;
+    halves.set(other.signingPublicKey, 32);
+    const mixedImport = () => importIdentity("self", rawSecret(), halves, 1);
+    expect(keysLeftOpen(() => expect(mixedImport).toThrow(signingMismatch))).toBe(0);
     const badImport = () => importIdentity("self", rawSecret(), rawSecret(), 1);
     expect(keysLeftOpen(() => expect(badImport).toThrow("vault: import needs 64 bytes"))).toBe(0);
   });

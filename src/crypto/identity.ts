@@ -77,6 +77,17 @@ export function createIdentity(slot = "self"): Identity {
   return openIdentity(own, signing, Date.now());
 }
 
+/** The second half is the public key. With a wrong one, signatures would give the secret away. */
+function importSigningKey(slot: string, secret: Uint8Array) {
+  const seed = secret.slice(0, nacl.sign.seedLength);
+  const own = secret.length === nacl.sign.secretKeyLength ? nacl.sign.keyPair.fromSeed(seed) : null;
+  seed.fill(0);
+  const isWhole = !own || nacl.verify(own.secretKey, secret);
+  own?.secretKey.fill(0);
+  if (!isWhole) throw new Error(SIGNING_MISMATCH);
+  return vault.import(slot, "ed25519", secret);
+}
+
 /** From raw secrets, which are wiped. Without a signing secret it is derived from the first. */
 export function importIdentity(
   slot: string,
@@ -87,9 +98,7 @@ export function importIdentity(
   try {
     const own = stored(vault.import(slot, "x25519", secretKey));
     const signing = keeping(own.key, () =>
-      signingSecretKey
-        ? vault.import(slot, "ed25519", signingSecretKey)
-        : vault.deriveEd25519(own.key),
+      signingSecretKey ? importSigningKey(slot, signingSecretKey) : vault.deriveEd25519(own.key),
     );
     return openIdentity(own, stored(signing), createdAt);
   } finally {

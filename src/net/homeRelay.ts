@@ -121,3 +121,7 @@ export const resolveRelay = (contact: OnRelay): RelayRef | null =>
 /** Whether the contact lives on another relay than we do. */
 export const isForeign = (contact: OnRelay): boolean =>
   !sameRelay(relayFor(contact), current.relay);
+
+/** The host of the contact's relay where that isn't ours, else an empty text. */
+export const foreignHostOf = (contact: OnRelay): string =>
+  isForeign(contact) ? (resolveRelay(contact)?.onion ?? "") : "";

@@ -4,6 +4,8 @@ import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { isNumber, isRecord, isText } from "@/utils/json";
 
 export const ACK_LIMIT_MS = 15_000;
+/** A few seconds of work; ten bits more would keep a phone busy for an hour. */
+const MAX_WORK_BITS = 22;
 
 export type Solve = (challenge: string, difficulty: number) => Promise<string>;
 
@@ -31,7 +33,7 @@ const emitOnce = (
     });
   });
 
-/** Puts an envelope into the mailbox it names. Work that the relay asks for is done once. */
+/** Puts an envelope into the mailbox it names. Work that the relay asks for is done once, and little. */
 export async function putIntoMailbox(
   socket: Pick<TorSioSocket, "timeout">,
   envelope: WireEnvelope,
@@ -43,6 +45,7 @@ export async function putIntoMailbox(
     return answer;
   }
   const { challenge, difficulty } = answer;
+  if (difficulty > MAX_WORK_BITS) return answer;
   const nonce = await solve(challenge, difficulty).catch(() => null);
   if (nonce === null) return answer;
   return emitOnce(socket, { ...envelope, pow: { challenge, nonce } }, limitMs);

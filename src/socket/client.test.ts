@@ -197,11 +197,26 @@ it("stays away from the network in duress mode", async () => {
 });
 
 it("says so when there is no Tor, and holds no connection then", () => {
+  useConnection.setState({ online: true });
   connect(identity);
   setFault("tor", "absent");
   expect(() => connect(other)).toThrow("embedded Tor, which is unavailable");
   setFault("tor", null);
   expect(getSocket()).toBeNull();
+  expect(useConnection.getState().online).toBe(false);
+});
+
+it.each<[string, (socket: FakeSocket) => void]>([
+  ["has failed", (socket) => socket.come("connect_error", { message: "no way there" })],
+  ["has led nowhere", () => void vi.advanceTimersByTime(10_000)],
+])("is offline once the first attempt %s, and not before", (_, happen) => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+  useConnection.setState({ online: true });
+  const socket = connectFake();
+  vi.advanceTimersByTime(20_000);
+  expect(useConnection.getState().online).toBe(true);
+  happen(socket);
+  expect(useConnection.getState().online).toBe(false);
 });
 
 it("makes one device id for calls at the same moment", async () => {

@@ -44,8 +44,10 @@ export { getSocket, isConnected } from "./relaySocket";
 /** The engine's connection to the home relay of the active profile. */
 
 const FETCH_DELAY_MS = 5_000;
+/** Tor may be on its way for so long, and without a network it never says that it isn't. */
+const FIRST_CONNECT_LIMIT_MS = 30_000;
 
-const timers = namedTimers<"fetch">();
+const timers = namedTimers<"fetch" | "first connect">();
 
 interface Connection {
   socket: RelaySocket;
@@ -78,19 +80,30 @@ export function connect(identity: Identity): RelaySocket {
 
 function open(identity: Identity): Connection {
   const auth = { orvelId: identity.orvelId, platform: "mobile", ackDelivery: true };
-  const connection = { ...openRelaySocket(auth), identity, isUp: false };
+  const connection = { ...dial(auth), identity, isUp: false };
   setRelaySocket(connection.socket);
   followConnection(connection);
   listenToRelay(connection.socket, identity);
   return connection;
 }
 
+function dial(auth: Record<string, unknown>): ReturnType<typeof openRelaySocket> {
+  try {
+    return openRelaySocket(auth);
+  } catch (error) {
+    useConnection.getState().setOnline(false);
+    throw error;
+  }
+}
+
 function followConnection(connection: Connection): void {
   const { socket, identity, overTor } = connection;
   const { setOnline } = useConnection.getState();
+  timers.setLimit("first connect", FIRST_CONNECT_LIMIT_MS, () => setOnline(false));
 
   const lose = () => {
-    if (connection.isUp) setOnline(false);
+    timers.clear("first connect");
+    setOnline(false);
     connection.isUp = false;
     setLoggedIn(false);
     stopExpectingLogin();
@@ -99,6 +112,7 @@ function followConnection(connection: Connection): void {
   };
   socket.on("connect", () => {
     connection.isUp = true;
+    timers.clear("first connect");
     setLoggedIn(false);
     stopReconnecting();
     setOnline(true);
@@ -136,7 +150,7 @@ export function disconnect(): void {
   setRelaySocket(null);
   setLoggedIn(false);
   noteRelay("down");
-  timers.clear("fetch");
+  timers.clear();
   disconnectMailboxSocket();
   closeForeignRelays();
   stopMailboxPushSubscription();

@@ -21,6 +21,7 @@ import {
   armOutboxScheduler,
   cancelOutboxScheduler,
   directJob,
+  enqueueForRetry,
   flushOutbox,
   isOutboxJobExpired,
   markSendFailedIfNotQueued,
@@ -30,6 +31,13 @@ import {
   settleOrphanedPendingOnce,
 } from "./outbox";
 import { enterRecovery, leaveRecovery } from "./sessions/recoveryState";
+
+/** Other relays let everybody wait until a test ends that. */
+const hanging = vi.hoisted(() => [] as (() => void)[]);
+vi.mock("@/net/foreignRelays", async (original) => ({
+  ...(await original<object>()),
+  foreignRelayHttp: () => new Promise((resolve) => hanging.push(() => resolve(null))),
+}));
 
 let me: Identity;
 let ana: Contact;
@@ -72,9 +80,11 @@ async function waiting(id: string, to = ana, fields: object = {}): Promise<void>
 test("old messages that nothing will send any more fail", async () => {
   const createdAt = Date.now() - 600_001;
   await waiting("queued");
+  const beforeStart = bubble("before start", { createdAt: performance.timeOrigin - 1 });
+  await saveMessage(beforeStart);
   for (const message of [bubble("old", { createdAt }), bubble("new")]) await saveMessage(message);
   await settleOrphanedPendingOnce();
-  expect(await statusOf("old")).toBe("failed");
+  expect([await statusOf("old"), await statusOf("before start")]).toEqual(["failed", "failed"]);
   expect([await statusOf("new"), await statusOf("queued")]).toEqual(["pending", "pending"]);
 });
 
@@ -150,6 +160,35 @@ describe("a flush", () => {
     expect((await loadOutboxJobs())[0]?.nextAttemptAt).toBeGreaterThan(Date.now());
     expect(await statusOf("refused")).toBe("pending");
     expect(await statusOf("accepted")).toBe("sent");
+  });
+
+  test("waits for no other relay than the own one", async () => {
+    const relayOnion = `${"a".repeat(56)}.onion`;
+    for (let i = 0; i < 9; i++) await waiting(`far ${i}`, await addPeer({ relayOnion }));
+    for (const id of ["one", "two"]) await waiting(id);
+    const { envelopes } = logInToFakeRelay(({ id }) => {
+      if (id === "one") void enqueueForRetry(me, ana, "{}"); // the timer sends it
+      return { ok: true };
+    });
+    await flushOutbox(me);
+    await waiting("three");
+    await flushOutbox(me);
+    await vi.waitFor(() => expect(envelopes()).toHaveLength(4), { timeout: 3000 });
+
+    await vi.waitFor(async () => {
+      for (const end of hanging.splice(0)) end();
+      expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual(Array(9).fill(1));
+    });
+  });
+
+  test("gives up what no envelope can hold, and goes on with the next", async () => {
+    await waiting("endless", ana, { payload: "x".repeat(3_200_000) });
+    await waiting("next");
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["next"]);
+    expect(await statusOf("endless")).toBe("failed");
+    expect(await loadOutboxJobs()).toEqual([]);
   });
 
   test("asks once for the prekeys of someone who has none, not once a message", async () => {

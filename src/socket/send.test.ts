@@ -113,6 +113,16 @@ test("what is written offline waits, and goes out after the login", async () => 
   expect(await statusOf("offline")).toBe("sent");
 });
 
+test("a text too long for an envelope fails at once, offline too", async () => {
+  const endless = "x".repeat(3_200_000);
+  const sendAs = (messageId: string) => send(endless, { messageId });
+  await expect(sendAs("offline")).rejects.toThrow("payload too large");
+  logInToFakeRelay();
+  await expect(sendAs("online")).rejects.toThrow("payload too large");
+  expect([await statusOf("offline"), await statusOf("online")]).toEqual(["failed", "failed"]);
+  expect(await loadOutboxJobs()).toEqual([]);
+});
+
 test("a message is stored together with the job that sends it, or not at all", async () => {
   const { envelopes } = logInToFakeRelay();
   await withDb((db) => db.execute("ALTER TABLE outbox RENAME TO broken"));

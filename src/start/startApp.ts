@@ -3,6 +3,7 @@ import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@
 import { appState } from "@/platform/appState";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
 import { connect, disconnect } from "@/socket/client";
+import { settleOrphanedPendingOnce } from "@/socket/outbox";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
@@ -50,7 +51,10 @@ let profileLoading: Promise<void> = Promise.resolve();
 
 function followIdentity(): void {
   useIdentity.subscribe((now, before) => {
-    if (now.identity && now.identity !== before.identity) profileLoading = loadProfileStores();
+    if (now.identity && now.identity !== before.identity) {
+      profileLoading = loadProfileStores();
+      void profileLoading.then(settleOrphanedPendingOnce).catch(() => {});
+    }
     const keys = ["identity", "status", "publishStatus"] as const;
     if (keys.some((key) => now[key] !== before[key])) connectSoon();
   });

@@ -12,7 +12,8 @@ export const locks = {
   newProfile: lock("new profile"),
 
   profileBroadcast: () => ownLock("profile broadcast"),
-  outbox: lock("outbox"),
+  /** By the host of a foreign relay; empty for the own one. */
+  outboxFor: (relay: string) => lock("outbox", relay),
   /** Until a message has its place in the outbox: it leaves later. */
   sendingTo: (peerId: string) => ownLock("sending to", peerId),
   callsOf: (peerId: string) => ownLock("calls of", peerId),

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
 import { startPhones } from "./phone";
 import { startRelays } from "./relays";
@@ -23,4 +24,20 @@ test("what was written offline arrives once and in order, though the phone dies 
   expect(await ben.app.texts(anna.orvelId)).toEqual(["first", ...texts]);
   const sent = await anna.app.db.loadMessagesByChat(ben.orvelId);
   expect(sent.filter(({ deliveryStatus }) => deliveryStatus === "pending")).toEqual([]);
+});
+
+test("a picture whose upload the phone didn't survive has failed at the next start, offline too", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  relays.official.spoil("POST /blob/upload", { dropped: true });
+  const uri = `${await anna.app.files.documentDirectory()}picture.jpg`;
+  await anna.app.files.writeBytes(uri, randomBytes(1000));
+  anna.app.sendMedia(ben.orvelId, [{ uri, type: "image/jpeg" }]).catch(() => {});
+  const status = async () => (await anna.app.db.loadMessagesByChat(ben.orvelId))[0]?.deliveryStatus;
+  await until(async () => (await status()) === "pending");
+  await anna.kill();
+  await anna.cut();
+  await anna.start();
+  await until(async () => (await status()) === "failed");
 });

@@ -20,10 +20,17 @@ const PERMITTED_KEYS: ReadonlySet<string> = new Set([
   "fc",
 ]);
 
+/** No envelope will ever hold it. */
+export class PayloadTooLargeError extends Error {
+  override name = "PayloadTooLargeError";
+}
+
 /** The padded size of a JSON text of so many bytes. */
 export function pickBucket(jsonLength: number): number {
   const bucket = BUCKETS.find((size) => jsonLength + MIN_PADDING <= size);
-  if (bucket === undefined) throw new Error(`payload too large: ${jsonLength} bytes`);
+  if (bucket === undefined) {
+    throw new PayloadTooLargeError(`payload too large: ${jsonLength} bytes`);
+  }
   return bucket;
 }
 

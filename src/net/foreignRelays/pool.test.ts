@@ -7,6 +7,7 @@ import { createRelayPool } from "./pool";
 const ONION = `${"a".repeat(56)}.onion`;
 const envelope = { id: "1", to: "box", ciphertext: "", nonce: "" };
 
+const solve = vi.fn(async () => "00000000");
 const createPool = () =>
   createRelayPool({
     openSocket: (url, handshake) => new FakeSocket(url, handshake).asSocket(),
@@ -14,7 +15,7 @@ const createPool = () =>
     now: Date.now,
     throwAwayMailbox: () => currentMailbox(generateMailboxRoot(), Date.now()),
     prove: mailboxAuthProof,
-    solve: async () => "00000000",
+    solve,
   });
 
 beforeEach(() => {
@@ -81,6 +82,20 @@ it.each<[string, (socket: FakeSocket) => void]>([
   happen(FakeSocket.newest);
   expect(await sent).toBeNull();
   expect([pool.size(), FakeSocket.newest.isClosed]).toEqual([0, true]);
+});
+
+it.each([
+  [22, 1],
+  [23, 0],
+])("does work of %d bits for an envelope %d times", async (difficulty, times) => {
+  solve.mockClear();
+  const pool = createPool();
+  const sent = pool.send(ONION, envelope);
+  await logIn();
+  const puzzle = { ok: false, error: "pow_required", challenge: "c", difficulty };
+  FakeSocket.newest.acknowledge = () => puzzle;
+  expect(await sent).toEqual(puzzle);
+  expect(solve).toHaveBeenCalledTimes(times);
 });
 
 it("lets go of senders that wait for a login when everything is closed", async () => {

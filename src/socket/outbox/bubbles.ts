@@ -14,6 +14,7 @@ import type { OutboxJob } from "@/types/queue";
 /** What the bubbles in the chats show of their jobs. */
 
 const ORPHANED_PENDING_MIN_AGE_MS = 600_000;
+const STARTED_AT = Date.now();
 
 type BubbleJob = Pick<
   OutboxJob,
@@ -60,13 +61,20 @@ export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string
 /** Once for each profile, while the app runs. */
 const settlement = perProfile(() => ({ isBegun: false }));
 
-/** Fails old messages that still wait although nothing is left that would send them. */
+/**
+ * Fails messages that still wait although nothing is left that would send them: those from before
+ * this start, and old ones.
+ */
 export async function settleOrphanedPendingOnce(): Promise<void> {
-  if (settlement().isBegun) return;
-  settlement().isBegun = true;
-  const before = Date.now() - ORPHANED_PENDING_MIN_AGE_MS;
-  const orphans = await tryForProfile(findOrphanedPendingMessages(before));
-  for (const { id, chatId } of orphans ?? []) {
+  const own = settlement();
+  if (own.isBegun) return;
+  own.isBegun = true;
+  const before = Math.max(STARTED_AT, Date.now() - ORPHANED_PENDING_MIN_AGE_MS);
+  const orphans = await findOrphanedPendingMessages(before).catch((error) => {
+    own.isBegun = false;
+    throw error;
+  });
+  for (const { id, chatId } of orphans) {
     const { byChat, updateDelivery } = useMessages.getState();
     const fail = byChat[chatId]
       ? updateDelivery(chatId, id, "failed")

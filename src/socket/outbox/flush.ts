@@ -1,3 +1,4 @@
+import { needRoomFor, PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
@@ -7,6 +8,7 @@ import {
   nextOutboxDueAt,
   tryForProfile,
 } from "@/db/local";
+import { foreignHostOf } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
@@ -80,6 +82,7 @@ async function sendStored(
 ): Promise<"sent" | "queued"> {
   const checkProfile = guardProfile(identity.secretKey.slot);
   try {
+    needRoomFor(job.payload);
     await flushing.get(flushKey(identity, job.recipientOrvelId)); // older messages go first
     if (canReach(identity, job.recipientOrvelId)) {
       await attempt(job, identity, { hints });
@@ -90,7 +93,8 @@ async function sendStored(
     return "queued";
   } catch (error) {
     checkProfile();
-    if (isStored) await postpone([job]);
+    if (error instanceof PayloadTooLargeError) await endJob(job, "failed");
+    else if (isStored) await postpone([job]);
     else await setJobMessageStatus(job, "failed");
     void armOutboxScheduler(identity);
     throw error;
@@ -107,25 +111,34 @@ export async function enqueueForRetry(
   await armOutboxScheduler(identity);
 }
 
-let next: { identity: Identity; pass: Promise<void> } | null = null;
+/** By relay, see `locks.outboxFor`. */
+const next = new Map<string, { identity: Identity; pass: Promise<void> }>();
 
 /**
- * Sends what is due. Passes follow one another; calls made while one runs share the next one. Never
- * fails.
+ * Sends what is due. Ends without what goes to other relays, which may let us wait as long as they
+ * like. Never fails.
  */
-export function flushOutbox(identity: Identity): Promise<void> {
-  if (next?.identity === identity) return next.pass;
-  const pass = inTurn(locks.outbox, async () => {
-    next = null;
+export const flushOutbox = (identity: Identity): Promise<void> => flushTo("", identity);
+
+/** Passes to one relay follow one another; calls made while one runs share the next one. */
+function flushTo(relay: string, identity: Identity): Promise<void> {
+  const planned = next.get(relay);
+  if (planned?.identity === identity) return planned.pass;
+  const pass = inTurn(locks.outboxFor(relay), async () => {
+    next.delete(relay);
     if (!canSend()) return;
-    const send = (checkProfile: () => void) => sendDueJobs(identity, checkProfile);
+    const send = (checkProfile: () => void) => sendDueJobs(relay, identity, checkProfile);
     await runForProfile(identity.secretKey.slot, send).catch(() => {});
   });
-  next = { identity, pass };
+  next.set(relay, { identity, pass });
   return pass;
 }
 
-async function sendDueJobs(identity: Identity, checkProfile: () => void): Promise<void> {
+async function sendDueJobs(
+  relay: string,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<void> {
   // What is taken in hand from now on is stored after this reading, and so isn't part of it.
   const alreadyInHand = new Set(inHand);
   const now = Date.now();
@@ -135,25 +148,31 @@ async function sendDueJobs(identity: Identity, checkProfile: () => void): Promis
   checkProfile();
 
   const byPeer = new Map<string, OutboxJob[]>();
+  const otherRelays = new Set<string>();
   let hasWaiting = false;
   for (const job of due) {
     const { recipientOrvelId: peerId, createdAt } = job;
-    if (isOutboxJobExpired(createdAt, now) || (await isForNobody(job))) await endJob(job, "failed");
-    else if (mustWait(identity, peerId)) hasWaiting = true;
+    const contact = await findContact(peerId);
+    const relayOfPeer = contact ? foreignHostOf(contact) : "";
+    if (relayOfPeer !== relay) otherRelays.add(relayOfPeer);
+    else if (isOutboxJobExpired(createdAt, now) || isForNobody(job, contact)) {
+      await endJob(job, "failed");
+    } else if (mustWait(identity, peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
+  if (relay === "") for (const other of otherRelays) void flushTo(other, identity);
   await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
     const key = flushKey(identity, peerId);
     const pass = sendToPeer(jobs, identity, checkProfile).finally(() => flushing.delete(key));
     flushing.set(key, pass);
     return pass;
   });
-  await armTimer(identity, hasWaiting ? now : undefined);
+  await armTimer(identity, hasWaiting || otherRelays.size > 0 ? now : undefined);
 }
 
 /** The user has removed the contact, and the chat with it. Members of a group need not be contacts. */
-const isForNobody = async ({ kind, recipientOrvelId }: OutboxJob): Promise<boolean> =>
-  kind === "direct" && (await findContact(recipientOrvelId)) === null;
+const isForNobody = ({ kind }: OutboxJob, contact: Contact | null): boolean =>
+  kind === "direct" && contact === null;
 
 /** Peers are judged by what is stored of them. */
 async function loadContactsFirst(): Promise<void> {
@@ -178,6 +197,10 @@ async function sendToPeer(
       await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
     } catch (error) {
       checkProfile();
+      if (error instanceof PayloadTooLargeError) {
+        await endJob(job, "failed");
+        continue;
+      }
       const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
       return postpone(holdsOthers ? jobs.slice(at) : [job]);
     }
@@ -185,21 +208,26 @@ async function sendToPeer(
 }
 
 const timers = namedTimers<"flush">();
+/** Epoch ms. When that has passed, the timer stands still with the app in the background. */
+let timerAt = 0;
 
 /** Sets the one timer for the job that is due next. Never fails: another profile has its own. */
 export const armOutboxScheduler = (identity: Identity): Promise<void> => armTimer(identity);
 
 /**
  * Jobs due up to `passedAt` were passed over by a flush. They wait for something else than time, and
- * are looked at again after the longest delay.
+ * are looked at again after the longest delay, unless somebody has set the timer for them meanwhile.
  */
 const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
   runForProfile(identity.secretKey.slot, async () => {
-    timers.clear("flush");
     const dueAt = await tryForProfile(nextOutboxDueAt(passedAt));
     if (dueAt === null && passedAt === undefined) return;
-    const delayMs = (dueAt ?? Number.POSITIVE_INFINITY) - Date.now();
-    timers.set("flush", Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, delayMs)), () => {
+    const now = Date.now();
+    const dueInMs = (dueAt ?? Number.POSITIVE_INFINITY) - now;
+    const delayMs = Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, dueInMs));
+    if (timers.isSet("flush") && now < timerAt && timerAt <= now + delayMs) return;
+    timerAt = now + delayMs;
+    timers.set("flush", delayMs, () => {
       if (canSend()) void flushOutbox(identity);
     });
   }).catch(() => {});

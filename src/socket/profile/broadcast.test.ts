@@ -1,13 +1,15 @@
-import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { loadOutboxJobs, withDb } from "@/db/local";
+import { setContactMailboxRoot } from "@/net/mailboxId";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
-import { utf8 } from "@/utils/encoding";
-import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { toB64, utf8 } from "@/utils/encoding";
+import { ss } from "@/utils/secureStore";
+import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../../test/fakeRelay";
 import { pictureOf } from "../../../test/pictureOf";
 import { cancelOutboxScheduler } from "../outbox";
 import {
@@ -17,6 +19,17 @@ import {
   receivedAvatar,
   sendProfileTo,
 } from "./broadcast";
+
+/** Other relays accept envelopes when a test says so. */
+const accepting = vi.hoisted(() => [] as (() => void)[]);
+vi.mock("@/net/foreignRelays", async (original) => ({
+  ...(await original<object>()),
+  foreignRelayHttp: async (_: unknown, path: string) => ({
+    status: 200,
+    body: JSON.stringify(preKeysOf(path.split("/").at(-1))),
+  }),
+  sendViaForeignRelay: () => new Promise((resolve) => accepting.push(() => resolve({ ok: true }))),
+}));
 
 let me: Identity;
 let ana: Contact;
@@ -68,6 +81,29 @@ test("a change reaches everyone, in the end", async () => {
   expect(await broadcast()).toEqual([]);
   usePreferences.setState({ duressActive: false });
   expect(await broadcast()).toEqual(both);
+});
+
+test("a change waits for no other relay, and goes there until it is accepted", async () => {
+  const far = await addPeer({ relayOnion: `${"a".repeat(56)}.onion` });
+  await setContactMailboxRoot(far.orvelId, toB64(new Uint8Array(32)));
+  const accept = async () => {
+    await vi.waitFor(() => expect(accepting).toHaveLength(1));
+    accepting.pop()?.();
+  };
+  const greeting = sendProfileTo(far, me);
+  await accept();
+  await greeting;
+
+  const both = [ana.orvelId, ben.orvelId].sort();
+  useIdentity.setState({ displayName: "Newer name" });
+  expect(await broadcast()).toEqual(both);
+  await vi.waitFor(() => expect(accepting.splice(0)).toHaveLength(1)); // no answer ever comes
+  expect(await broadcast()).toEqual([]);
+  await accept();
+  const told = `orvel.pbh.${me.orvelId}`;
+  await vi.waitFor(async () => expect(await ss.get(told)).not.toContain(far.orvelId));
+  await broadcast();
+  expect(accepting).toEqual([]);
 });
 
 test("offline, a single profile waits in the outbox", async () => {

@@ -2,6 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { setIdItem } from "@/db/idItems";
 import { enqueueOutboxJob, loadContacts, loadRatchetSession } from "@/db/local";
+import { isForeign } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -120,7 +121,10 @@ async function broadcast(
       checkProfile();
       if (!(await loadRatchetSession(orvelId))) throw new Error("no session");
       if (!canReach(identity, orvelId)) throw new Error("offline");
-      await deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
+      const sent = deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
+      if (!isForeign(contact)) return await sent;
+      missed.push(orvelId); // until its relay has answered, however long that takes
+      void sent.then(() => noteTold(orvelId, identity, fingerprint)).catch(() => {});
     } catch {
       missed.push(orvelId);
     }
@@ -130,6 +134,18 @@ async function broadcast(
   const item = profileBroadcastHashKey(identity.orvelId);
   await setIdItem(item, record, identity.secretKey.slot).catch(() => {});
 }
+
+/** Takes the peer off those that haven't got the profile, if it is still the same. */
+const noteTold = (peerId: string, identity: Identity, fingerprint: string): Promise<void> =>
+  inTurn(locks.profileBroadcast(), () =>
+    runForProfile(identity.secretKey.slot, async (checkProfile) => {
+      const [last, ...missed] = await readLastBroadcast(identity.orvelId);
+      checkProfile();
+      if (last !== fingerprint) return;
+      const record = [last, ...missed.filter((orvelId) => orvelId !== peerId)].join(" ");
+      await setIdItem(profileBroadcastHashKey(identity.orvelId), record, identity.secretKey.slot);
+    }),
+  );
 
 /** To one peer, in a new session if there is none; or later, from the outbox. Never fails. */
 export async function sendProfileTo(

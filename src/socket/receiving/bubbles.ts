@@ -7,14 +7,11 @@ import type { Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import type { ReceivedMessage } from "./payload";
+import { isMessageId, type ReceivedMessage } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 import { blobsOf, resolveReceivedText } from "./text";
 
 /** Messages of peers on their way into the chats. */
-
-/** Own messages have such ids, and receipts and deletions name them. */
-const ENVELOPE_ID = /^[A-Za-z0-9_-]{1,64}$/;
 
 /**
  * Of someone whom the user hasn't accepted. The chat list holds the newest text of every chat, and
@@ -42,7 +39,7 @@ async function appendUnderOwnId(
   const { appendReceived } = useMessages.getState();
   const { chatId, senderId } = message;
   const localId = localIdOf(senderId ?? chatId, envelopeId);
-  if (ENVELOPE_ID.test(envelopeId)) {
+  if (isMessageId(envelopeId)) {
     const outcome = await appendReceived({ ...message, id: envelopeId }, receipt, isLate);
     if (outcome === "stored") return true;
     const known = await getMessage(envelopeId);

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { OFFICIAL_ONION } from "@/config";
 import { encryptMessageV2, type FirstContactBlock } from "@/crypto/envelope";
+import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import * as services from "@/runtime/services";
@@ -122,6 +123,28 @@ it("drops what a blocked contact sends, and reads nothing behind the duress PIN"
   usePreferences.setState({ duressActive: false });
 });
 
+it("is rid of what can never be opened, but not in a mailbox, which profiles share", async () => {
+  const other = await newPerson();
+  await introduce(peer, other);
+  const { wire } = encryptMessageV2(
+    "{}",
+    peer.identity.orvelId,
+    other.identity.publicKey,
+    peer.identity.signingSecretKey,
+    await getOrCreateSession(other.identity.orvelId, other.identity.publicKeyB64, peer.identity),
+    Date.now(),
+  );
+  const to = (name: string): WireEnvelope => ({ id: name, to: name, ...wire });
+  expect(await receive(own, [to(own.identity.orvelId), to("mailbox")])).toEqual([
+    "dropped",
+    "retry",
+  ]);
+  const malformed = { ...to(own.identity.orvelId), epk: "AAAA" };
+  expect(await take(own, malformed)).toBe("dropped");
+  vault.lock(own.slot);
+  await expect(take(own, to(own.identity.orvelId))).rejects.toThrow(VaultKeyUnavailableError);
+});
+
 it("finds the sender of a box that the relay names wrongly", async () => {
   const other = await newPerson();
   await introduce(own, other);
@@ -211,6 +234,16 @@ describe("a payload", () => {
     await sendPayload(peer, own, { type: "msg_delete", text: "regretted" }, "deletion");
     expect(await receive(own, own.waiting.splice(0).reverse())).toEqual(["persisted", "persisted"]);
     expect(await texts(own, peer)).toEqual([]);
+  });
+
+  it("that deletes nothing that a message can be called leaves no trace", async () => {
+    const receipts = () =>
+      db.withDb((connection) => connection.all("SELECT * FROM handled_envelopes"));
+    await tell({ type: "msg_delete", text: "x".repeat(64) }, "1");
+    const before = await receipts();
+    await tell({ type: "msg_delete", text: "x".repeat(65) }, "2");
+    await tell({ type: "msg_delete", text: "no id" }, "3");
+    expect(await receipts()).toHaveLength(before.length + 2); // their own
   });
 
   it("with a call rings only as long as it can be taken", async () => {

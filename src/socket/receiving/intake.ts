@@ -8,7 +8,8 @@ import {
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { nacl } from "@/crypto/primitives";
+import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
 import { perProfile, replacedSigningKeys, tryForProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, useContacts } from "@/store/contacts";
@@ -73,12 +74,28 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   const { id, nonce } = envelope;
   if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
   const opened = await openSealed(envelope, identity);
-  if (!opened) return "retry";
+  if (!opened) return isForNobody(envelope, identity) ? "dropped" : "retry";
   const sender = await admit(opened);
   if (typeof sender === "string") return sender;
   if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
   markEnvelopePersisted(id, nonce);
   return "persisted";
+}
+
+/**
+ * Addressed to this identity, but sealed for another key: it will never open. All profiles of the
+ * phone share the mailboxes, so what lies there may be for another one. Fails when the vault does.
+ */
+function isForNobody(
+  { to, ciphertext, nonce, epk }: WireEnvelope,
+  { orvelId, secretKey }: Identity,
+): boolean {
+  if (to !== orvelId) return false;
+  const box = tryFromB64(ciphertext);
+  const boxNonce = tryFromB64(nonce, nacl.box.nonceLength);
+  const senderKey = tryFromB64(epk, nacl.box.publicKeyLength);
+  if (!box || !boxNonce || !senderKey) return true;
+  return vault.boxOpen(secretKey, box, boxNonce, senderKey) === null;
 }
 
 /** The sender is named inside, so whom to look up is known only after a first try. */

@@ -53,6 +53,11 @@ const MAX_PHOTO_LENGTH = 400_000;
 /** Line breaks, and what turns the direction of the text around it. */
 const NOT_IN_A_LINE = /[\p{Cc}\u2028-\u202e\u2066-\u2069]+/gu;
 
+/** Own messages have such ids, and receipts and deletions name them. */
+const MESSAGE_ID = /^[A-Za-z0-9_-]{1,64}$/;
+export const isMessageId = (value: unknown): value is string =>
+  isText(value) && MESSAGE_ID.test(value);
+
 const MALFORMED = { type: "malformed" } as const;
 const numberOrNull = (value: unknown): number | null => (isNumber(value) ? value : null);
 const isFilled = (value: unknown): value is string => isText(value) && value !== "";
@@ -115,7 +120,7 @@ function parseKnown(type: PayloadType, fields: Fields): Content {
       };
     case "msg_delete": {
       const groupId = isFilled(fields.groupId) ? fields.groupId : null;
-      return isFilled(text) ? { type, messageId: text, groupId } : MALFORMED;
+      return isMessageId(text) ? { type, messageId: text, groupId } : MALFORMED;
     }
     case "read_receipt": {
       const messageIds = isText(text) ? parseList(text, isFilled) : null;
