@@ -4,6 +4,7 @@ import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { deleteExpiredMessages, withDb } from "./core";
 import { hideMessages } from "./messages/clearedChats";
+import { dropJobsOfChat } from "./outbox";
 import { forgetRemoved, keepKeysOfRemoved } from "./removedContacts";
 import { flag, replaceRow } from "./rows";
 
@@ -140,6 +141,11 @@ export const deleteContactRatchetSession = (orvelId: string): Promise<void> =>
  * sight; what fails after it is made up for with the expired messages.
  */
 export async function deleteContactMessages(chatId: string): Promise<void> {
-  await withDb((db) => hideMessages(db, chatId));
+  await withDb((db) =>
+    inTransaction(db, async () => {
+      await dropJobsOfChat(db, chatId);
+      await hideMessages(db, chatId);
+    }),
+  );
   await deleteExpiredMessages().catch(() => {});
 }

@@ -23,6 +23,7 @@ const WITHOUT_ROWS = [
   ...[core, fieldEnvelope, wipe].flatMap(Object.keys),
   ...["perProfile", "databaseFolder", "databaseFileOf", "primarySlotOf"],
   ...["effectiveContactName", "searchableText", "parseDeliveryStatus", "nextDeliveryStatus"],
+  ...["dropJobsOfMessage", "dropJobsOfChat"],
   ...["writeOutboxJob", "writeReceipt", "advanceDelivery", "countUnread"],
   ...["isEnvelopeHandled", "noteHandledEnvelope"],
 ];

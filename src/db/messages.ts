@@ -23,7 +23,7 @@ import {
   toMessageRow,
   toMessages,
 } from "./messages/rows";
-import { writeOutboxJob } from "./outbox";
+import { dropJobsOfMessage, writeOutboxJob } from "./outbox";
 import { flag, replaceRow } from "./rows";
 
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
@@ -171,12 +171,17 @@ export const setMessageReactions = (
 async function emptyMessage(id: string, condition: string, values: string[]): Promise<boolean> {
   const media = await withDb(async (db) => {
     const shown = await mediaOfMessage(db, id);
-    const { changes } = await db.run(
-      `UPDATE messages SET deleted = 1, body = ?, media_uri = NULL, attachments = NULL
-       WHERE id = ? AND ${condition}`,
-      [await encryptBody(""), id, ...values],
-    );
-    return changes > 0 ? shown : null;
+    const body = await encryptBody("");
+    return inTransaction(db, async () => {
+      const { changes } = await db.run(
+        `UPDATE messages SET deleted = 1, body = ?, media_uri = NULL, attachments = NULL
+         WHERE id = ? AND ${condition}`,
+        [body, id, ...values],
+      );
+      if (changes === 0) return null;
+      await dropJobsOfMessage(db, id);
+      return shown;
+    });
   });
   if (media) await wipeMediaFiles(withDb, media).catch(() => {}); // tried again later
   return media !== null;

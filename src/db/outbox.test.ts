@@ -35,8 +35,15 @@ test("jobs wait for their time, and start over when they are queued again", asyn
   };
   expect((await loadDueOutboxJobs(0))[0]).toEqual(fresh);
 
+  const dueAt = async (now: number) => (await loadDueOutboxJobs(now)).map(({ jobId }) => jobId);
+  await markOutboxAttemptFailed("2", 100);
+  expect(await dueAt(99)).toEqual(["1"]);
+  await enqueueOutboxJob(job("2"));
+  await markOutboxAttemptFailed("1", 200_000);
+  expect(await dueAt(1)).toEqual(["2"]);
+  expect(await dueAt(100_000)).toEqual(["1", "2"]); // not overtaken by a newer one
+  await enqueueOutboxJob(job("1"));
   await markOutboxAttemptFailed("1", 100);
-  expect((await loadDueOutboxJobs(99)).map(({ jobId }) => jobId)).toEqual(["2"]);
   expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, attempts: 1, nextAttemptAt: 100 });
   await enqueueOutboxJob(job("1"));
   expect((await loadOutboxJobs())[0]).toEqual(fresh);

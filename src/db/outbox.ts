@@ -57,12 +57,40 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
 export const enqueueOutboxJob = (job: NewJob): Promise<void> =>
   withDb((db) => writeOutboxJob(db, job));
 
+/**
+ * Older jobs for the same peer come along before their time, so that nothing overtakes them. Only
+ * those that have failed many times, and a moment ago, don't.
+ */
+const EARLY_MS = 120_000;
+
 /** A payload that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent. */
 export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
-    const due = "SELECT * FROM outbox WHERE next_attempt_at <= ? ORDER BY created_at";
-    return Promise.all((await db.all<OutboxRow>(due, [now])).map(toJob));
+    const rows = await db.all<OutboxRow>(
+      `SELECT outbox.* FROM outbox JOIN
+         (SELECT recipient_orvel_id AS peer, max(created_at) AS up_to FROM outbox
+          WHERE next_attempt_at <= ?1 GROUP BY peer) ON peer = recipient_orvel_id
+       WHERE next_attempt_at <= ?1 OR (created_at < up_to AND next_attempt_at <= ?2)
+       ORDER BY created_at, outbox.rowid`,
+      [now, now + EARLY_MS],
+    );
+    return Promise.all(rows.map(toJob));
   });
+
+/** What would come along with a new job for that peer. */
+export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<OutboxJob[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<OutboxRow>(
+      `SELECT * FROM outbox WHERE recipient_orvel_id = ? AND next_attempt_at <= ?
+       ORDER BY created_at, rowid`,
+      [peerId, now + EARLY_MS],
+    );
+    return Promise.all(rows.map(toJob));
+  });
+
+/** False once it has left, or was taken back. */
+export const hasOutboxJob = (jobId: string): Promise<boolean> =>
+  withDb(async (db) => (await db.first("SELECT 1 FROM outbox WHERE job_id = ?", [jobId])) !== null);
 
 export const loadOutboxJobs = (): Promise<OutboxJob[]> =>
   withDb(async (db) =>
@@ -100,6 +128,35 @@ export const endOutboxJob = (
       if (status === "sent" && (await countJobs(db, bubbleId)) > 0) return false;
       await advanceDelivery(db, bubbleId, status);
       return true;
+    }),
+  );
+
+/** For a message that is taken back. */
+export async function dropJobsOfMessage(db: SqliteConnection, id: string): Promise<void> {
+  await db.run("DELETE FROM outbox WHERE bubble_id = ?", [id]);
+}
+
+/** For all messages of a chat. What has no bubble there, like a deletion for everyone, still goes out. */
+export async function dropJobsOfChat(db: SqliteConnection, chatId: string): Promise<void> {
+  await db.run(
+    `DELETE FROM outbox WHERE EXISTS
+       (SELECT 1 FROM messages WHERE id = outbox.bubble_id AND chat_id = ?)`,
+    [chatId],
+  );
+}
+
+/** The messages that wait for the network fail, and never leave by themselves. Gives their ids. */
+export const failWaitingMessages = (chatId: string): Promise<string[]> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      const rows = await db.all<{ id: string }>(
+        `UPDATE messages SET delivery_status = 'failed'
+         WHERE id IN (SELECT bubble_id FROM outbox) AND chat_id = ? AND delivery_status = 'pending'
+         RETURNING id`,
+        [chatId],
+      );
+      await dropJobsOfChat(db, chatId);
+      return rows.map(({ id }) => id);
     }),
   );
 

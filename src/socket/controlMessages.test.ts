@@ -58,6 +58,6 @@ test("typing and receipts need a connection, and a deletion waits for one", asyn
   emitTyping(ana.orvelId, true);
   sendReadReceipts(ana.orvelId, []);
   sendReadReceipts(ana.orvelId, ["one"]);
-  await vi.waitFor(() => expect(envelopes()).toHaveLength(2));
-  expect(envelopes().map(({ wakeHint }) => wakeHint)).toEqual(["silent", "silent"]);
+  await vi.waitFor(() => expect(envelopes()).toHaveLength(3)); // with the deletion
+  expect(new Set(envelopes().map(({ wakeHint }) => wakeHint))).toEqual(new Set(["silent"]));
 });

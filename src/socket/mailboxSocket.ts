@@ -21,7 +21,8 @@ import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
-import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "./receiving/envelope";
+import { deliver } from "./receiving/delivery";
+import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 
 export { fetchMailboxOverTor } from "./mailbox/drain";
 
@@ -224,10 +225,13 @@ function noteLogin(own: Login): void {
 }
 
 async function take(own: Login, envelope: WireEnvelope): Promise<void> {
-  if (!handler || login !== own || !(await isHandled(handler, envelope))) return;
-  own.socket.emit("envelope:ack", { id: envelope.id });
-  own.waiting.delete(envelope.id);
-  noteEmptied(own);
+  if (!handler || login !== own) return;
+  const acknowledge = () => {
+    own.socket.emit("envelope:ack", { id: envelope.id });
+    own.waiting.delete(envelope.id);
+    noteEmptied(own);
+  };
+  await deliver({ envelope, handler, acknowledge });
 }
 
 /** From now on the days before this one need no visit. Until then each login binds them again. */

@@ -248,6 +248,15 @@ describe("a flush", () => {
     expect(envelopes().map(({ id }) => id)).toEqual(["one", "one", "two", "three"]);
   });
 
+  test("sends old messages before a new one, but none that is refused again holds it up", async () => {
+    for (const id of ["one", "two"]) await waiting(id);
+    const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
+    await flushOutbox(me);
+    expect(await sendOrQueue(directJob("new", ana, "{}"), me, {})).toBe("sent");
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "one", "two", "new"]);
+    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 2 }]);
+  });
+
   test("a group's bubble is sent when its last job is", async () => {
     const members = [ana, await addPeer(), await addPeer()];
     await saveMessage(bubble("group bubble", { chatId: "group_1" }));

@@ -327,7 +327,12 @@ describe("the form and the way of an envelope", () => {
     };
     await send("heard", { wakeHint: "call" }, ben);
     const to = await getContactCurrentMailboxId(ben.orvelId, Date.now());
-    expect(put).toMatchObject([{ id: "heard", to, wakeHint: "call" }]);
+    expect(put).toMatchObject([
+      { id: "early" },
+      { id: "unheard" },
+      { id: "heard", wakeHint: "call" },
+    ]);
+    expect(new Set(put.map((envelope) => envelope.to))).toEqual(new Set([to]));
     expect(socket.sent.filter(({ payload }) => payload.to === ben.orvelId)).toEqual([]);
   });
 });

@@ -8,6 +8,7 @@ import { settingActions } from "./contacts/settings";
 import { type ContactsState, INITIAL_DATA } from "./contacts/state";
 import { isDuress } from "./shownData";
 
+export { NoAnswerError } from "./contacts/directory";
 export { dropSession } from "./contacts/keys";
 export { type AddFromQrResult, ownOrvelId } from "./contacts/newcomers";
 export { holdBack, welcomeContact } from "./contacts/settings";

@@ -14,6 +14,8 @@ export const locks = {
   profileBroadcast: () => ownLock("profile broadcast"),
   /** By the host of a foreign relay; empty for the own one. */
   outboxFor: (relay: string) => lock("outbox", relay),
+  /** While messages that have waited leave: new ones go after them. */
+  outboxTo: (peerId: string) => ownLock("outbox to", peerId),
   /** Until a message has its place in the outbox: it leaves later. */
   sendingTo: (peerId: string) => ownLock("sending to", peerId),
   callsOf: (peerId: string) => ownLock("calls of", peerId),

@@ -55,6 +55,7 @@ export { pressNotification } from "@/platform/notifications/index.node";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
 export * as client from "@/socket/client";
+export { sendDeleteForEveryone } from "@/socket/controlMessages";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";

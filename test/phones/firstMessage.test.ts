@@ -35,3 +35,16 @@ test("a first message waits for someone who is off, and its sender sees how far 
   await ben.app.openChat(anna.orvelId);
   await isShownAs("read");
 });
+
+test("a stranger's text is shown soon after a look-up that has failed", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  relays.official.spoil("GET /identity/:id", { status: 503 });
+  await anna.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
+  await until(async () => {
+    const [bubble] = await anna.app.db.loadMessagesByChat(ben.orvelId);
+    return bubble?.deliveryStatus === "delivered";
+  });
+});

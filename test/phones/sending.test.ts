@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { startPhones } from "./phone";
 import { startRelays } from "./relays";
@@ -40,4 +41,56 @@ test("a picture whose upload the phone didn't survive has failed at the next sta
   await anna.cut();
   await anna.start();
   await until(async () => (await status()) === "failed");
+});
+
+test("no text overtakes one that was refused", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await ben.stop();
+  await anna.app.write(ben.orvelId, "one");
+  relays.official.spoil("envelope", { answer: { ok: false, error: "busy" }, times: 100 });
+  await expect(anna.app.write(ben.orvelId, "two")).rejects.toThrow("busy");
+  relays.official.spoil("envelope", {});
+  await anna.app.write(ben.orvelId, "three");
+  await ben.start();
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 3);
+  expect(await ben.app.texts(anna.orvelId)).toEqual(["one", "two", "three"]);
+});
+
+test("what was taken back before it left never arrives", async () => {
+  const relays = await startRelays();
+  const [anna, ben, cleo] = await startPhones(relays, "Anna", "Ben", "Cleo");
+  const { app } = anna;
+  for (const peer of [ben, cleo]) {
+    await app.contacts.addByOrvelId(peer.orvelId);
+    await app.write(peer.orvelId, "hello");
+    await until(async () => (await peer.app.texts(anna.orvelId)).length === 1);
+  }
+  await pause(300);
+  relays.official.spoil("envelope", { lost: true });
+  void app.write(ben.orvelId, "arrived").catch(() => {});
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 2);
+  await anna.cut();
+  await until(async () => !(await app.client.isConnected()));
+  const arrived = (await app.db.loadMessagesByChat(ben.orvelId)).at(-1)?.id ?? "";
+
+  const regretted = await app.write(ben.orvelId, "regretted");
+  await app.write(ben.orvelId, "meant");
+  for (const id of [arrived, regretted]) {
+    await app.messages.softDelete(ben.orvelId, id);
+    await app.sendDeleteForEveryone(ben.orvelId, id);
+  }
+  await app.write(cleo.orvelId, "cleared");
+  await app.messages.clearChat(cleo.orvelId);
+  const blocked = await app.write(cleo.orvelId, "blocked");
+  await app.contacts.setBlocked(cleo.orvelId, true);
+
+  await anna.restore();
+  await until(async () => (await app.db.countOutboxJobs()) === 0);
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("meant"));
+  await until(async () => !(await ben.app.texts(anna.orvelId)).includes("arrived"));
+  expect(await ben.app.texts(anna.orvelId)).toEqual(["hello", "", "meant"]);
+  expect(await cleo.app.texts(anna.orvelId)).toEqual(["hello"]);
+  expect((await app.db.getMessage(blocked))?.deliveryStatus).toBe("failed");
 });

@@ -5,7 +5,8 @@ import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { isRecord, isText } from "@/utils/json";
-import { isHandled, parseReceivedEnvelope } from "../receiving/envelope";
+import { deliver } from "../receiving/delivery";
+import { parseReceivedEnvelope } from "../receiving/envelope";
 import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
 import { getSocket, isConnected, type RelaySocket } from "../relaySocket";
 import { redial } from "./reconnect";
@@ -15,10 +16,12 @@ export function listenToRelay(socket: RelaySocket, identity: Identity): void {
   socket.on("error_msg", (payload) => void noteRefusal(socket, payload));
   socket.on("msg:delivered", noteDelivery);
   const receive = (event: string, handle: typeof handleIncoming) =>
-    socket.on(event, async (payload) => {
+    socket.on(event, (payload) => {
       const envelope = parseReceivedEnvelope(payload);
-      if (!envelope || !(await isHandled((one) => handle(one, identity), envelope))) return;
-      socket.emit("envelope:ack", { id: envelope.id });
+      if (!envelope) return;
+      const handler = (one: typeof envelope) => handle(one, identity);
+      const acknowledge = () => void socket.emit("envelope:ack", { id: envelope.id });
+      void deliver({ envelope, handler, acknowledge });
     });
   receive("envelope", handleIncoming);
   receive("envelope:v2", handleIncomingV2);

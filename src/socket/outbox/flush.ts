@@ -4,8 +4,11 @@ import { randomUuid } from "@/crypto/uuid";
 import {
   enqueueOutboxJob,
   guardProfile,
+  hasOutboxJob,
   loadDueOutboxJobs,
+  loadOutboxJobsBefore,
   nextOutboxDueAt,
+  perProfile,
   tryForProfile,
 } from "@/db/local";
 import { foreignHostOf } from "@/net/homeRelay";
@@ -41,11 +44,11 @@ const MAX_TIMER_MS = 60_000;
 /** Peers that a flush sends to at once: a round trip takes most of a second. */
 const LANES = 8;
 
+/** A refusal comes sooner. Who hasn't answered by then won't answer the next message either. */
+const REFUSAL_LIMIT_MS = 5000;
+
 /** Jobs that a direct send has in hand; a flush leaves them to it. */
 const inHand = new Set<string>();
-/** By profile and peer: what a flush still sends there. */
-const flushing = new Map<string, Promise<void>>();
-const flushKey = ({ secretKey }: Identity, peerId: string): string => `${secretKey.slot} ${peerId}`;
 
 /**
  * Stores the job, together with a new bubble where it has one, and sends it at once if that is
@@ -83,7 +86,9 @@ async function sendStored(
   const checkProfile = guardProfile(identity.secretKey.slot);
   try {
     needRoomFor(job.payload);
-    await flushing.get(flushKey(identity, job.recipientOrvelId)); // older messages go first
+    await sendOlder(job.recipientOrvelId, identity, checkProfile);
+    const isTakenBack = isStored && (await tryForProfile(hasOutboxJob(job.jobId))) === false;
+    if (isTakenBack) return "queued";
     if (canReach(identity, job.recipientOrvelId)) {
       await attempt(job, identity, { hints });
       return "sent";
@@ -99,6 +104,32 @@ async function sendStored(
     void armOutboxScheduler(identity);
     throw error;
   }
+}
+
+/** By peer: the next pass of `sendOlder`. */
+const nextPasses = perProfile(() => new Map<string, Promise<void>>());
+
+/**
+ * What waits for the peer leaves before a new message. Fails when that has to wait as well. All that
+ * are written before a pass begins share it, so that a relay that hangs is waited for once.
+ */
+function sendOlder(peerId: string, identity: Identity, checkProfile: () => void): Promise<void> {
+  const passes = nextPasses();
+  const begin = async () => {
+    passes.delete(peerId);
+    checkProfile();
+    if (!canReach(identity, peerId)) return;
+    const now = Date.now();
+    const alreadyInHand = new Set(inHand);
+    const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
+    const older = waiting.filter(
+      ({ jobId, createdAt }) => !alreadyInHand.has(jobId) && !isOutboxJobExpired(createdAt, now),
+    );
+    await sendToPeer(older, identity, checkProfile);
+  };
+  const pass = passes.get(peerId) ?? inTurn(locks.outboxTo(peerId), begin);
+  passes.set(peerId, pass);
+  return pass;
 }
 
 /** For what has no bubble: it goes out with the next flush. */
@@ -161,12 +192,11 @@ async function sendDueJobs(
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
   if (relay === "") for (const other of otherRelays) void flushTo(other, identity);
-  await inLanes([...byPeer], LANES, ([peerId, jobs]) => {
-    const key = flushKey(identity, peerId);
-    const pass = sendToPeer(jobs, identity, checkProfile).finally(() => flushing.delete(key));
-    flushing.set(key, pass);
-    return pass;
-  });
+  await inLanes([...byPeer], LANES, ([peerId, jobs]) =>
+    inTurn(locks.outboxTo(peerId), () => sendToPeer(jobs, identity, checkProfile)).catch(
+      checkProfile,
+    ),
+  );
   await armTimer(identity, hasWaiting || otherRelays.size > 0 ? now : undefined);
 }
 
@@ -182,7 +212,8 @@ async function loadContactsFirst(): Promise<void> {
 
 /**
  * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
- * with a message that fails for the first time, but is not held up by one that goes on failing.
+ * with a message that fails for the first time, but is not held up by one that is refused again and
+ * again. Fails when some have to wait.
  */
 async function sendToPeer(
   jobs: readonly OutboxJob[],
@@ -191,6 +222,8 @@ async function sendToPeer(
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
+    if (!(await hasOutboxJob(job.jobId))) continue; // has left since it was read, or was taken back
+    const begunAt = Date.now();
     try {
       const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
       const hints = { wakeHint: silentWakeHintFor(payload) };
@@ -202,7 +235,8 @@ async function sendToPeer(
         continue;
       }
       const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
-      return postpone(holdsOthers ? jobs.slice(at) : [job]);
+      await postpone(holdsOthers ? jobs.slice(at) : [job]);
+      if (holdsOthers || Date.now() - begunAt > REFUSAL_LIMIT_MS) throw error;
     }
   }
 }

@@ -152,7 +152,7 @@ export async function retryFailedMessage(
   const { byChat, updateDelivery } = useMessages.getState();
   const message = byChat[chatId]?.find(({ id }) => id === bubbleId);
   if (message?.direction !== "out" || message.deliveryStatus !== "failed") return false;
-  if (isViewOnce(message)) return false;
+  if (message.deleted || isViewOnce(message)) return false;
   if (isDuress()) {
     await updateDelivery(chatId, bubbleId, "pending");
     await updateDelivery(chatId, bubbleId, "sent");

@@ -10,9 +10,9 @@ import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
-import { perProfile, replacedSigningKeys, tryForProfile } from "@/db/local";
+import { guardProfile, perProfile, replacedSigningKeys } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
-import { findPeer, useContacts } from "@/store/contacts";
+import { findPeer, NoAnswerError, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -153,9 +153,10 @@ export const handleIncoming = (
       return "persisted";
     }
     const from = senderOf(envelope);
-    const sender = from
+    const found = from
       ? ((await findPeer(from)) ?? (await addUnknown(from, envelope, identity)))
       : null;
+    const sender = found === "not_now" ? null : found;
     if (sender?.blocked) return "dropped";
     // The relay may have named the wrong one.
     const others = useContacts
@@ -166,6 +167,7 @@ export const handleIncoming = (
       if (!inner) continue;
       return (await decryptAndAppend(envelope, inner, contact, identity)) ? "persisted" : "retry";
     }
+    if (found === "not_now") throw new Error("the sender can't be added now");
     return "retry";
   });
 
@@ -179,17 +181,24 @@ function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
 }
 
 /** Only who has really written: the relay can name anyone. */
-const addUnknown = (
+async function addUnknown(
   orvelId: string,
   envelope: WireEnvelope,
   identity: Identity,
-): Promise<Contact | null> =>
-  tryForProfile(
-    useContacts.getState().addByOrvelId(orvelId, null, {
-      pending: true,
-      isWanted: (contact) => openBox(envelope, contact, identity)?.from === contact.orvelId,
-    }),
-  );
+): Promise<Contact | "not_now" | null> {
+  const checkProfile = guardProfile();
+  let hasWritten = false;
+  const isWanted = (contact: Contact) => {
+    hasWritten = openBox(envelope, contact, identity)?.from === contact.orvelId;
+    return hasWritten;
+  };
+  try {
+    return await useContacts.getState().addByOrvelId(orvelId, null, { pending: true, isWanted });
+  } catch (error) {
+    checkProfile();
+    return hasWritten || error instanceof NoAnswerError ? "not_now" : null;
+  }
+}
 
 /** Null when the box isn't from that contact. */
 function openBox(

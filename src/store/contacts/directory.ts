@@ -9,6 +9,7 @@ import { getHomeRelay, officialRelayBaseUrl, relayFor } from "@/net/homeRelay";
 import { canonicalRelay, OFFICIAL_RELAY, type RelayRef, sameRelay } from "@/net/relay";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
+import { messageOf } from "@/utils/messageOf";
 
 /** What relays say about people. Null stands for the official relay. */
 
@@ -31,15 +32,21 @@ export const lookupContact = (
 const isUnknownThere = (error: unknown): boolean =>
   error instanceof ApiError && error.status === 404;
 
+/** Nothing was said about the person, so it may help to ask again. */
+export class NoAnswerError extends Error {}
+
+/** The relay has decided. One that has too much to do, or a fault, hasn't. */
+const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && error.status > 0 && error.status < 500 && error.status !== 429;
+
 /** In words for the user, where the relay or the connection has none. */
 function explain(error: unknown, orvelId: string): unknown {
   if (isUnknownThere(error)) {
     return new Error(translate("addContact.unknownId", { id: orvelId }));
   }
-  if (error instanceof Error && NO_CONNECTION.test(error.message)) {
-    return new Error(translate("scanQR.networkError"));
-  }
-  return error;
+  if (isRefusal(error)) return error;
+  const reason = messageOf(error);
+  return new NoAnswerError(NO_CONNECTION.test(reason) ? translate("scanQR.networkError") : reason);
 }
 
 /**

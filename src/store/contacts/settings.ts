@@ -52,12 +52,17 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
 
   return {
     markVerified: (orvelId, verified) => change(orvelId, { verified }),
-    setBlocked: (orvelId, blocked) => change(orvelId, { blocked }),
     setZeroTrust: (orvelId, zeroTrust) => change(orvelId, { zeroTrust }),
     archiveContact: (orvelId, archived) => change(orvelId, { archived }),
     setChatHidden: (orvelId, hidden) => change(orvelId, { hidden }),
     updateContactRelay: (orvelId, relayOnion) => change(orvelId, { relayOnion }),
     updateContactCaps: (orvelId, caps) => change(orvelId, { caps: caps?.length ? caps : null }),
+
+    setBlocked: async (orvelId, blocked) => {
+      const block = ifStillShown(() => change(orvelId, { blocked }));
+      if (blocked) await useMessages.getState().failWaiting(orvelId);
+      await block();
+    },
 
     acceptContact: async (orvelId) => {
       let isNew = false;

@@ -1,4 +1,9 @@
-import { deleteChatState, deleteContactMessages, setChatDraft } from "@/db/local";
+import {
+  deleteChatState,
+  deleteContactMessages,
+  failWaitingMessages,
+  setChatDraft,
+} from "@/db/local";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";
 import { type ActionsCreator, type MessagesData, without } from "./state";
 
@@ -9,6 +14,8 @@ export interface ChatActions {
    * session with the peer stays: the next message still has to open.
    */
   clearChat(chatId: string): Promise<void>;
+  /** What still waits for the network doesn't leave any more. */
+  failWaiting(chatId: string): Promise<void>;
   setPendingMedia(uri: string | null): void;
   setPendingVideo(uri: string | null): void;
 }
@@ -25,7 +32,7 @@ const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData>
   drafts: without(state.drafts, chatId),
 });
 
-export const chatActions: ActionsCreator<ChatActions> = (set) => ({
+export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
   saveDraft: (chatId, text) => {
     const draft = text.trim();
     return storeThenShow(
@@ -58,6 +65,14 @@ export const chatActions: ActionsCreator<ChatActions> = (set) => ({
     await deleteChatState(chatId);
     if (!hasFailed && isStillShown()) set((state) => withoutChat(state, chatId));
     await rowsAndFiles;
+  },
+
+  failWaiting: async (chatId) => {
+    if (isDuress()) return;
+    const isStillShown = rememberShownData();
+    const ids = await failWaitingMessages(chatId);
+    if (!isStillShown()) return;
+    for (const id of ids) get().showDelivery(chatId, id, "failed");
   },
 
   setPendingMedia: (pendingMediaUri) => set({ pendingMediaUri }),
