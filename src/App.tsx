@@ -5,12 +5,14 @@ import { StyleSheet, View } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
+import { ErrorBoundary } from "@/components/ErrorBoundary";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { DevGallery } from "@/screens/gallery/devGallery";
 import { StartProblem } from "@/screens/shell/StartProblem";
 import { Shell } from "@/shell/Shell";
 import { boot, type StartState } from "@/start/boot";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
+import { logger } from "@/utils/logger";
 
 const PHONE_WIDTH = 480;
 
@@ -31,11 +33,13 @@ export function App() {
       <SafeAreaProvider>
         <ThemeProvider>
           <PhoneFrame>
-            <Suspense fallback={null}>
-              {DevGallery ? <DevGallery /> : <Start state={state} />}
-            </Suspense>
+            <ErrorBoundary onError={(error) => logger.error("uncaught error", error)}>
+              <Suspense fallback={null}>
+                {DevGallery ? <DevGallery /> : <Start state={state} />}
+              </Suspense>
+              <AlertHost />
+            </ErrorBoundary>
           </PhoneFrame>
-          <AlertHost />
         </ThemeProvider>
       </SafeAreaProvider>
     </GestureHandlerRootView>

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
-import { KeyboardAvoidingView, ScrollView, StyleSheet } from "react-native";
+import { ScrollView, StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
+import { AboveKeyboard } from "./AboveKeyboard";
 import { BackButton } from "./BackButton";
 import { TopBar } from "./TopBar";
 
@@ -18,7 +19,7 @@ const MARGIN = 16;
 export function Page({ t, title, onBack, children }: PageProps) {
   const { bottom } = useSafeAreaInsets();
   return (
-    <KeyboardAvoidingView behavior="padding" style={[styles.page, { backgroundColor: t.bg }]}>
+    <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar t={t} title={title} left={<BackButton t={t} onPress={onBack} />} />
       <ScrollView
         keyboardShouldPersistTaps="handled"
@@ -26,7 +27,7 @@ export function Page({ t, title, onBack, children }: PageProps) {
       >
         {children}
       </ScrollView>
-    </KeyboardAvoidingView>
+    </AboveKeyboard>
   );
 }
 

@@ -5,6 +5,7 @@ import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { secureStore } from "@/platform/secureStore";
 import { openDatabase } from "@/platform/sqlite";
+import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
 import {
   DbKeyMismatchError,
@@ -130,6 +131,19 @@ test("a key that the store misses once isn't replaced", async () => {
   expect(await withDb((db) => db.first("SELECT chat_id FROM chat_state"))).toEqual({
     chat_id: "c",
   });
+});
+
+test("a restart while the key is made doesn't make another one", async () => {
+  const { setItem } = secureStore;
+  vi.spyOn(secureStore, "setItem").mockImplementationOnce(async (name, value) => {
+    restartDb();
+    await pause(10);
+    await setItem(name, value);
+  });
+  freshSlot("hasty");
+  await waitForDbReady();
+  restartDb();
+  expect(await messageIds()).toEqual([]);
 });
 
 test("a file that can't be opened is no key mismatch", async () => {

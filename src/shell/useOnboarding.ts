@@ -12,17 +12,14 @@ export function useOnboarding() {
   const hasFailed = useIdentity((s) => s.error !== null);
   const isSettled = useIdentity((s) => s.hydrated && s.status !== "loading");
   const [firstRun, setFirstRun] = useState<FirstRun | null>(null);
-  if (isSettled && (firstRun ?? "over") === "over") {
+  if (isSettled && firstRun !== "shown") {
     const next = hasIdentity ? "over" : hasFailed ? "loadFailed" : "shown";
     if (next !== firstRun) setFirstRun(next);
   }
   return {
     firstRun,
     finish: () => setFirstRun("over"),
-    /** Decides anew after another try to read the identity. */
-    retry: async () => {
-      await useIdentity.getState().hydrate();
-      setFirstRun(null);
-    },
+    /** Another try to read the identity. */
+    retry: () => useIdentity.getState().hydrate(),
   };
 }

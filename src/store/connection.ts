@@ -1,7 +1,7 @@
 import { create } from "zustand";
 
 interface ConnectionState {
-  /** Only the engine sets it. */
+  /** Only the engine sets it, and whoever fails to start that. */
   online: boolean;
   setOnline(online: boolean): void;
 }

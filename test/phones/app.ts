@@ -54,6 +54,7 @@ export { setLauncherIcon } from "@/platform/launcherIcon/index.node";
 export { pressNotification } from "@/platform/notifications/index.node";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
+export { startOver } from "@/shell/lockedStorage";
 export * as client from "@/socket/client";
 export { sendDeleteForEveryone } from "@/socket/controlMessages";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";

@@ -1,5 +1,7 @@
 import { nacl } from "@/crypto/primitives";
 import { fromB64, toB64 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { databaseFileOf, dbEncKeySlot, getActiveDbSlot } from "../slots";
 import { isEncrypted } from "./databaseFile";
@@ -40,7 +42,8 @@ export async function getDbKey(slot: string = getActiveDbSlot()): Promise<Uint8A
   if (cached) return cached;
   const running = loads.get(slot);
   if (running) return running;
-  const load = loadOrCreate(slot);
+  // A load that was forgotten may still be making the key: a second one would lock its database.
+  const load = inTurn(locks.item(dbEncKeySlot(slot)), () => loadOrCreate(slot));
   loads.set(slot, load);
   try {
     const key = await load;

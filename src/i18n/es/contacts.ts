@@ -163,7 +163,7 @@ export const contacts: Translation<typeof english> = {
     pasteA11y: "Pegar el ID del portapapeles",
     invalidFormat: "Formato no válido: debe ser XXX-XXXX-XXXX",
     nicknameLabel: "APODO (OPCIONAL)",
-    nicknamePlaceholder: "¿Cómo quieres llamar a este contacto?",
+    nicknamePlaceholder: "¿Cómo quieres llamarlo?",
     adding: "Añadiendo…",
     networkError: "No se puede conectar con el servidor de Corvane. Comprueba tu conexión.",
     ownId: "No puedes añadir tu propio Orvel ID como contacto.",

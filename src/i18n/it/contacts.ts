@@ -164,7 +164,7 @@ export const contacts: Translation<typeof english> = {
     pasteA11y: "Incolla l'ID dagli appunti",
     invalidFormat: "Formato non valido: deve essere XXX-XXXX-XXXX",
     nicknameLabel: "SOPRANNOME (FACOLTATIVO)",
-    nicknamePlaceholder: "Come vuoi chiamare questo contatto?",
+    nicknamePlaceholder: "Come vuoi chiamarlo?",
     adding: "Aggiunta…",
     networkError: "Impossibile connettersi al server Corvane. Controlla la connessione.",
     ownId: "Non puoi aggiungere ai contatti il tuo stesso Orvel ID.",

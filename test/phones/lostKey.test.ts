@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { startPhone } from "./phone";
+
+test("starting over after a lost database key deletes that profile and no other", async () => {
+  const anna = await startPhone({ name: "Anna" });
+  await anna.app.profiles.hydrate();
+  const work = await anna.app.profiles.createProfile("Work", "#3b82f6");
+  await anna.app.profiles.switchProfile(work.slotId);
+  await anna.app.secureStore.deleteItem(`orvel.${work.slotId}.dbEncKey.b64`);
+
+  await anna.restart();
+  expect(await anna.app.boot()).toBe("locked");
+  expect(await anna.app.startOver()).toBe(true);
+  expect(await anna.app.identity.identity()).toBeNull();
+
+  await anna.restart();
+  expect(await anna.app.boot()).toBe("ready");
+  await anna.app.profiles.hydrate();
+  await anna.app.profiles.switchProfile("self");
+  expect(await anna.app.identity.displayName()).toBe("Anna");
+  expect((await anna.app.identity.identity())?.orvelId).toBe(anna.orvelId);
+});
