@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { KeyboardAvoidingView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { useIsShown } from "@/components/shown";
 import { useContacts } from "@/store/contacts";
@@ -60,7 +61,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   );
 
   return (
-    <KeyboardAvoidingView behavior="padding" style={styles.all}>
+    <AboveKeyboard style={styles.all}>
       <ChatHeader
         contact={contact}
         search={search}
@@ -114,7 +115,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         onClose={() => setForwarded(null)}
       />
       <Viewer viewed={viewed} messages={messages} onClose={() => setViewed(null)} />
-    </KeyboardAvoidingView>
+    </AboveKeyboard>
   );
 }
 
