@@ -15,6 +15,8 @@ const RELAY_URL = SERVER_URL;
 export const STORE_URL = "https://store.example/apps/corvane";
 /** Where people who don't have the app get it. */
 export const DOWNLOAD_URL = "https://corvane.example/download";
+/** Where people report abuse, with their own mail app. */
+export const REPORT_EMAIL = "abuse@corvane.example";
 /** Opens a place on a map, outside the app. */
 export const MAP_SEARCH_URL = "https://maps.example/maps/search/";
 /** The web origin whose links open the app. */

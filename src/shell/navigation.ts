@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { TabId } from "@/components/TabBar";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import type { RouteName, ShellRoute } from "./routes";
+import { type RouteName, type ShellRoute, targetOf } from "./routes";
 
 /** Where the user is: a tab, and the screens stacked above it. The last one is on top. */
 interface Navigation {
@@ -35,6 +35,9 @@ export const replace = (route: ShellRoute): void =>
   change((stack) => [...stack.slice(0, -1), route]);
 /** In place of all screens. */
 export const reset = (route: ShellRoute): void => change(() => [route]);
+/** Every screen of one contact, group or channel, wherever it stands. */
+export const closeAllOf = (target: string): void =>
+  change((stack) => stack.filter((route) => targetOf(route) !== target));
 export const goHome = (): void => useNavigation.setState(START);
 export const emptyStack = (): void => change(() => []);
 

@@ -3,11 +3,12 @@ import type { TabId } from "@/components/TabBar";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { AddContactScreen } from "@/screens/contacts/AddContactScreen";
+import { ContactDetailScreen } from "@/screens/contacts/ContactDetailScreen";
 import { FirstContactScreen } from "@/screens/contacts/FirstContactScreen";
 import { ScanQRScreen } from "@/screens/contacts/ScanQRScreen";
 import { VerifyScreen } from "@/screens/contacts/VerifyScreen";
 import type { Contact } from "@/types/contact";
-import { pop, push, replace, reset } from "./navigation";
+import { closeAllOf, pop, push, replace, reset } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
@@ -32,6 +33,18 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   ),
   verify: ({ contactId }) => (
     <VerifyScreen contactId={contactId} onBack={pop} onScan={() => push({ name: "scan" })} />
+  ),
+  contact: ({ contact }) => (
+    <ContactDetailScreen
+      contact={contact}
+      onBack={pop}
+      onRemoved={() => closeAllOf(contact.orvelId)}
+      onChat={() => {
+        closeAllOf(contact.orvelId); // the page may have been opened from this very chat
+        push({ name: "chat", contact });
+      }}
+      onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
+    />
   ),
   firstContact: ({ contact }) => (
     <FirstContactScreen

@@ -10,7 +10,7 @@ import Svg, {
   Rect,
   Stop,
 } from "react-native-svg";
-import { ss } from "@/utils/secureStore";
+import { getIdItem, setIdItem } from "@/db/idItems";
 
 export const WALLPAPER_NAMES = [
   "None",
@@ -27,13 +27,13 @@ const itemOf = (contactId: string): string => `orvel.wallpaper.${contactId}`;
 
 /** The option chosen for a contact; 0, none, when it can't be read. Never fails. */
 export async function loadWallpaper(contactId: string): Promise<number> {
-  const stored = await ss.get(itemOf(contactId)).catch(() => null);
+  const stored = await getIdItem(itemOf(contactId)).catch(() => null);
   const option = Number.parseInt(stored ?? "0", 10);
   return option >= 0 && option < WALLPAPER_NAMES.length ? option : 0;
 }
 
 export const saveWallpaper = (contactId: string, option: number): Promise<void> =>
-  ss.set(itemOf(contactId), String(option));
+  setIdItem(itemOf(contactId), String(option));
 
 const INK = "#5bf2b9";
 const BASES = [

@@ -1,0 +1,101 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { KeyboardAvoidingView, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { TOUCH_SIZE } from "@/components/metrics";
+import { OverlayModal } from "@/components/OverlayModal";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { useTheme } from "@/theme";
+
+const NICKNAME_MAX_LEN = 40;
+
+interface NicknameModalProps {
+  visible: boolean;
+  value: string | null;
+  /** What shows without a nickname. */
+  profileName: string;
+  /** Null clears it. */
+  onSave: (nickname: string | null) => void;
+  onCancel: () => void;
+}
+
+/** For the name that only the user sees. */
+export function NicknameModal({ visible, ...rest }: NicknameModalProps) {
+  return (
+    <OverlayModal visible={visible} onClose={rest.onCancel}>
+      <KeyboardAvoidingView behavior="padding" style={styles.place}>
+        <Editor key={rest.value} {...rest} />
+      </KeyboardAvoidingView>
+    </OverlayModal>
+  );
+}
+
+function Editor(props: Omit<NicknameModalProps, "visible">) {
+  const { value, profileName, onSave, onCancel } = props;
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [text, setText] = useState(value ?? "");
+  const before = value?.trim() ?? "";
+  const isChanged = text.trim() !== before;
+  const save = () => {
+    if (isChanged) onSave(text.trim() || null);
+  };
+  return (
+    <View
+      style={[
+        styles.card,
+        { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
+      ]}
+    >
+      <AppText t={t} kind="heading">
+        {translate("contactDetail.nicknameTitle")}
+      </AppText>
+      <AppText t={t} kind="secondary" numberOfLines={6}>
+        {translate("contactDetail.nicknameDesc", { name: profileName })}
+      </AppText>
+      <TextField
+        t={t}
+        autoFocus
+        keyboard="name"
+        enterKeyHint="done"
+        maxLength={NICKNAME_MAX_LEN}
+        label={translate("addContact.nicknamePlaceholder")} // too long to stand in the field
+        value={text}
+        onChange={setText}
+        onSubmit={save}
+      />
+      {before ? (
+        <Pressable role="button" onPress={() => onSave(null)} style={styles.clear}>
+          <AppText t={t} color={t.danger}>
+            {translate("contactDetail.nicknameClear")}
+          </AppText>
+        </Pressable>
+      ) : null}
+      <View style={styles.buttons}>
+        <GhostButton
+          t={t}
+          label={translate("common.cancel")}
+          onPress={onCancel}
+          style={styles.button}
+        />
+        <PrimaryButton
+          t={t}
+          label={translate("common.save")}
+          disabled={!isChanged}
+          onPress={save}
+          style={styles.button}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { flex: 1, alignSelf: "stretch", alignItems: "center", justifyContent: "center" },
+  card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
+  clear: { alignSelf: "flex-start", justifyContent: "center", minHeight: TOUCH_SIZE },
+  buttons: { flexDirection: "row", gap: 10 },
+  button: { flex: 1, paddingHorizontal: 12 },
+});
