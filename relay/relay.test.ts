@@ -83,6 +83,7 @@ test("malformed, oversized and hostile requests are refused, and the relay stays
     ["POST /mailbox/fetch", { ...claim, nonce: "AAAA", sig: "AAAA" }, 401],
     ["POST /blob/upload?powChallenge=a&powNonce=00000000", "blob", 403],
     ["GET /blob/download/none?t=none", undefined, 404],
+    ["GET /proxy/linkpreview?url=nowhere", undefined, 404],
   ];
   for (const [route, body, status] of cases) {
     const answer = await client.call(route, body);

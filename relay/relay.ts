@@ -9,6 +9,7 @@ import { createRouter, type Route } from "./http";
 import { Identities, type IdentityRecord } from "./identities";
 import { fieldsOf, Refusal } from "./input";
 import { refuse } from "./lane";
+import { linkPreviewRoutes } from "./linkPreviews";
 import { Mailboxes } from "./mailboxes";
 import { openMailboxLane } from "./mailboxLane";
 import { notificationRoutes } from "./notifications";
@@ -91,6 +92,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       ...mailboxes.routes,
       ...blobRoutes(new ProofOfWork(workBits, now), now),
       ...notificationRoutes(mailboxes),
+      ...linkPreviewRoutes(onion),
     ],
     controls,
   );

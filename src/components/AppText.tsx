@@ -25,8 +25,17 @@ const HEADINGS: readonly TextKind[] = ["title", "heading"];
 const capitals = (children: ReactNode) =>
   Children.map(children, (part) => (typeof part === "string" ? part.toUpperCase() : part));
 
+/** More than fits into a line of any screen. */
+const MAX_LINE_LENGTH = 400;
+
+/** Of a text from outside, which can be megabytes long, only what can be seen is laid out. */
+const visible = (children: ReactNode, lines: number): ReactNode =>
+  typeof children === "string" ? children.slice(0, lines * MAX_LINE_LENGTH) : children;
+
 /** Every text of the app in its size, letters and colour. */
 export function AppText({ t, kind = "body", color, style, children, ...rest }: AppTextProps) {
+  const { numberOfLines } = rest;
+  const shown = numberOfLines ? visible(children, numberOfLines) : children;
   const ink = color ?? (DIMMED.includes(kind) ? t.textDim : t.text);
   return (
     <Text
@@ -34,7 +43,7 @@ export function AppText({ t, kind = "body", color, style, children, ...rest }: A
       {...rest}
       style={[styles[kind], { color: ink }, style]}
     >
-      {kind === "label" ? capitals(children) : children}
+      {kind === "label" ? capitals(shown) : shown}
     </Text>
   );
 }

@@ -10,6 +10,7 @@ import {
 } from "react-native";
 import { resolveMediaDetailed } from "@/crypto/media";
 import { FONTS } from "@/theme";
+import { keepOpen } from "./keepOpen";
 import { Picture } from "./Picture";
 
 interface MediaImageProps {
@@ -35,11 +36,13 @@ function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
   useEffect(() => {
     if (!uri.startsWith("blob:")) return;
     let isWanted = true;
-    void resolveMediaDetailed(uri, ext).then(({ path, state }) => {
+    const stop = keepOpen(async () => {
+      const { path, state } = await resolveMediaDetailed(uri, ext);
       if (isWanted) setResolved({ uri, path, isExpired: state === "expired" });
     });
     return () => {
       isWanted = false;
+      stop();
     };
   }, [uri, ext]);
   if (isLocal(uri)) return { path: uri, isExpired: false };

@@ -2,6 +2,7 @@ import { useVideoPlayer, VideoView } from "expo-video";
 import { type ComponentProps, useEffect, useState } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 import { resolveMediaDetailed } from "@/crypto/media";
+import { keepOpen } from "./keepOpen";
 import { useViewUri } from "./useViewUri";
 
 export type VideoState = "loading" | "ready" | "expired" | "failed";
@@ -12,7 +13,6 @@ interface Found {
   isExpired: boolean;
 }
 
-/** The decrypted file is made anew when it is gone: the copies don't outlast a time away. */
 export function useVideo(uri: string | null | undefined) {
   const [found, setFound] = useState<Found | null>(null);
   const [attempt, setAttempt] = useState(0);
@@ -20,11 +20,13 @@ export function useVideo(uri: string | null | undefined) {
   useEffect(() => {
     if (!uri) return;
     let isWanted = true;
-    void resolveMediaDetailed(uri, "mp4").then(({ path, state }) => {
+    const stop = keepOpen(async () => {
+      const { path, state } = await resolveMediaDetailed(uri, "mp4");
       if (isWanted) setFound({ uri, path, isExpired: state === "expired" });
     });
     return () => {
       isWanted = false;
+      stop();
     };
   }, [uri, attempt]);
   const current = found?.uri === uri ? found : null;

@@ -33,7 +33,7 @@ export const chats = {
   chat: {
     emptyState: "No messages yet. Everything is end-to-end encrypted.",
     previewShowImage: "Show image",
-    previewImageHint: "Loads from the sender’s site and reveals your IP to it",
+    previewImageHint: "Loads through Tor: the site sees that somebody looks, but not your IP",
     gifProviderNotice:
       "GIF search and previews load from the GIF provider (it sees your IP). Sent GIFs are encrypted end-to-end.",
     encryptedToday: "END-TO-END ENCRYPTED · TODAY",

@@ -38,8 +38,7 @@ export const chats: Translation<typeof english> = {
   chat: {
     emptyState: "Aún no hay mensajes. Todo está cifrado de extremo a extremo.",
     previewShowImage: "Mostrar imagen",
-    previewImageHint:
-      "Se carga desde el sitio que indica el remitente y le revela tu IP a ese sitio",
+    previewImageHint: "Se carga a través de Tor: el sitio ve que alguien mira, pero no tu IP",
     gifProviderNotice:
       "La búsqueda y las vistas previas de GIF se cargan desde el proveedor (que ve tu IP). Los GIF enviados van cifrados de extremo a extremo.",
     encryptedToday: "CIFRADO DE EXTREMO A EXTREMO · HOY",

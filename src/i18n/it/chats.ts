@@ -38,7 +38,7 @@ export const chats: Translation<typeof english> = {
   chat: {
     emptyState: "Ancora nessun messaggio. Tutto è cifrato end-to-end.",
     previewShowImage: "Mostra immagine",
-    previewImageHint: "Si carica dal sito indicato dal mittente e rivela a quel sito il tuo IP",
+    previewImageHint: "Si carica tramite Tor: il sito vede che qualcuno guarda, ma non il tuo IP",
     gifProviderNotice:
       "La ricerca e le anteprime delle GIF si caricano dal fornitore (che vede il tuo IP). Le GIF inviate sono cifrate end-to-end.",
     encryptedToday: "CIFRATURA END-TO-END · OGGI",

@@ -114,7 +114,11 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         body={forwarded ?? ""}
         onClose={() => setForwarded(null)}
       />
-      <Viewer viewed={viewed} messages={messages} onClose={() => setViewed(null)} />
+      <Viewer
+        viewed={viewed}
+        messages={search.matches ?? messages}
+        onClose={() => setViewed(null)}
+      />
     </AboveKeyboard>
   );
 }

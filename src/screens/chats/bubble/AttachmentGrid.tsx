@@ -4,7 +4,9 @@ import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
 import type { ThemePalette } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
+import { MAX_SHOWN_LENGTH } from "./FormattedText";
 import { inkOf, shapeOf } from "./Frame";
+import { plainLabel } from "./plainLabel";
 
 const MAX_TILES = 4;
 const TILE = 108;
@@ -64,7 +66,7 @@ export function AttachmentGrid(props: AttachmentGridProps) {
       ))}
       {caption ? (
         <AppText t={t} color={ink} style={styles.caption}>
-          {caption}
+          {caption.slice(0, MAX_SHOWN_LENGTH)}
         </AppText>
       ) : null}
     </View>
@@ -155,7 +157,7 @@ function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
 }
 
 export const nameOf = ({ fileName, type }: MessageAttachment): string =>
-  fileName || (type === "audio" ? "Audio" : "File");
+  plainLabel(fileName) || (type === "audio" ? "Audio" : "File");
 
 const styles = StyleSheet.create({
   grid: { maxWidth: 224, overflow: "hidden" },

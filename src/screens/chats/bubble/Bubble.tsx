@@ -15,6 +15,7 @@ import { type BubbleKind, bubbleKind, sendStateOf } from "./kind";
 import {
   AttachmentsBubble,
   FileBubble,
+  loadsItself,
   type OnImagePress,
   PictureBubble,
   UnaskedMedia,
@@ -36,7 +37,10 @@ interface BubbleProps {
   onImagePress: OnImagePress;
 }
 
-const LOADS_BY_ITSELF: ReadonlySet<BubbleKind["kind"]> = new Set(["image", "video", "attachments"]);
+const isLoadedUnasked = (kind: BubbleKind): boolean =>
+  kind.kind === "attachments"
+    ? loadsItself(kind.attachments)
+    : kind.kind === "image" || kind.kind === "video";
 
 /** One message, in the form that fits what it carries. */
 export function Bubble(props: BubbleProps) {
@@ -50,7 +54,7 @@ export function Bubble(props: BubbleProps) {
     onLongPress: () => onLongPress(m),
   };
   const kind = bubbleKind(m);
-  if (!props.mayFetch && !isWanted && LOADS_BY_ITSELF.has(kind.kind)) {
+  if (!props.mayFetch && !isWanted && isLoadedUnasked(kind)) {
     return <UnaskedMedia context={context} onLoad={() => setWanted(true)} />;
   }
   return <Content {...props} context={context} kind={kind} />;

@@ -5,7 +5,7 @@ import { universalToScheme } from "@/utils/inviteLinks";
 import { type FormatSegment, parseMarkup } from "./markup";
 
 /** What is laid out of one message, and what of it is searched for markup: more would hold up the chat. */
-const MAX_SHOWN_LENGTH = 100_000;
+export const MAX_SHOWN_LENGTH = 100_000;
 const MAX_MARKED_LENGTH = 10_000;
 
 interface FormattedTextProps {

@@ -6,7 +6,7 @@ import type { Message } from "@/types/message";
 import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { LinkPreview } from "./LinkPreview";
-import { firstWebLink } from "./markup";
+import { linkToPreview } from "./markup";
 
 /** A longer text isn't searched: the preview is for messages that are about their link. */
 const MAX_SEARCHED_LENGTH = 10_000;
@@ -21,7 +21,7 @@ interface TextBubbleProps {
 export function TextBubble({ context, quoted, mayPreview }: TextBubbleProps) {
   const { t, m, me } = context;
   const ink = inkOf(context);
-  const link = mayPreview ? firstWebLink(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
+  const link = mayPreview ? linkToPreview(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
   return (
     <Frame context={context} style={styles.text}>
       {quoted ? <Quote context={context} quoted={quoted} /> : null}

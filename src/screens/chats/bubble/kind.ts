@@ -1,5 +1,6 @@
 import type { Message, MessageAttachment } from "@/types/message";
 import { type ParsedLocation, parseLocationMessage } from "./locationText";
+import { plainLabel } from "./plainLabel";
 
 /** Which of its forms a message is drawn in. */
 export type BubbleKind =
@@ -13,6 +14,9 @@ export type BubbleKind =
   | { kind: "contact"; name: string; id: string }
   | { kind: "sticker"; key: string }
   | { kind: "oldGif" };
+
+/** Longer ones are texts that happen to begin with a bracket. */
+const MAX_MARKER_LENGTH = 2_000;
 
 /** "[tag:a:b]" without its brackets and tag; null for a text that isn't one. */
 function contentOf(body: string, tag: string): string | null {
@@ -34,7 +38,8 @@ export function bubbleKind(message: Message): BubbleKind {
   }
   if (body.startsWith("[viewonce]") || body.startsWith("[viewonce:")) return { kind: "viewOnce" };
   if (type === "image" && mediaUri) return { kind: "image" };
-  return body.startsWith("[") ? markerKind(body) : { kind: "text" };
+  const isMarker = body.startsWith("[") && body.length <= MAX_MARKER_LENGTH;
+  return isMarker ? markerKind(body) : { kind: "text" };
 }
 
 function markerKind(body: string): BubbleKind {
@@ -47,10 +52,10 @@ function markerKind(body: string): BubbleKind {
   const request = contentOf(body, "join_request");
   if (request !== null) {
     const [id = "", ...name] = request.split(":");
-    return { kind: "joinRequest", groupId: id, groupName: name.join(":") };
+    return { kind: "joinRequest", groupId: id, groupName: plainLabel(name.join(":")) };
   }
   const [, name, id] = /^\[contact:([^:]+):([^\]]+)\]$/.exec(body) ?? [];
-  if (name && id) return { kind: "contact", name, id };
+  if (name && id) return { kind: "contact", name: plainLabel(name), id };
   const [, key] = /^\[sticker:(vault_\w+)\]$/.exec(body) ?? [];
   if (key) return { kind: "sticker", key };
   return contentOf(body, "gif") ? { kind: "oldGif" } : { kind: "text" };

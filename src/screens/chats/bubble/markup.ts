@@ -1,3 +1,5 @@
+import { universalToScheme } from "@/utils/inviteLinks";
+
 /** The small markup of message texts. It exists on screen only: what is stored keeps its marks. */
 export type FormatSegment =
   | { kind: "plain" | "code" | "mention" | "bold" | "italic" | "strike"; text: string }
@@ -43,3 +45,9 @@ export function parseMarkup(text: string): FormatSegment[] {
 const WEB_LINK = new RegExp(String.raw`\bhttps?:\/\/${LINK}`);
 
 export const firstWebLink = (text: string): string | null => WEB_LINK.exec(text)?.[0] ?? null;
+
+/** Links that lead back into the app can hold a mailbox or a group: nobody outside is asked. */
+export function linkToPreview(text: string): string | null {
+  const link = firstWebLink(text);
+  return link && universalToScheme(link) === null ? link : null;
+}

@@ -11,6 +11,7 @@ import { AttachmentGrid, isVisual, nameOf } from "./AttachmentGrid";
 import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { openAttachment } from "./openAttachment";
+import { plainLabel } from "./plainLabel";
 
 export type OnImagePress = (uris: readonly string[], index: number) => void;
 
@@ -34,16 +35,15 @@ export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps
         accent={t.accent}
         style={[styles.image, { backgroundColor: t.surface2 }]}
       />
-      {m.body ? (
-        <FormattedText
-          t={t}
-          body={m.body}
-          onAccent={me}
-          style={[styles.caption, { color: inkOf(context) }]}
-        />
-      ) : null}
+      <Caption text={m.body} t={t} me={me} />
     </Frame>
   );
+}
+
+function Caption({ text, t, me }: Pick<BubbleContext, "t" | "me"> & { text: string }) {
+  if (!text) return null;
+  const ink = { color: inkOf({ t, me }) };
+  return <FormattedText t={t} body={text} onAccent={me} style={[styles.caption, ink]} />;
 }
 
 interface AttachmentsBubbleProps {
@@ -76,7 +76,7 @@ export function FileBubble({ context }: { context: BubbleContext }) {
   const mounted = useMounted();
   const ink = inkOf(context);
   const { mediaUri, body } = m;
-  const name = body || "archivo";
+  const name = plainLabel(body) || "archivo";
   const open = async () => {
     if (!mediaUri || isOpening) return;
     setOpening(true);
@@ -99,10 +99,14 @@ export function FileBubble({ context }: { context: BubbleContext }) {
   );
 }
 
+/** Whether drawing these asks a relay for something. */
+export const loadsItself = (attachments: readonly MessageAttachment[]): boolean =>
+  attachments.some(({ type }) => type === "image");
+
 /** In place of media whose download would tell a stranger that the message was read. */
 export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLoad: () => void }) {
   const { t: translate } = useTranslation();
-  const { t } = context;
+  const { t, m, me } = context;
   return (
     <Frame context={context} onPress={onLoad} style={styles.picture}>
       <View style={[styles.image, styles.unasked, { backgroundColor: t.surface2 }]}>
@@ -111,6 +115,7 @@ export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLo
           {translate("chat.previewShowImage")}
         </AppText>
       </View>
+      <Caption text={m.body} t={t} me={me} />
     </Frame>
   );
 }

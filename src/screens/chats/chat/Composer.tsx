@@ -28,7 +28,7 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
   const field = useRef<TextInput>(null);
-  const { text, write, clear, giveBack } = useDraft(contact.orvelId);
+  const { text, write, clear } = useDraft(contact.orvelId);
   const hasText = text.trim() !== "";
 
   const send = async () => {
@@ -37,7 +37,7 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
     if (!identity || !written) return;
     if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
     field.current?.focus();
-    clear();
+    const giveBack = clear();
     onReplyEnd();
     onSent();
     try {

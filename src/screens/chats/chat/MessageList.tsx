@@ -1,4 +1,13 @@
-import { memo, type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from "react";
+import {
+  memo,
+  type Ref,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -15,9 +24,10 @@ import { type ChatRow, rowsOf } from "./rows";
 import { SwipeableMessage } from "./SwipeableMessage";
 import { useChatMessages } from "./useChatMessages";
 import type { ChatSearch } from "./useChatSearch";
+import { useJump } from "./useJump";
+import { useMatchRange } from "./useMatchRange";
 
 const NEAR_END_PX = 80;
-const RETRY_SCROLL_MS = 60;
 
 export interface MessageListHandle {
   show(message: Message): void;
@@ -45,20 +55,19 @@ export function MessageList(props: MessageListProps) {
   const { messages, isLoaded, hasNewer, firstNewId, byId, loadOlder, loadNewer } =
     useChatMessages(chatId);
   const { matches, current } = search;
-  const rows = useMemo(
-    () => rowsOf(matches ?? messages, matches ? null : firstNewId, byId),
-    [matches, messages, firstNewId, byId],
-  );
+  const { from, to, showOlder, showNewer } = useMatchRange(search);
+  const rows = useMemo(() => {
+    const shown = matches?.slice(from, to).map((match) => byId.get(match.id) ?? match);
+    return rowsOf(shown ?? messages, shown ? null : firstNewId, byId);
+  }, [matches, from, to, messages, firstNewId, byId]);
   const found = matches?.[current]?.id;
   const list = useRef<FlatList<ChatRow>>(null);
   const [isAway, setAway] = useState(false);
-  const latestRows = useRef(rows);
-  latestRows.current = rows;
+  const { jumpTo, isJumping, onScrollToIndexFailed } = useJump(list, rows);
+  const unlessJumping = (load: () => void) => () => {
+    if (!isJumping.current) load();
+  };
 
-  const scrollTo = useCallback((messageId: string) => {
-    const index = latestRows.current.findIndex(({ message }) => message.id === messageId);
-    if (index >= 0) list.current?.scrollToIndex({ index, viewPosition: 0.5, animated: true });
-  }, []);
   const showNewest = async () => {
     await useMessages
       .getState()
@@ -72,15 +81,13 @@ export function MessageList(props: MessageListProps) {
         .getState()
         .loadAround(chatId, id)
         .catch(() => false);
-      if (isThere) requestAnimationFrame(() => scrollTo(id));
+      if (isThere) jumpTo(id);
     },
     showNewest: () => void showNewest(),
   }));
-  const lastFound = useRef<string | undefined>(undefined);
-  if (lastFound.current !== found) {
-    lastFound.current = found;
-    if (found) requestAnimationFrame(() => scrollTo(found));
-  }
+  useEffect(() => {
+    if (found) jumpTo(found);
+  }, [found, jumpTo]);
 
   const drawRow = useCallback(
     ({ item }: { item: ChatRow }) => (
@@ -108,18 +115,14 @@ export function MessageList(props: MessageListProps) {
         data={rows}
         keyExtractor={({ message }) => message.id}
         renderItem={drawRow}
-        onEndReached={matches ? undefined : loadOlder}
+        onEndReached={unlessJumping(matches ? showOlder : loadOlder)}
         onEndReachedThreshold={2}
-        onStartReached={matches || !hasNewer ? undefined : loadNewer}
+        onStartReached={unlessJumping(matches ? showNewer : loadNewer)}
         onStartReachedThreshold={1}
         maintainVisibleContentPosition={KEEP_PLACE}
         onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
         scrollEventThrottle={100}
-        onScrollToIndexFailed={({ index, averageItemLength }) => {
-          list.current?.scrollToOffset({ offset: index * averageItemLength, animated: false });
-          const id = latestRows.current[index]?.message.id;
-          if (id) setTimeout(() => scrollTo(id), RETRY_SCROLL_MS);
-        }}
+        onScrollToIndexFailed={onScrollToIndexFailed}
         keyboardShouldPersistTaps="handled"
         keyboardDismissMode="interactive"
         showsVerticalScrollIndicator={false}

@@ -7,7 +7,7 @@ export interface ChatRow {
   quoted: Message | undefined;
   /** It is the first of its day. */
   startsDay: boolean;
-  /** All from here on came while the chat was closed. */
+  /** All from here on came while the chat was closed, and there are others above. */
   startsNews: boolean;
 }
 
@@ -24,7 +24,7 @@ export function rowsOf(
         message,
         quoted: message.replyToId ? byId.get(message.replyToId) : undefined,
         startsDay: !before || !isSameLocalDay(before.createdAt, message.createdAt),
-        startsNews: message.id === firstNewId,
+        startsNews: before !== undefined && message.id === firstNewId,
       };
     })
     .reverse();

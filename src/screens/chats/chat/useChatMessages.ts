@@ -7,8 +7,8 @@ import type { Message } from "@/types/message";
 function useFirstNew(chatId: string, messages: readonly Message[]): string | null {
   const [unreadAtOpen] = useState(() => useMessages.getState().unreadCounts[chatId] ?? 0);
   const found = useRef<string | null>(null);
-  const isLoaded = useMessages((s) => s.loadedChats[chatId] ?? false);
-  if (found.current === null && unreadAtOpen > 0 && isLoaded) {
+  const isAtNewest = useMessages((s) => (s.loadedChats[chatId] && !s.hasNewer[chatId]) ?? false);
+  if (found.current === null && unreadAtOpen > 0 && isAtNewest) {
     found.current = messages.at(-unreadAtOpen)?.id ?? null;
   }
   return found.current;

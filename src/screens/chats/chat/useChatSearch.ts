@@ -6,7 +6,7 @@ const QUIET_MS = 200;
 
 export interface ChatSearch {
   text: string;
-  /** Oldest first; null while nothing is searched for. */
+  /** Oldest first; null while nothing is searched for, and until the first answer. */
   matches: readonly Message[] | null;
   current: number;
   setText: (text: string) => void;
@@ -16,7 +16,7 @@ export interface ChatSearch {
 /** Finds messages of one chat, also those that aren't in memory. */
 export function useChatSearch(chatId: string): ChatSearch {
   const [text, setText] = useState("");
-  const [found, setFound] = useState<readonly Message[]>([]);
+  const [found, setFound] = useState<readonly Message[] | null>(null);
   const [current, setCurrent] = useState(0);
   const newest = useMessages((s) => s.previews[chatId]?.id);
   const isOn = text.trim() !== "";
@@ -44,12 +44,15 @@ export function useChatSearch(chatId: string): ChatSearch {
     };
   }, [chatId, text, isOn, newest]);
 
-  const last = found.length - 1;
+  const last = (found?.length ?? 0) - 1;
   return {
     text,
     matches: isOn ? found : null,
     current,
-    setText,
+    setText(next) {
+      setText(next);
+      if (next.trim() === "") setFound(null);
+    },
     move: (step) => setCurrent((at) => Math.min(last, Math.max(0, at + step))),
   };
 }

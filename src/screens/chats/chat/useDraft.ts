@@ -19,6 +19,7 @@ const mayTellTyping = (): boolean =>
 /** The text that is being written: kept as a draft, and told to the peer who may see it. */
 export function useDraft(chatId: string) {
   const [text, setText] = useState(() => useMessages.getState().drafts[chatId] ?? "");
+  const latest = useRef(text);
   const pending = useRef<Pending | null>(null);
   const saving = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const typing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
@@ -34,9 +35,10 @@ export function useDraft(chatId: string) {
       .saveDraft(chatId, draft.text)
       .catch(() => {});
   };
-  const keep = (next: string) => {
+  const keep = (next: string, isStillShown = rememberShownData()) => {
+    latest.current = next;
     setText(next);
-    pending.current = { text: next, isStillShown: rememberShownData() };
+    pending.current = { text: next, isStillShown };
     clearTimeout(saving.current);
     saving.current = setTimeout(saveNow, SAVE_DELAY_MS);
   };
@@ -58,21 +60,19 @@ export function useDraft(chatId: string) {
       emitTyping(chatId, next !== "");
       if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
     },
-    /** The text has been sent. */
-    clear() {
+    /** The text is being sent. Gives what takes it back when that fails, also after the screen has gone. */
+    clear(): (unsent: string) => void {
+      const isStillShown = rememberShownData();
       clearTimeout(typing.current);
       keep("");
       saveNow();
       if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
-    },
-    /** It couldn't be sent. What was written meanwhile stays. */
-    giveBack(unsent: string) {
-      setText((now) => {
-        const next = now.trim() ? `${unsent}\n${now}` : unsent;
-        pending.current = { text: next, isStillShown: rememberShownData() };
-        return next;
-      });
-      saving.current = setTimeout(saveNow);
+      return (unsent) => {
+        // What was written meanwhile stays.
+        const { current: now } = latest;
+        keep(now.trim() ? `${unsent}\n${now}` : unsent, isStillShown);
+        saveNow();
+      };
     },
   };
 }

@@ -12,12 +12,14 @@ import type { Message } from "@/types/message";
 export function useOpenChat({ orvelId: chatId }: Contact): void {
   const isShown = useIsShown();
   const hasUnread = useMessages((s) => (s.unreadCounts[chatId] ?? 0) > 0);
+  const opened = useRef<string | null>(null);
   useEffect(() => {
     if (!isShown) return;
-    void useMessages
-      .getState()
-      .loadChat(chatId)
-      .catch(() => {});
+    const { loadChat, loadNewest } = useMessages.getState();
+    // Memory may hold the stretch that was looked at last time. Whoever only comes back stays there.
+    const load = opened.current === chatId ? loadChat : loadNewest;
+    opened.current = chatId;
+    void load(chatId).catch(() => {});
     setActiveChatNotificationId(chatId);
     return () => {
       setActiveChatNotificationId(null);
@@ -33,21 +35,30 @@ export function useOpenChat({ orvelId: chatId }: Contact): void {
   }, [chatId, isShown, hasUnread]);
 }
 
-/** Tells the peer what has been read. Whoever only asks to write isn't told. */
+/**
+ * Tells the peer what has been read. Whoever only asks to write isn't told. All unread messages are
+ * on the first page, so those before it are no news.
+ */
 export function useReadReceipts({ orvelId, pending }: Contact, messages: readonly Message[]): void {
   const isShown = useIsShown();
   const online = useConnection((s) => s.online);
   const isWanted = usePreferences((s) => s.readReceipts) && !pending;
+  const isLoaded = useMessages((s) => s.loadedChats[orvelId] ?? false);
   const told = useRef(new Set<string>());
+  const since = useRef<number | null>(null);
   useEffect(() => {
+    if (!isLoaded) return;
+    since.current ??= messages[0]?.createdAt ?? 0;
+    const from = since.current;
     if (!isShown || !online || !isWanted) return;
     const read = messages
       .filter(
-        ({ id, direction, deleted }) => direction === "in" && !deleted && !told.current.has(id),
+        ({ id, direction, deleted, createdAt }) =>
+          direction === "in" && !deleted && createdAt >= from && !told.current.has(id),
       )
       .map(({ id }) => id);
     if (read.length === 0) return;
     for (const id of read) told.current.add(id);
     sendReadReceipts(orvelId, read);
-  }, [isShown, online, isWanted, messages, orvelId]);
+  }, [isLoaded, isShown, online, isWanted, messages, orvelId]);
 }

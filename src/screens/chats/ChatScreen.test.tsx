@@ -1,0 +1,141 @@
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
+import { countOutboxJobsForBubble } from "@/db/outbox";
+import { relayFetch } from "@/net/relayFetch";
+import { sendReadReceipts } from "@/socket/controlMessages";
+import { sendMessage } from "@/socket/send";
+import { useConnection } from "@/store/connection";
+import { useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import type { Message } from "@/types/message";
+import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
+import { ChatScreen } from "./ChatScreen";
+
+vi.mock("@/crypto/media/openedMedia", { spy: true });
+vi.mock("@/db/outbox", { spy: true });
+vi.mock("@/net/relayFetch", { spy: true });
+vi.mock("@/socket/controlMessages", { spy: true });
+vi.mock("@/socket/send", { spy: true });
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  useConnection.setState({ online: false });
+});
+
+const field = () => screen.getByLabelText<HTMLTextAreaElement>("Campo de mensaje");
+
+/** Opens a chat with Ben in which he has written; gives his Orvel ID. */
+async function openChat(
+  prepare?: (chatId: string) => Promise<void>,
+  received: Partial<Message>[] = [],
+) {
+  let chatId = "";
+  await renderScreen(async () => {
+    const ben = await addPerson("Ben");
+    chatId = ben.orvelId;
+    await prepare?.(chatId);
+    for (const [place, message] of received.entries()) {
+      const id = `received-${place}`;
+      const known = {
+        id,
+        chatId,
+        senderId: chatId,
+        direction: "in",
+        body: "",
+        createdAt: place + 1,
+      };
+      await useMessages.getState().append({ ...known, ...message } as Message);
+    }
+    return <ChatScreen contact={useContacts.getState().get(chatId) ?? ben} onBack={() => {}} />;
+  });
+  return chatId;
+}
+
+async function dismiss(alert: string | RegExp): Promise<void> {
+  await screen.findByText(alert);
+  fireEvent.click(screen.getByRole("button", { name: "OK" }));
+}
+
+function send(text: string): void {
+  fireEvent.change(field(), { target: { value: text } });
+  fireEvent.click(screen.getByTestId("send-button"));
+}
+
+test("a text that failed for good comes back, before what was written meanwhile", async () => {
+  const chatId = await openChat();
+  let fail = (_: Error) => {};
+  vi.mocked(sendMessage).mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  send(" first ");
+  expect(field().value).toBe("");
+  fireEvent.change(field(), { target: { value: "second" } });
+  await act(async () => fail(new Error("refused")));
+  await dismiss("Error sending");
+  expect(field().value).toBe("first\nsecond");
+  await waitFor(() => expect(useMessages.getState().drafts[chatId]).toBe("first\nsecond"));
+});
+
+test("a text that still waits in the outbox counts as sent", async () => {
+  await openChat();
+  vi.mocked(sendMessage).mockRejectedValueOnce(new Error("no answer"));
+  vi.mocked(countOutboxJobsForBubble).mockResolvedValueOnce(1);
+  send("once");
+  await waitFor(() => expect(countOutboxJobsForBubble).toHaveBeenCalledOnce());
+  await act(async () => {});
+  expect(field().value).toBe("");
+  expect(screen.queryByText("Error sending")).toBeNull();
+});
+
+test("with zero trust and another key nothing is sent, and the text stays", async () => {
+  await openChat(async (chatId) => {
+    const { get, setZeroTrust } = useContacts.getState();
+    await setZeroTrust(chatId, true);
+    const ben = get(chatId);
+    if (ben) useContacts.setState({ changedKeys: { [chatId]: otherKeyOf(ben) } });
+  });
+  send("secret");
+  await dismiss(/^Zero-Trust blocked/);
+  expect(field().value).toBe("secret");
+  expect(sendMessage).not.toHaveBeenCalled();
+});
+
+test("a request tells nobody that it is read before it is accepted", async () => {
+  const blob = `blob:${"0".repeat(32)}:${"A".repeat(43)}=:${"A".repeat(32)}:token`;
+  const chatId = await openChat(
+    async (id) => {
+      await usePreferences.getState().set("readReceipts", true);
+      useConnection.setState({ online: true });
+      await useContacts.getState().changeContact(id, () => ({ pending: true }));
+    },
+    [{ body: "see https://a.example/for-you" }, { body: "me", type: "image", mediaUri: blob }],
+  );
+  const asked = () => vi.mocked(relayFetch).mock.calls.filter(([url]) => /linkpreview/.test(url));
+  await screen.findByText("me");
+  await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  expect([asked(), vi.mocked(sendReadReceipts).mock.calls]).toEqual([[], []]);
+  expect(resolveMediaDetailed).not.toHaveBeenCalled();
+
+  fireEvent.click(screen.getByRole("button", { name: "Accept" }));
+  await waitFor(() => expect(asked()).toHaveLength(1));
+  expect(sendReadReceipts).toHaveBeenCalledWith(chatId, ["received-0", "received-1"]);
+  expect(resolveMediaDetailed).toHaveBeenCalledWith(blob, "jpg");
+});
+
+test("of thousands of matches the current one is in view", async () => {
+  const chatId = await openChat();
+  const matches = Array.from({ length: 3000 }, (_, place): Message => {
+    const id = `match-${place}`;
+    return { id, chatId, direction: "in", body: `found ${place}.`, createdAt: place };
+  });
+  vi.spyOn(useMessages.getState(), "searchChat").mockResolvedValue(matches);
+  fireEvent.click(screen.getByRole("button", { name: "Search messages" }));
+  fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: "found" } });
+  const inView = (text: string) => {
+    const place = screen.queryByText(text)?.getBoundingClientRect();
+    return Boolean(place && place.top > 150 && place.bottom < 860);
+  };
+  await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 4000 });
+  for (let i = 0; i < 30; i++) fireEvent.click(screen.getByRole("button", { name: "Next result" }));
+  await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 4000 });
+});
