@@ -8,6 +8,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   database: async () => (await import("./database")).benchDatabase(),
   start: async () => (await import("./start")).benchStart(),
   engine: async () => (await import("./engine")).benchEngine(),
+  chat: async () => (await import("./chat")).benchChat(),
   media: async () => (await import("./media")).benchMedia(),
 };
 

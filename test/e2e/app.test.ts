@@ -7,9 +7,6 @@ import { acceptRequest, addFirstContact, message, takeIdentity, write } from "./
 /** The built web app, as people use it: each port is a phone of its own. */
 
 const PHONE = { width: 412, height: 915 };
-/** Longer than this, and the interface stutters. */
-const LONGEST_TASK_MS = 50;
-const EXCHANGES = 5;
 
 let network: Network;
 let browser: Browser;
@@ -33,35 +30,12 @@ async function openPhone(port: number): Promise<{ page: Page; context: BrowserCo
   return { page, context };
 }
 
-/** Notes the tasks that block the page for long. */
-const watchTasks = (page: Page) =>
-  page.evaluate(() => {
-    const scope = globalThis as unknown as { blockedMs: number[] };
-    scope.blockedMs = [];
-    new PerformanceObserver((list) => {
-      scope.blockedMs.push(...list.getEntries().map(({ duration }) => duration));
-    }).observe({ type: "longtask" });
-  });
-
-/** Since the last call. */
-const longestTask = (page: Page) =>
-  page.evaluate(() => {
-    const scope = globalThis as unknown as { blockedMs: number[] };
-    return Math.max(0, ...scope.blockedMs.splice(0));
-  });
-
-/** Two phones with the chat that they have with each other on screen. */
-async function openChat(): Promise<[anna: Page, ben: Page]> {
+test("two phones find each other and talk, also after a reload", async () => {
   const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
   const [, benId] = await Promise.all([takeIdentity(anna, "Anna"), takeIdentity(ben, "Ben")]);
   await addFirstContact(anna, benId);
   await write(anna, "Hello Ben");
   await acceptRequest(ben, "Hello Ben");
-  return [anna, ben];
-}
-
-test("two phones find each other and talk, also after a reload", async () => {
-  const [anna, ben] = await openChat();
   await write(ben, "Hello Anna");
   await message(anna, "Hello Anna").waitFor();
   await message(anna, "Hello Ben").getByLabel("delivered").waitFor();
@@ -77,21 +51,6 @@ test("two phones find each other and talk, also after a reload", async () => {
   await message(ben, "Hello Ben").waitFor();
   expect(await ben.getByTestId("message").count()).toBe(3);
   expect(problems).toEqual([]);
-});
-
-test("messages come and go without blocking the page", async () => {
-  const [anna, ben] = await openChat();
-  await Promise.all([watchTasks(anna), watchTasks(ben)]);
-  const blockedMs: number[] = [];
-  for (let round = 0; round < EXCHANGES; round++) {
-    await write(anna, `Ping ${round}`);
-    await message(ben, `Ping ${round}`).waitFor();
-    await write(ben, `Pong ${round}`);
-    await message(anna, `Pong ${round}`).waitFor();
-    blockedMs.push(Math.max(await longestTask(anna), await longestTask(ben)));
-  }
-  // What the app itself does shows in every exchange, a busy machine only in some.
-  expect(Math.min(...blockedMs)).toBeLessThan(LONGEST_TASK_MS);
 });
 
 test("a second tab of the same phone is refused, and leaves the first one alone", async () => {
