@@ -4,14 +4,23 @@ import { defineConfig, type TestProjectInlineConfiguration } from "vitest/config
 import type { Reporter } from "vitest/node";
 import { chromiumOptions } from "./scripts/setup.mjs";
 import { alias, define, extensions } from "./scripts/vite.mjs";
+import { PATIENCE_MS } from "./test/patience.mjs";
 
-/** Prints the line that CI reads, and leaves the counts for the script that adds them up. */
+/**
+ * Names the tests that needed a second try, prints the line that CI reads, and leaves both for the
+ * script that adds them up.
+ */
 const closingLine: Reporter = {
   onTestRunEnd(modules) {
     const tests = modules.flatMap((m) => [...m.children.allTests()]);
     const count = (state: string) => tests.filter((t) => t.result().state === state).length;
     const counts = { passed: count("passed"), failed: count("failed") };
-    if (process.env.TEST_COUNTS) writeFileSync(process.env.TEST_COUNTS, JSON.stringify(counts));
+    const unsteady = tests
+      .filter((test) => test.diagnostic()?.flaky)
+      .map((test) => `${test.module.relativeModuleId} > ${test.fullName}`);
+    const outcome = JSON.stringify({ ...counts, unsteady });
+    if (process.env.TEST_OUTCOME) writeFileSync(process.env.TEST_OUTCOME, outcome);
+    for (const name of unsteady) console.log(`Passed at its second try: ${name}`);
     console.log(`\n${counts.passed} passed, ${counts.failed} failed`);
   },
 };
@@ -27,7 +36,7 @@ const logic = inNode({
   include: ["src/**/*.test.ts", "relay/**/*.test.ts", "plugins/**/*.test.ts"],
   setupFiles: ["test/setup.core.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
-  testTimeout: 30_000, // a busy machine is no failure
+  pool: "threads", // a process for each file costs a third more
 });
 
 /** Several phones against local relays. */
@@ -36,15 +45,14 @@ const phones = inNode({
   include: ["test/phones/**/*.test.ts"],
   setupFiles: ["test/phones/setup.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts", "test/setup.phones.ts"],
-  testTimeout: 60_000,
+  testTimeout: 10 * PATIENCE_MS,
 });
 
 /** The built app, driven in Chromium: needs `npm run build:web` first. */
 const builtApp = inNode({
   name: "e2e",
   include: ["test/e2e/**/*.test.ts"],
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 10 * PATIENCE_MS,
 });
 
 /** Components and screens, drawn by Chromium. */
@@ -121,6 +129,10 @@ export default defineConfig({
   test: {
     reporters: ["default", closingLine],
     projects: [logic, components, phones, builtApp],
+    setupFiles: ["test/setup.patience.ts"],
+    testTimeout: 2 * PATIENCE_MS,
+    hookTimeout: 2 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     retry: process.env.CI ? 1 : 0, // a shared machine can stand still for seconds
   },
 });

@@ -16,13 +16,13 @@ const COMPILERS = {
 const ON_THE_PHONE = `
   AbortSignal Blob DOMException ErrorUtils FileReader FormData Headers Intl Promise ReadableStream
   Request Response TextDecoder TextEncoder TransformStream URL URLSearchParams WeakRef WebSocket
-  WritableStream XMLHttpRequest atob clearImmediate clearInterval clearTimeout fetch
-  nativeFabricUIManager performance requestAnimationFrame setInterval setTimeout
+  WritableStream XMLHttpRequest atob cancelAnimationFrame clearImmediate clearInterval clearTimeout fetch
+  nativeFabricUIManager performance requestAnimationFrame requestIdleCallback setInterval setTimeout
 `;
-/** Only where a library has made sure that it runs in a browser. */
-const IN_BROWSERS = "Image WebTransport";
+/** Only where a library has made sure that it runs in a browser, or in its own tests. */
+const ELSEWHERE = "HTMLElement Image MutationObserver WebTransport getComputedStyle jest";
 
-const known = new Set(`${ON_THE_PHONE} ${IN_BROWSERS}`.trim().split(/\s+/));
+const known = new Set(`${ON_THE_PHONE} ${ELSEWHERE}`.trim().split(/\s+/));
 
 const { bundle } = JSON.parse(readFileSync(`${BUILD}/metadata.json`, "utf8")).fileMetadata.android;
 const { status, stderr, error } = spawnSync(

@@ -9,7 +9,7 @@ ensurePackages();
 await ensureChromium();
 
 const scratch = mkdtempSync(join(tmpdir(), "corvane-test-"));
-const total = { passed: 0, failed: 0 };
+const total = { passed: 0, failed: 0, unsteady: [] };
 
 /** Runs one program; what it prints appears at once when it ends, so that two don't mix. */
 function check(name, command, args, env = {}) {
@@ -24,7 +24,7 @@ function check(name, command, args, env = {}) {
       const seconds = ((Date.now() - started) / 1000).toFixed(1);
       const passed = code === 0;
       console.log(`\n── ${name}: ${passed ? "ok" : "FAILED"} (${seconds} s)`);
-      if (!passed || env.TEST_COUNTS) console.log(output.trimEnd());
+      if (!passed || env.TEST_OUTCOME) console.log(output.trimEnd());
       resolve(passed);
     });
   });
@@ -35,25 +35,35 @@ async function step(name, script) {
 }
 
 async function tests(...projects) {
-  const counts = join(scratch, `${projects.join("-")}.json`);
+  const outcome = join(scratch, `${projects.join("-")}.json`);
   const args = ["vitest", "run", ...projects.flatMap((project) => ["--project", project])];
-  const passed = await check(`tests: ${projects.join(", ")}`, "npx", args, { TEST_COUNTS: counts });
-  let found = { passed: 0, failed: 0 };
+  const passed = await check(`tests: ${projects.join(", ")}`, "npx", args, {
+    TEST_OUTCOME: outcome,
+  });
+  let found = { passed: 0, failed: 0, unsteady: [] };
   try {
-    found = JSON.parse(readFileSync(counts, "utf8"));
+    found = JSON.parse(readFileSync(outcome, "utf8"));
   } catch {} // it ended before it ran a test
   total.passed += found.passed;
   total.failed += found.failed;
+  total.unsteady.push(...found.unsteady);
   if (!passed && found.failed === 0) total.failed++; // an error outside the tests
 }
 
-await Promise.all([step("lint", "lint"), step("types", "types"), step("web build", "build:web")]);
-await step("Android bundle", "build:android");
-await tests("core");
-await tests("ui");
-await tests("phones");
-await tests("e2e");
+// Side by side they keep the cores busy: builds take few of them, and phones mostly wait.
+const webBuild = step("web build", "build:web");
+await Promise.all([
+  step("lint", "lint"),
+  step("types", "types"),
+  webBuild.then(() => step("Android bundle", "build:android")),
+  tests("core").then(() => tests("ui")),
+  tests("phones")
+    .then(() => webBuild)
+    .then(() => tests("e2e")),
+]);
 
 rmSync(scratch, { recursive: true, force: true });
+if (total.unsteady.length > 0) console.log("\nPassed only at the second try:");
+for (const name of total.unsteady) console.log(`  ${name}`);
 console.log(`\n${total.passed} passed, ${total.failed} failed`);
 process.exit(total.failed ? 1 : 0);

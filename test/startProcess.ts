@@ -43,4 +43,4 @@ export type App = Awaited<ReturnType<typeof startProcess>>;
 export const published = (app: App) =>
   vi.waitFor(() => {
     if (app.identity().publishStatus !== "published") throw new Error(app.identity().publishStatus);
-  }, 5_000);
+  });

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chromium, type Page } from "playwright";
 import { startNetwork } from "../../relay/network";
 import { acceptRequest, addFirstContact, message, takeIdentity, write } from "../../test/e2e/steps";
-import { chromiumOptions } from "../setup.mjs";
+import { chromiumOptions, ensureChromium } from "../setup.mjs";
 import { type BenchResult, medianMicros } from "./measure";
 
 const PHONE = { width: 412, height: 915 };
@@ -27,6 +27,7 @@ const longestTask = (page: Page) =>
 
 /** Two phones in Chromium, with the chat that they have with each other on screen. */
 export async function benchChat(): Promise<BenchResult[]> {
+  await ensureChromium();
   execFileSync("npm", ["run", "--silent", "build:web"], { stdio: "ignore" });
   const network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
   const browser = await chromium.launch(chromiumOptions());

@@ -32,9 +32,7 @@ async function measure(): Promise<BenchResult[]> {
     for (let i = 1; i <= WAITING; i++) await anna.app.write(ben.orvelId, `waiting ${i}`);
   });
   const starting = await microsOnce(() => ben.start());
-  const draining = await microsOnce(() =>
-    until(async () => (await unread()) === read + WAITING, 60_000),
-  );
+  const draining = await microsOnce(() => until(async () => (await unread()) === read + WAITING));
   return [
     { name: "the first text, from one phone to the store of the other", micros: first },
     { name: "a later one", micros: later },

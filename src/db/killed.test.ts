@@ -95,7 +95,7 @@ test("an old plaintext database is encrypted and brought up to date without a lo
     expect(await loadRatchetSession("peer")).toBe("session");
     expect(fs.readdirSync(folder)).toEqual(["corvane.db"]);
   });
-}, 30_000);
+});
 
 test("a message and its unread count are stored together or not at all", async () => {
   setActiveDbSlot("writes");
@@ -146,4 +146,4 @@ test("a deleted chat is gone at once, with its pictures, and nothing brings any 
     found.add(length);
   });
   expect(found).toEqual(new Set([0, 1201]));
-}, 60_000);
+});

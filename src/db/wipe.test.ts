@@ -22,7 +22,7 @@ async function startApp() {
   return { db, files, ss, faults, keys, channels };
 }
 type App = Awaited<ReturnType<typeof startApp>>;
-beforeAll(async () => void (await startApp()), 60_000); // the first one takes long
+beforeAll(async () => void (await startApp())); // the first one takes long
 
 let folder: string;
 beforeEach(() => {

@@ -130,7 +130,7 @@ it("keeps a lane through a lost connection and a relay's restart", async () => {
 
   heard.length = 0;
   await phone.resetTorNetwork();
-  await vi.waitFor(() => expect(heard).toEqual([expect.any(String), ...greeting]), 5000);
+  await vi.waitFor(() => expect(heard).toEqual([expect.any(String), ...greeting]));
   expect(heard[0]).toMatch(/^disconnect/);
 
   heard.length = 0;
@@ -138,7 +138,7 @@ it("keeps a lane through a lost connection and a relay's restart", async () => {
   await vi.waitFor(() => expect(heard[0]).toMatch(/^disconnect/));
   expect(socket.connected).toBe(false);
   await network.official.restart();
-  await vi.waitFor(() => expect(heard.slice(-2)).toEqual(greeting), 5000);
+  await vi.waitFor(() => expect(heard.slice(-2)).toEqual(greeting));
 
   heard.length = 0;
   auth.deviceId = "device";

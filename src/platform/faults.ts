@@ -1,7 +1,8 @@
-import { storageCall } from "@/utils/interruption";
-
 /** Lets tests make a service of the platform fail, hang or be missing. Nothing else sets faults. */
-export type Fault = "fail" | "hang" | "absent";
+export type Fault = "fail" | "hang" | "absent" | Detour;
+
+/** Does the work in its own way, such as late. */
+export type Detour = <T>(work: () => T | Promise<T>) => Promise<T>;
 
 const faults = new Map<string, Fault>();
 
@@ -13,9 +14,6 @@ export function setFault(name: string, fault: Fault | null): void {
 
 export const isAbsent = (service: string): boolean => faults.get(service) === "absent";
 
-const IS_STORAGE = /^(secureStore|files|sqlite)\.|^sodium\.vault/;
-const GIVES_BACK = /\.(deleteItem|remove|close|vaultDestroyProfile)$/;
-
 /** Runs one asynchronous operation of a service, unless a test has spoilt it. */
 export async function guarded<T>(
   service: string,
@@ -23,11 +21,9 @@ export async function guarded<T>(
   work: () => T | Promise<T>,
 ): Promise<T> {
   const name = `${service}.${operation}`;
-  const run = () => {
-    const fault = faults.get(name) ?? faults.get(service);
-    if (fault === "hang") return new Promise<T>(() => {});
-    if (fault) throw new Error(`${name}: ${fault}`);
-    return work();
-  };
-  return IS_STORAGE.test(name) ? storageCall(run, GIVES_BACK.test(name)) : run();
+  const fault = faults.get(name) ?? faults.get(service);
+  if (fault === "hang") return new Promise<T>(() => {});
+  if (typeof fault === "function") return fault(work);
+  if (fault) throw new Error(`${name}: ${fault}`);
+  return work();
 }

@@ -238,7 +238,7 @@ describe("after a login", () => {
     const socket = connectFake();
     socket.acknowledge = () => ({ ok: true });
     socket.come("auth:ok", { opkCount: 100 });
-    await vi.waitFor(async () => expect(await getAcceptedSpkKeyId()).not.toBeNull(), 5_000);
+    await vi.waitFor(async () => expect(await getAcceptedSpkKeyId()).not.toBeNull());
   });
 
   it("an upload whose answer got lost is repeated without another login", async () => {
@@ -247,13 +247,13 @@ describe("after a login", () => {
     const uploads = () => socket.sent.filter(({ event }) => event === "prekeys:upload").length;
     socket.come("connect");
     socket.come("auth:ok", { opkCount: 0 });
-    await vi.waitFor(() => expect(uploads()).toBe(1), 5_000);
+    await vi.waitFor(() => expect(uploads()).toBe(1));
     await vi.advanceTimersByTimeAsync(10_000);
     socket.acknowledge = () => ({ ok: true });
     await vi.waitFor(async () => {
       await vi.advanceTimersByTimeAsync(5_000);
       expect(uploads()).toBe(2);
-    }, 5_000);
+    });
   });
 
   it.each([

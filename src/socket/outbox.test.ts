@@ -30,6 +30,7 @@ import {
   sendOrQueue,
   settleOrphanedPendingOnce,
 } from "./outbox";
+import { PROFILE_FOR_LATER } from "./profile/ownProfile";
 import { enterRecovery, leaveRecovery } from "./sessions/recoveryState";
 
 /** Other relays let everybody wait until a test ends that. */
@@ -274,11 +275,13 @@ describe("a flush", () => {
     expect(await statusOf("group bubble")).toBe("sent");
   });
 
-  test("gives up after a day", async () => {
-    await waiting("old", ana, { createdAt: Date.now() - OUTBOX_MAX_AGE_MS });
+  test("gives a message up after a day, but not the own profile", async () => {
+    const createdAt = Date.now() - OUTBOX_MAX_AGE_MS;
+    await waiting("old", ana, { createdAt });
+    await waiting("profile", ana, { createdAt, payload: PROFILE_FOR_LATER });
     const { envelopes } = logInToFakeRelay();
     await flushOutbox(me);
-    expect(envelopes()).toEqual([]);
+    expect(envelopes()).toMatchObject([{ id: "profile" }]);
     expect(await loadOutboxJobs()).toEqual([]);
     expect(await statusOf("old")).toBe("failed");
   });
@@ -338,7 +341,7 @@ test("the timer sends what is left, a second later at the earliest", async () =>
   });
   const started = Date.now();
   await armOutboxScheduler(me);
-  await vi.waitFor(() => expect(sent).toHaveLength(1), { timeout: 3000 });
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
   expect(Date.now() - started).toBeGreaterThanOrEqual(990);
 });
 

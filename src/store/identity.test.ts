@@ -1,8 +1,18 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from "vitest";
 import { files } from "@/platform/files";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import { HOUR_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { type App, published, startProcess } from "../../test/startProcess";
@@ -29,6 +39,12 @@ const registrations = () => network.official.log.filter(({ name }) => name === "
 const refuse = (retryAfterMs: number) =>
   network.official.spoil("POST /identity", { status: 429, answer: { retryAfterMs } });
 const secureItems = () => readFileSync(join(phoneFolder(), "secure-store.json"), "utf8");
+
+/** Time passes as ever, and in leaps besides. */
+function fakeTime(): void {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+}
 
 test("a new identity is ready at once, registers in the background and survives a restart", async () => {
   await app.identity().hydrate();
@@ -60,21 +76,24 @@ test("a new identity is ready at once, registers in the background and survives 
 });
 
 test("a refused registration is tried again when its time has come, and alerts once", async () => {
-  refuse(600);
+  fakeTime();
+  refuse(HOUR_MS);
   await app.identity().generate();
-  await vi.waitFor(() => expect(app.alerts).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(app.alerts).toHaveLength(1));
   expect(app.identity().publishStatus).toBe("failed");
   const before = registrations().length;
   await app.identity().retryPublish();
   expect(app.identity().publishError).toBe("rate_limited");
   expect(registrations()).toHaveLength(before);
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
   await published(app);
   expect(app.alerts).toHaveLength(1);
   expect(app.identity().publishCooldownUntilMs).toBeNull();
 });
 
 test("the retry also comes after a restart", async () => {
-  refuse(1_500);
+  fakeTime();
+  refuse(HOUR_MS);
   await app.identity().generate();
   await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
   await vi.waitFor(() => expect(secureItems()).toContain("reg.cooldown"));
@@ -82,6 +101,7 @@ test("the retry also comes after a restart", async () => {
   app = await startProcess();
   await app.identity().hydrate();
   expect(app.identity()).toMatchObject({ publishStatus: "failed", publishError: "rate_limited" });
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
   await published(app);
   expect(app.alerts).toEqual([]);
 });

@@ -59,8 +59,9 @@ test("a file made to be read for ages is given up soon", () => {
   ] as const) {
     const lie = new Uint8Array(40 << 20).fill(part);
     lie.set(hex(start));
-    const begun = performance.now();
-    expect(pixelsOfBytes(lie)).toBeNaN();
-    expect(performance.now() - begun).toBeLessThan(200);
+    let reads = 0;
+    const counted = new Proxy(lie, { get: (bytes, place) => ++reads && Reflect.get(bytes, place) });
+    expect(pixelsOfBytes(counted)).toBeNaN();
+    expect(reads).toBeLessThan(2_000_000);
   }
 });

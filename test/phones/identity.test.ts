@@ -1,7 +1,11 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { startPhone, startPhones } from "./phone";
+import { startPhone } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
+
+/** Between texts, or a phone with slow storage falls far behind. */
+const WRITING_PAUSE_MS = 100;
 
 test("a new identity is usable at once, and registers by itself when the relay is back", async () => {
   const relays = await startRelays();
@@ -35,7 +39,8 @@ test("a login without an answer is repeated, and a lost connection comes back", 
 
 test("identity, profiles, contacts and chats survive a restart, and a kill in mid-write", async () => {
   const relays = await startRelays();
-  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
+  const ben = await startPhone({ relays, name: "Ben" });
   await anna.app.contacts.addByOrvelId(ben.orvelId, "Benny");
   await anna.app.profiles.hydrate();
   const work = await anna.app.profiles.createProfile("Work", "#3b82f6");
@@ -85,7 +90,8 @@ test("the push endpoint is withdrawn when the profile is left", async () => {
 
 test("mail for one profile never gets into another, however often they are switched", async () => {
   const relays = await startRelays();
-  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
+  const ben = await startPhone({ relays, name: "Ben" });
   await ben.app.contacts.addByOrvelId(anna.orvelId);
   const written: string[] = [];
   let isWriting = true;
@@ -93,6 +99,7 @@ test("mail for one profile never gets into another, however often they are switc
     while (isWriting) {
       written.push(`text ${written.length}`);
       await ben.app.write(anna.orvelId, written.at(-1) ?? "").catch(() => {});
+      await pause(WRITING_PAUSE_MS);
     }
   })();
   const switchTo = async (slot: string) => {
@@ -113,6 +120,6 @@ test("mail for one profile never gets into another, however often they are switc
   expect(await anna.app.identity.activeSlotId()).toBe("self");
   isWriting = false;
   await writing;
-  await until(async () => (await anna.app.texts(ben.orvelId)).length >= written.length, 20_000);
+  await until(async () => (await anna.app.texts(ben.orvelId)).length >= written.length);
   expect((await anna.app.texts(ben.orvelId)).sort()).toEqual(written.sort());
 });

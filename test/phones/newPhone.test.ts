@@ -9,7 +9,7 @@ const seesTexts = (phone: Phone, peer: Phone, ...texts: string[]) =>
   until(async () => {
     expect(await phone.app.texts(peer.orvelId)).toEqual(texts);
     return true;
-  }, 20_000);
+  });
 
 test("an identity on a new phone gets what contacts and strangers write, also in the week before", async () => {
   const relays = await startRelays();

@@ -15,6 +15,7 @@ const seeds = Array.from({ length: Number(RANDOM_RUNS) }, (_, i) => firstSeed + 
 const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
 const DAY_MS = 24 * 60 * MINUTE_MS;
+const FIRST_PROFILE = "self";
 /** Relays forget mail after a month. */
 const MAX_DAYS = 20;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
@@ -55,8 +56,20 @@ function createStorm(
     if (random() < 0.5) await Promise.race([sending, pause(200)]);
   }
 
+  /** Fails when its profile is left meanwhile. */
+  async function openChat(phone: Phone): Promise<void> {
+    await phone.app.openChat(phone === anna ? ben.orvelId : anna.orvelId).catch(() => {});
+  }
+
   async function rename({ app }: Phone): Promise<void> {
     await app.identity.updateProfile(`Name ${++names}`, await app.identity.avatarColor());
+  }
+
+  /** To the second profile, which knows nobody, or back. */
+  async function switchProfile({ app }: Phone): Promise<void> {
+    const isFirst = (await app.identity.activeSlotId()) === FIRST_PROFILE;
+    const switching = app.profiles.switchProfile(isFirst ? await secondOf(app) : FIRST_PROFILE);
+    await Promise.race([switching.catch(() => {}), pause(random() * 300)]);
   }
 
   async function letDayPass(): Promise<void> {
@@ -69,7 +82,7 @@ function createStorm(
     const event = SEND_EVENTS[Math.floor(random() * SEND_EVENTS.length)] ?? "envelope";
     const happenings: [weight: number, name: string, run: () => unknown][] = [
       [30, "write", () => write(phone)],
-      [4, "open the chat", () => phone.app.openChat(phone === anna ? ben.orvelId : anna.orvelId)],
+      [4, "open the chat", () => openChat(phone)],
       [2, "rename", () => rename(phone)],
       [4, `refuse ${event}`, () => relay.spoil(event, { answer: { ok: false, error: "busy" } })],
       [4, `drop ${event}`, () => relay.spoil(event, { dropped: true })],
@@ -77,6 +90,7 @@ function createStorm(
       [4, `hold back ${event}`, () => relay.spoil(event, { delayMs: 300 })],
       [4, "deliver twice", () => relay.deliverTwice()],
       [3, "lose all connections", () => relay.dropConnections()],
+      [4, "switch the profile", () => switchProfile(phone)],
       [3, "restart", () => phone.restart()],
       [3, "kill", () => phone.kill().then(() => phone.start())],
       [3, "cut", () => phone.cut()],
@@ -93,6 +107,11 @@ function createStorm(
     await run();
     if (random() < 0.5) await pause(random() * 100);
   };
+}
+
+async function secondOf(app: Phone["app"]): Promise<string> {
+  const [, second = ""] = await app.identity.slotsList();
+  return second;
 }
 
 async function historyOf(phone: Phone, peer: Phone) {
@@ -124,6 +143,7 @@ async function calmDown(relays: Relays, phones: Pair): Promise<void> {
   await Promise.all(phones.map((phone) => phone.restore()));
   await relays.jump(11 * MINUTE_MS);
   await Promise.all(phones.map((phone) => phone.restart()));
+  for (const { app } of phones) await app.profiles.switchProfile(FIRST_PROFILE);
   for (let waitMs = 100; waitMs < MAX_WAIT_MS; waitMs *= 1.3) {
     const end = Date.now() + waitMs;
     while (Date.now() < end) {
@@ -146,18 +166,25 @@ test.each(seeds)(
     const relays = await startRelays();
     const home = seed % 3 === 0 ? relays.selfHosted : relays.official;
     const phones = await Promise.all([
-      startPhone({ relays, name: "Anna" }),
-      startPhone({ relays, name: "Ben", home }),
+      startPhone({ relays, name: "Anna", hasSlowStorage: true }),
+      startPhone({ relays, name: "Ben", home, hasSlowStorage: true }),
     ]);
     const [anna, ben] = phones;
     await anna.scan(ben);
     if (seed % 2) await ben.scan(anna);
-    for (const { app } of phones) await app.preferences.set("readReceipts", true);
+    for (const { app } of phones) {
+      await app.preferences.set("readReceipts", true);
+      await app.profiles.createProfile("Work", "#3b82f6");
+    }
     const story: string[] = [];
     const next = createStorm(relays, home, phones, randomFrom(seed), story);
     try {
       for (let i = 0; i < Number(RANDOM_STEPS); i++) await next();
       await calmDown(relays, phones);
+      for (const { app } of phones) {
+        await app.profiles.switchProfile(await secondOf(app));
+        expect(await app.db.loadChatPreviews()).toEqual({});
+      }
     } catch (error) {
       console.log(`RANDOM_SEED=${seed} RANDOM_STEPS=${RANDOM_STEPS}\n${story.join("\n")}`);
       throw error;

@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import { openDatabase } from "@/platform/sqlite";
 import type { Message } from "@/types/message";
 import { startPhone } from "./phone";
+import { until } from "./until";
 
 /** Phones that are ended in the middle of something, and what they find when they start again. */
 
@@ -42,11 +43,11 @@ test("every message that was reported as saved is there, and each one is whole",
         saved += 1;
       }
     })().catch(() => {});
+    await until(() => saved > 0);
     await pause(moment);
     await phone.kill();
     await writing;
   }
-  expect(saved).toBeGreaterThan(0);
 });
 
 test("an old plaintext database survives a kill at any point of its encryption", async () => {

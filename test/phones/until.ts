@@ -1,3 +1,5 @@
+import { PATIENCE_MS } from "../patience.mjs";
+
 const INTERVAL_MS = 10;
 
 /**
@@ -6,7 +8,7 @@ const INTERVAL_MS = 10;
  */
 export async function until<T>(
   read: () => T | Promise<T>,
-  limitMs = 10_000,
+  limitMs = PATIENCE_MS,
 ): Promise<Exclude<T, null | undefined | false | 0 | "">> {
   const caller = new Error(`waited ${limitMs / 1000} s for ${read}`);
   Error.captureStackTrace(caller, until); // points to the test

@@ -34,7 +34,7 @@ async function storedIn({ folder }: Phone) {
 test("nothing comes back after a wipe, whatever was under way", async () => {
   const relays = await startRelays();
   const ben = await startPhone({ relays, name: "Ben" });
-  const anna = await startPhone({ relays });
+  const anna = await startPhone({ relays, hasSlowStorage: true });
   const bensPhoto = `${await ben.app.files.documentDirectory()}photo.jpg`;
   await ben.app.files.writeBytes(bensPhoto, new Uint8Array(100_000));
   process.env.PHONE_FOLDER = anna.folder;
@@ -67,6 +67,8 @@ test("nothing comes back after a wipe, whatever was under way", async () => {
     await pause(ANSWER_MS);
     await anna.jump(LATER_MS);
     await pause(50);
+    await anna.app.db.withDb(() => {}); // what the next profile writes is complete
+    await anna.app.db.closeActiveDatabase();
     expect({ moment, ...(await storedIn(anna)) }).toEqual({
       moment,
       items: ["orvel.dbEncKey.b64", "orvel.torConnection"],

@@ -34,7 +34,7 @@ test("a sticker moves, and starts over when it is shown again", async () => {
   };
   const { unmount } = render(<VaultSticker stickerKey="vault_ok" />);
   expect(opacity()).toBe(0);
-  await waitFor(() => expect(opacity()).toBeGreaterThan(0), { timeout: 10_000 });
+  await waitFor(() => expect(opacity()).toBeGreaterThan(0));
   unmount();
   render(<VaultSticker stickerKey="vault_ok" />);
   expect(opacity()).toBe(0);

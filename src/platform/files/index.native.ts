@@ -9,9 +9,9 @@ import {
   moveAsync,
   readDirectoryAsync,
 } from "expo-file-system/legacy";
-import { guarded } from "../faults";
+import { storageService } from "../storage/storageService";
 import { watched } from "./changes";
-import type { FileInfo, Files } from "./types";
+import type { FileInfo, FileOperations, Files } from "./types";
 
 /** Of the package's `File`, whose types here are those of its empty web version. */
 interface NativeFile {
@@ -71,24 +71,17 @@ async function viewUri(uri: string): Promise<string> {
 export const files: Files = watched({
   documentDirectory: documentDirectory ?? "",
   cacheDirectory: cacheDirectory ?? "",
-  info: (uri) => guarded("files", "info", () => info(uri)),
-  readBytes: (uri, offset = 0, length) =>
-    guarded("files", "readBytes", () =>
+  ...storageService<FileOperations>("files", ["remove"], {
+    info,
+    readBytes: async (uri, offset = 0, length) =>
       offset === 0 && length === undefined ? fileAt(uri).bytes() : readPart(uri, offset, length),
-    ),
-  writeBytes: (uri, bytes) =>
-    guarded("files", "writeBytes", async () => fileAt(await placeFor(uri)).write(bytes)),
-  appendBytes: (uri, bytes) =>
-    guarded("files", "appendBytes", async () =>
-      fileAt(await placeFor(uri)).write(bytes, { append: true }),
-    ),
-  move: (from, to) =>
-    guarded("files", "move", async () => moveAsync({ from, to: await placeFor(to) })),
-  copy: (from, to) =>
-    guarded("files", "copy", async () => copyAsync({ from, to: await placeFor(to) })),
-  remove: (uri) => guarded("files", "remove", () => deleteAsync(uri, { idempotent: true })),
-  list: (uri) => guarded("files", "list", () => list(uri)),
-  makeDirectory: (uri) =>
-    guarded("files", "makeDirectory", () => makeDirectoryAsync(uri, { intermediates: true })),
-  viewUri: (uri) => guarded("files", "viewUri", () => viewUri(uri)),
+    writeBytes: async (uri, bytes) => fileAt(await placeFor(uri)).write(bytes),
+    appendBytes: async (uri, bytes) => fileAt(await placeFor(uri)).write(bytes, { append: true }),
+    move: async (from, to) => moveAsync({ from, to: await placeFor(to) }),
+    copy: async (from, to) => copyAsync({ from, to: await placeFor(to) }),
+    remove: (uri) => deleteAsync(uri, { idempotent: true }),
+    list,
+    makeDirectory: (uri) => makeDirectoryAsync(uri, { intermediates: true }),
+    viewUri,
+  }),
 });

@@ -10,10 +10,10 @@ import {
   writeFile,
 } from "node:fs/promises";
 import { dirname } from "node:path";
-import { guarded } from "../faults";
 import { pathOf } from "../storage/filePath";
 import { phoneFolder } from "../storage/phoneFolder.node";
-import type { FileInfo, Files } from "./types";
+import { storageService } from "../storage/storageService";
+import type { FileInfo, FileOperations, Files } from "./types";
 
 const isMissing = (error: unknown): boolean =>
   ["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "");
@@ -63,23 +63,18 @@ export const files: Files = {
   get cacheDirectory() {
     return `file://${phoneFolder()}/cache/`;
   },
-  info: (uri) => guarded("files", "info", () => info(pathOf(uri))),
-  readBytes: (uri, offset = 0, length) =>
-    guarded("files", "readBytes", () => readBytes(pathOf(uri), offset, length)),
-  writeBytes: (uri, bytes) =>
-    guarded("files", "writeBytes", async () => writeFile(await placeFor(uri), bytes)),
-  appendBytes: (uri, bytes) =>
-    guarded("files", "appendBytes", async () => appendFile(await placeFor(uri), bytes)),
-  move: (from, to) =>
-    guarded("files", "move", async () => rename(pathOf(from), await placeFor(to))),
-  copy: (from, to) =>
-    guarded("files", "copy", async () => copyFile(pathOf(from), await placeFor(to))),
-  remove: (uri) =>
-    guarded("files", "remove", () => rm(pathOf(uri), { recursive: true, force: true })),
-  list: (uri) => guarded("files", "list", () => list(pathOf(uri))),
-  makeDirectory: (uri) =>
-    guarded("files", "makeDirectory", async () => {
+  ...storageService<FileOperations>("files", ["remove"], {
+    info: (uri) => info(pathOf(uri)),
+    readBytes: (uri, offset = 0, length) => readBytes(pathOf(uri), offset, length),
+    writeBytes: async (uri, bytes) => writeFile(await placeFor(uri), bytes),
+    appendBytes: async (uri, bytes) => appendFile(await placeFor(uri), bytes),
+    move: async (from, to) => rename(pathOf(from), await placeFor(to)),
+    copy: async (from, to) => copyFile(pathOf(from), await placeFor(to)),
+    remove: (uri) => rm(pathOf(uri), { recursive: true, force: true }),
+    list: (uri) => list(pathOf(uri)),
+    async makeDirectory(uri) {
       await mkdir(pathOf(uri), { recursive: true });
-    }),
-  viewUri: (uri) => guarded("files", "viewUri", () => uri),
+    },
+    viewUri: async (uri) => uri,
+  }),
 };

@@ -1,9 +1,9 @@
-import { guarded } from "../faults";
 import { pagedFiles } from "../sqlite/pagedFiles";
 import { everythingBelow, read, resultOf, write } from "../storage/browserStore";
 import { pathOf } from "../storage/filePath";
+import { storageService } from "../storage/storageService";
 import { watched } from "./changes";
-import type { FileInfo, Files } from "./types";
+import type { FileInfo, FileOperations, Files } from "./types";
 
 /**
  * Files are Blobs named by their path; a folder exists while something is below it, be it only the
@@ -128,16 +128,16 @@ async function viewUri(uri: string): Promise<string> {
 export const files: Files = watched({
   documentDirectory: "file:///documents/",
   cacheDirectory: "file:///cache/",
-  info: (uri) => guarded("files", "info", () => info(pathOf(uri))),
-  readBytes: (uri, offset = 0, length) =>
-    guarded("files", "readBytes", () => readBytes(pathOf(uri), offset, length)),
-  writeBytes: (uri, bytes) => guarded("files", "writeBytes", () => writeBytes(pathOf(uri), bytes)),
-  appendBytes: (uri, bytes) =>
-    guarded("files", "appendBytes", () => appendBytes(pathOf(uri), bytes)),
-  move: (from, to) => guarded("files", "move", () => move(pathOf(from), pathOf(to))),
-  copy: (from, to) => guarded("files", "copy", () => copy(pathOf(from), pathOf(to))),
-  remove: (uri) => guarded("files", "remove", () => remove(pathOf(uri))),
-  list: (uri) => guarded("files", "list", () => list(pathOf(uri))),
-  makeDirectory: (uri) => guarded("files", "makeDirectory", () => makeDirectory(pathOf(uri))),
-  viewUri: (uri) => guarded("files", "viewUri", () => viewUri(uri)),
+  ...storageService<FileOperations>("files", ["remove"], {
+    info: (uri) => info(pathOf(uri)),
+    readBytes: (uri, offset = 0, length) => readBytes(pathOf(uri), offset, length),
+    writeBytes: (uri, bytes) => writeBytes(pathOf(uri), bytes),
+    appendBytes: (uri, bytes) => appendBytes(pathOf(uri), bytes),
+    move: (from, to) => move(pathOf(from), pathOf(to)),
+    copy: (from, to) => copy(pathOf(from), pathOf(to)),
+    remove: (uri) => remove(pathOf(uri)),
+    list: (uri) => list(pathOf(uri)),
+    makeDirectory: (uri) => makeDirectory(pathOf(uri)),
+    viewUri,
+  }),
 });

@@ -6,11 +6,14 @@ export interface FileInfo {
 }
 
 /** The app's own two folders. Every file is named by its "file://" address. */
-export interface Files {
+export interface Files extends FileOperations {
   /** Kept until the app deletes it. Ends with "/". */
   readonly documentDirectory: string;
   /** The system may empty it. Ends with "/". */
   readonly cacheDirectory: string;
+}
+
+export interface FileOperations {
   info(uri: string): Promise<FileInfo>;
   readBytes(uri: string, offset?: number, length?: number): Promise<Uint8Array>;
   /** Makes the folders that are missing on the way; so do the three below. */

@@ -4,14 +4,13 @@ import {
   getItemAsync,
   setItemAsync,
 } from "expo-secure-store";
-import { guarded } from "../faults";
+import { storageService } from "../storage/storageService";
 import type { SecureStore } from "./types";
 
 const options = { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY };
 
-export const secureStore: SecureStore = {
-  getItem: (name) => guarded("secureStore", "getItem", () => getItemAsync(name, options)),
-  setItem: (name, value) =>
-    guarded("secureStore", "setItem", () => setItemAsync(name, value, options)),
-  deleteItem: (name) => guarded("secureStore", "deleteItem", () => deleteItemAsync(name, options)),
-};
+export const secureStore: SecureStore = storageService("secureStore", ["deleteItem"], {
+  getItem: (name) => getItemAsync(name, options),
+  setItem: (name, value) => setItemAsync(name, value, options),
+  deleteItem: (name) => deleteItemAsync(name, options),
+});

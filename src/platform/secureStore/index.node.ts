@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { guarded } from "../faults";
 import { phoneFolder } from "../storage/phoneFolder.node";
+import { storageService } from "../storage/storageService";
 import { together } from "../storage/together";
 import type { SecureStore } from "./types";
 
@@ -31,14 +31,11 @@ const changes = together<(items: Map<string, string>) => void>((all) => {
   save(changed);
 });
 
-export const secureStore: SecureStore = {
-  getItem: (name) =>
-    guarded("secureStore", "getItem", async () => {
-      await changes.made();
-      return load().get(name) ?? null;
-    }),
-  setItem: (name, value) =>
-    guarded("secureStore", "setItem", () => changes.add((items) => void items.set(name, value))),
-  deleteItem: (name) =>
-    guarded("secureStore", "deleteItem", () => changes.add((items) => void items.delete(name))),
-};
+export const secureStore: SecureStore = storageService("secureStore", ["deleteItem"], {
+  async getItem(name) {
+    await changes.made();
+    return load().get(name) ?? null;
+  },
+  setItem: (name, value) => changes.add((items) => void items.set(name, value)),
+  deleteItem: (name) => changes.add((items) => void items.delete(name)),
+});

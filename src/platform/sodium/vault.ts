@@ -1,5 +1,5 @@
 import { fromUtf8 } from "@/utils/encoding";
-import { guarded } from "../faults";
+import { storageService } from "../storage/storageService";
 import { type HeldKey, heldKeys, holdSecret, releaseSecret, secretOf } from "./keyMemory";
 import { primitives } from "./primitives";
 import {
@@ -98,8 +98,10 @@ function withSecret(
 }
 
 export const vault: SodiumVault = {
-  vaultUnlock: (slot) => guarded("sodium", "vaultUnlock", () => unlockSlot(slot)),
-  vaultDestroyProfile: (slot) => guarded("sodium", "vaultDestroyProfile", () => destroySlot(slot)),
+  ...storageService("sodium", ["vaultDestroyProfile"], {
+    vaultUnlock: unlockSlot,
+    vaultDestroyProfile: destroySlot,
+  }),
   vaultLock(slot) {
     lockSlot(slot);
     return ORVEL_OK;

@@ -3,9 +3,9 @@ import createModule from "@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs";
 import type { FacadeVFS } from "@journeyapps/wa-sqlite/src/FacadeVFS.js";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { guarded } from "../faults";
+import { storageService } from "../storage/storageService";
 import { addExportFunction } from "./exportFunction";
-import type { OpenDatabase, SqlRow, SqlValue } from "./types";
+import type { OpenDatabase, SqliteConnection, SqlRow, SqlValue } from "./types";
 
 interface EngineParts {
   wasmBinary: ArrayBuffer | Uint8Array;
@@ -72,39 +72,39 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
     return database;
   }
 
-  return (fileName) =>
-    guarded("sqlite", "open", async () => {
-      let open: number | null = await openFile(fileName);
+  const { open } = storageService("sqlite", [], {
+    async open(fileName: string): Promise<SqliteConnection> {
+      let opened: number | null = await openFile(fileName);
 
-      const operation = <T>(name: string, work: (database: number) => Promise<T>): Promise<T> =>
-        guarded("sqlite", name, async () => {
-          if (open === null) throw new Error("Access to closed resource");
-          try {
-            return await work(open);
-          } finally {
-            await settle?.();
-          }
-        });
+      async function operation<T>(work: (database: number) => Promise<T>): Promise<T> {
+        if (opened === null) throw new Error("Access to closed resource");
+        try {
+          return await work(opened);
+        } finally {
+          await settle?.();
+        }
+      }
 
-      return {
-        execute: (sql) => operation("execute", (database) => execute(database, sql)),
+      return storageService<SqliteConnection>("sqlite", ["close"], {
+        execute: (sql) => operation((database) => execute(database, sql)),
         run: (sql, values = []) =>
-          operation("run", async (database) => {
+          operation(async (database) => {
             await rows(database, sql, values);
             return { changes: api.changes(database) };
           }),
         first: <Row extends SqlRow>(sql: string, values: readonly SqlValue[] = []) =>
           operation(
-            "first",
             async (database) => ((await rows(database, sql, values, 1))[0] ?? null) as Row | null,
           ),
         all: <Row extends SqlRow>(sql: string, values: readonly SqlValue[] = []) =>
-          operation("all", async (database) => (await rows(database, sql, values)) as Row[]),
+          operation(async (database) => (await rows(database, sql, values)) as Row[]),
         close: () =>
-          operation("close", async (database) => {
-            open = null;
+          operation(async (database) => {
+            opened = null;
             await api.close(database);
           }),
-      };
-    });
+      });
+    },
+  });
+  return open;
 }

@@ -1,9 +1,12 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { ss } from "@/utils/secureStore";
 import { goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { unregisterPushForActiveIdentity } from "./pushWithdrawal";
 
-afterEach(goOffline);
+afterEach(() => {
+  vi.useRealTimers();
+  goOffline();
+});
 
 test("a push token is withdrawn, and waits three seconds at the most", async () => {
   await ss.set("orvel.pushToken", "token");
@@ -18,7 +21,8 @@ test("a push token is withdrawn, and waits three seconds at the most", async () 
   expect(await ss.get("orvel.pushToken")).toBe("token");
 
   socket.acknowledge = () => undefined;
-  const start = Date.now();
-  await unregisterPushForActiveIdentity();
-  expect(Date.now() - start).toBeLessThan(4000);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const withdrawn = unregisterPushForActiveIdentity();
+  await vi.advanceTimersByTimeAsync(3_000);
+  await withdrawn;
 });

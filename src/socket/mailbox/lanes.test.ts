@@ -118,7 +118,7 @@ it("reaches a relay again after it was away", async () => {
   await connect(handler);
   network.official.dropConnections();
   await vi.waitFor(() => expect(isMailboxAuthed()).toBe(false));
-  await vi.waitFor(() => expect(isMailboxAuthed()).toBe(true), 5000);
+  await vi.waitFor(() => expect(isMailboxAuthed()).toBe(true));
   const mail = envelopeTo(await ownMailbox(today));
   await sendViaMailbox(mail);
   await vi.waitFor(() => expect(received).toContain(mail.id));

@@ -27,15 +27,7 @@ import { silentWakeHintFor } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
-import {
-  attempt,
-  canReach,
-  canSend,
-  directJob,
-  isOutboxJobExpired,
-  mustWait,
-  postpone,
-} from "./jobs";
+import { attempt, canReach, canSend, directJob, isTooLate, mustWait, postpone } from "./jobs";
 
 /** When the jobs are attempted: at once, at a login, and whenever one is due. */
 
@@ -122,9 +114,7 @@ function sendOlder(peerId: string, identity: Identity, checkProfile: () => void)
     const now = Date.now();
     const alreadyInHand = new Set(inHand);
     const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
-    const older = waiting.filter(
-      ({ jobId, createdAt }) => !alreadyInHand.has(jobId) && !isOutboxJobExpired(createdAt, now),
-    );
+    const older = waiting.filter((job) => !alreadyInHand.has(job.jobId) && !isTooLate(job, now));
     await sendToPeer(older, identity, checkProfile);
   };
   const pass = passes.get(peerId) ?? inTurn(locks.outboxTo(peerId), begin);
@@ -182,11 +172,11 @@ async function sendDueJobs(
   const otherRelays = new Set<string>();
   let hasWaiting = false;
   for (const job of due) {
-    const { recipientOrvelId: peerId, createdAt } = job;
+    const { recipientOrvelId: peerId } = job;
     const contact = await findContact(peerId);
     const relayOfPeer = contact ? foreignHostOf(contact) : "";
     if (relayOfPeer !== relay) otherRelays.add(relayOfPeer);
-    else if (isOutboxJobExpired(createdAt, now) || isForNobody(job, contact)) {
+    else if (isTooLate(job, now) || isForNobody(job, contact)) {
       await endJob(job, "failed");
     } else if (mustWait(identity, peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);

@@ -7,6 +7,7 @@ import type { Contact } from "@/types/contact";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { isConnected } from "../relaySocket";
+import { isProfileUpdate } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { type Transmission, transmit } from "../sending/transmit";
 import { amInitiatorFor, isInRecovery } from "../sessions";
@@ -17,6 +18,8 @@ import { endJob } from "./bubbles";
 const OUTBOX_BASE_DELAY_MS = 2000;
 const OUTBOX_MAX_DELAY_MS = 300_000;
 export const OUTBOX_MAX_AGE_MS = DAY_MS;
+/** As long as relays keep mail. */
+const PROFILE_MAX_AGE_MS = 30 * DAY_MS;
 
 export const directJob = (
   msgId: string,
@@ -42,6 +45,12 @@ export function nextOutboxDelayMs(attempts: number, random: () => number = Math.
 
 export const isOutboxJobExpired = (createdAt: number, now: number): boolean =>
   now - createdAt >= OUTBOX_MAX_AGE_MS;
+
+/** Who wrote a message can send it again; nobody does that for a profile, which goes as it is by then. */
+export const isTooLate = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
+  isProfileUpdate(payload)
+    ? now - createdAt >= PROFILE_MAX_AGE_MS
+    : isOutboxJobExpired(createdAt, now);
 
 /** The peer is about to open a new session, or its key isn't the one that the user trusts. */
 export const mustWait = ({ orvelId }: Identity, peerId: string): boolean =>

@@ -267,7 +267,8 @@ describe("a session that one side has lost", () => {
     await use(b);
     await db.deleteAllSessions(peerId);
     await db.saveRatchetSession(peerId, backup);
-    vi.spyOn(Date, "now").mockImplementation(() => relay.time + 60_000);
+    const aheadMs = Date.now() - relay.time + 60_000;
+    vi.spyOn(Date, "now").mockImplementation(() => relay.time + aheadMs);
 
     await send(a, b, "unreadable");
     const [unreadable] = b.waiting as [WireEnvelope];
