@@ -36,7 +36,6 @@ const logic = inNode({
   include: ["src/**/*.test.ts", "relay/**/*.test.ts", "plugins/**/*.test.ts"],
   setupFiles: ["test/setup.core.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
-  pool: "threads", // a process for each file costs a third more
 });
 
 /** Several phones against local relays. */
