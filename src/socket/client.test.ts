@@ -61,8 +61,10 @@ await vault.unlock("self");
 const identity = createIdentity();
 const other = createIdentity();
 
-beforeEach(() => {
+beforeEach(async () => {
   FakeSocket.opened.length = 0;
+  // Or a login uploads prekeys, and under a fake clock waits for their answer for good.
+  await setAcceptedSpkKeyId(1);
 });
 afterEach(() => {
   disconnect();
