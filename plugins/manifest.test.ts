@@ -7,13 +7,16 @@ vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 
 /** What the Android app asks of the phone, and for what. */
 const PERMISSIONS: Record<string, string> = {
-  CAMERA: "scanning codes",
+  ACCESS_COARSE_LOCATION: "sharing a place, roughly",
+  ACCESS_FINE_LOCATION: "sharing a place, exactly",
+  CAMERA: "scanning codes, taking pictures",
   DETECT_SCREEN_CAPTURE: "hiding the screen, whose library registers for it as it loads",
   INTERNET: "relays, through Tor",
   MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
   POST_NOTIFICATIONS: "new messages while the app isn't on screen",
   READ_EXTERNAL_STORAGE: "choosing files, up to Android 12",
   RECEIVE_BOOT_COMPLETED: "looking for messages after a restart of the phone",
+  RECORD_AUDIO: "voice notes",
   VIBRATE: "presses that can be felt",
   WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
 };

@@ -159,10 +159,20 @@ export async function retryFailedMessage(
     return true;
   }
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
-  const fail = () => updateDelivery(chatId, bubbleId, "failed").catch(() => {});
+  return sendBubble(identity, message);
+}
+
+/**
+ * Sends what a bubble of this phone shows, once its media are uploaded. A failure marks the bubble.
+ * False when there was nothing to send.
+ */
+export async function sendBubble(identity: Identity, message: Message): Promise<boolean> {
+  const { id, chatId } = message;
+  const { updateDelivery } = useMessages.getState();
+  const fail = () => updateDelivery(chatId, id, "failed").catch(() => {});
   return runForProfile(identity.secretKey.slot, async (checkProfile) => {
     try {
-      await updateDelivery(chatId, bubbleId, "pending"); // at once: an upload takes its time
+      await updateDelivery(chatId, id, "pending"); // at once: an upload takes its time
       const isStarted = await resend(identity, message, checkProfile);
       if (!isStarted) await fail();
       return isStarted;
