@@ -6,6 +6,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   ratchet: async () => (await import("./ratchet")).benchRatchet(),
   envelope: async () => (await import("./envelope")).benchEnvelopes(),
   database: async () => (await import("./database")).benchDatabase(),
+  people: async () => (await import("./people")).benchPeople(),
   start: async () => (await import("./start")).benchStart(),
   engine: async () => (await import("./engine")).benchEngine(),
   chat: async () => (await import("./chat")).benchChat(),

@@ -2,8 +2,22 @@ import { useTranslation } from "react-i18next";
 import type { ThemePalette } from "@/theme";
 import { IconButton } from "./IconButton";
 
+interface BackButtonProps {
+  t: ThemePalette;
+  /** Read out by screen readers in place of "Back". */
+  label?: string;
+  onPress: () => void;
+}
+
 /** At the left of a title bar. */
-export function BackButton({ t, onPress }: { t: ThemePalette; onPress: () => void }) {
+export function BackButton({ t, label, onPress }: BackButtonProps) {
   const { t: translate } = useTranslation();
-  return <IconButton t={t} icon="ArrowLeft" label={translate("common.back")} onPress={onPress} />;
+  return (
+    <IconButton
+      t={t}
+      icon="ArrowLeft"
+      label={label ?? translate("common.back")}
+      onPress={onPress}
+    />
+  );
 }

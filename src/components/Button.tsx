@@ -1,4 +1,10 @@
-import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from "react-native";
+import {
+  ActivityIndicator,
+  Pressable,
+  type StyleProp,
+  StyleSheet,
+  type ViewStyle,
+} from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { CONTROL_HEIGHT } from "./metrics";
@@ -10,6 +16,8 @@ export interface ButtonProps {
   "aria-label"?: string;
   onPress: () => void;
   disabled?: boolean;
+  /** Shows a spinner in place of the label, and can't be pressed. */
+  busy?: boolean;
   /** Stretches to the width of its container. */
   full?: boolean;
   style?: StyleProp<ViewStyle>;
@@ -27,6 +35,7 @@ export function Button({
   "aria-label": spoken = label,
   onPress,
   disabled = false,
+  busy = false,
   full = true,
   style,
   ink,
@@ -36,7 +45,8 @@ export function Button({
     <Pressable
       role="button"
       aria-label={spoken}
-      disabled={disabled}
+      aria-busy={busy}
+      disabled={disabled || busy}
       onPress={onPress}
       style={({ pressed }) => [
         styles.button,
@@ -47,9 +57,13 @@ export function Button({
         style,
       ]}
     >
-      <AppText t={t} kind="strong" color={ink} style={styles.label}>
-        {label}
-      </AppText>
+      {busy ? (
+        <ActivityIndicator color={ink} />
+      ) : (
+        <AppText t={t} kind="strong" color={ink} style={styles.label}>
+          {label}
+        </AppText>
+      )}
     </Pressable>
   );
 }

@@ -9,6 +9,8 @@ import { TopBar } from "./TopBar";
 interface PageProps {
   t: ThemePalette;
   title: string;
+  /** Read out by screen readers for the way back. */
+  backLabel?: string;
   onBack: () => void;
   children: ReactNode;
 }
@@ -16,11 +18,11 @@ interface PageProps {
 const MARGIN = 16;
 
 /** A screen with a title, a way back, and content that scrolls. */
-export function Page({ t, title, onBack, children }: PageProps) {
+export function Page({ t, title, backLabel, onBack, children }: PageProps) {
   const { bottom } = useSafeAreaInsets();
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
-      <TopBar t={t} title={title} left={<BackButton t={t} onPress={onBack} />} />
+      <TopBar t={t} title={title} left={<BackButton t={t} label={backLabel} onPress={onBack} />} />
       <ScrollView
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={[styles.content, { paddingBottom: bottom + MARGIN }]}

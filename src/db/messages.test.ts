@@ -266,6 +266,12 @@ describe("search", () => {
     expect(await searchMessages("  ")).toEqual([]);
   });
 
+  test("finds files by their names where the message has no text", async () => {
+    const attachments = [{ type: "file", uri: "blob:x", fileName: "Plan.pdf" }] as const;
+    await saveMessage(message("file", { type: "file", body: "", attachments: [...attachments] }));
+    expect(idsOf(await searchMessages("plan"))).toEqual(["file"]);
+  });
+
   test("goes through many messages in steps, without missing or repeating one", async () => {
     await withDb((db) =>
       db.execute(`WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 599)
@@ -276,6 +282,9 @@ describe("search", () => {
     expect(new Set(found).size).toBe(600);
     expect(found).toHaveLength(600);
     expect(await searchMessages("needle", { limit: 1000, scan: 270 })).toHaveLength(270);
+    expect(await searchMessages("needle", { limit: 1000, signal: AbortSignal.abort() })).toEqual(
+      [],
+    );
   });
 });
 

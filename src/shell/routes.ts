@@ -1,3 +1,4 @@
+import type { DistributionList } from "@/store/distribution";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 
@@ -10,6 +11,7 @@ export interface RouteParams {
   search: Nothing;
   scheduled: { contact: Contact };
   distribution: Nothing;
+  broadcast: { list: DistributionList };
   // people
   add: Nothing;
   scan: Nothing;
@@ -18,7 +20,7 @@ export interface RouteParams {
   contact: { contact: Contact };
   firstContact: { contact: Contact };
   contacts: Nothing;
-  ephemeral: { chatId?: string };
+  ephemeral: { chatId: string };
   blocked: Nothing;
   // the user
   profile: Nothing;
@@ -67,7 +69,8 @@ export function targetOf(route: ShellRoute): string {
   if ("contact" in route) return route.contact.orvelId;
   if ("group" in route) return route.group.id;
   if ("contactId" in route) return route.contactId ?? "";
-  if ("chatId" in route) return route.chatId ?? "";
+  if ("chatId" in route) return route.chatId;
+  if ("list" in route) return route.list.id;
   if ("channelId" in route) return route.channelId;
   return "groupId" in route ? route.groupId : "";
 }

@@ -3,10 +3,16 @@ import type { TabId } from "@/components/TabBar";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { AddContactScreen } from "@/screens/contacts/AddContactScreen";
+import { BlockedContactsScreen } from "@/screens/contacts/BlockedScreen";
 import { ContactDetailScreen } from "@/screens/contacts/ContactDetailScreen";
+import { ContactsScreen } from "@/screens/contacts/ContactsScreen";
+import { EphemeralScreen } from "@/screens/contacts/EphemeralScreen";
 import { FirstContactScreen } from "@/screens/contacts/FirstContactScreen";
 import { ScanQRScreen } from "@/screens/contacts/ScanQRScreen";
 import { VerifyScreen } from "@/screens/contacts/VerifyScreen";
+import { BroadcastComposeScreen } from "@/screens/distribution/BroadcastComposeScreen";
+import { DistributionListsScreen } from "@/screens/distribution/DistributionListsScreen";
+import { SearchScreen } from "@/screens/search/SearchScreen";
 import type { Contact } from "@/types/contact";
 import { closeAllOf, pop, push, replace, reset } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
@@ -44,6 +50,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
         push({ name: "chat", contact });
       }}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
+      onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
     />
   ),
   firstContact: ({ contact }) => (
@@ -54,14 +61,41 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
     />
   ),
+  contacts: () => (
+    <ContactsScreen
+      onBack={pop}
+      onAddContact={() => push({ name: "add" })}
+      onOpenContact={openContact}
+      onChat={openChat}
+    />
+  ),
+  blocked: () => <BlockedContactsScreen onBack={pop} />,
+  ephemeral: ({ chatId }) => <EphemeralScreen chatId={chatId} onBack={pop} />,
+  search: () => (
+    <SearchScreen
+      onBack={pop}
+      onOpenChat={openChat}
+      onOpenContact={openContact}
+      onOpenGroupChat={(group) => openRoute({ name: "groupChat", group })}
+    />
+  ),
+  distribution: () => (
+    <DistributionListsScreen
+      onBack={pop}
+      onOpenList={(list) => push({ name: "broadcast", list })}
+    />
+  ),
+  broadcast: ({ list }) => <BroadcastComposeScreen list={list} onBack={pop} />,
 };
 
+const openChat = (contact: Contact): void => push({ name: "chat", contact });
+const openContact = (contact: Contact): void => push({ name: "contact", contact });
 const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
 const TABS: { [Tab in TabId]?: () => ReactNode } = {
   home: () => (
     <HomeScreen
-      onOpenChat={(contact) => push({ name: "chat", contact })}
+      onOpenChat={openChat}
       onAddContact={opener("add", {})}
       onSearch={opener("search", {})}
       onProfile={opener("profile", {})}

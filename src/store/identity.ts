@@ -228,10 +228,11 @@ export function dropIdentity(): void {
   useIdentity.setState({ identity: null, status: "loading" });
 }
 
-/** The decoy must not show the real identity, nor may the engine connect with the decoy's. */
+/** The decoy must not show anything of the real identity, nor may the engine connect with the decoy's. */
 usePreferences.subscribe(({ duressActive }, before) => {
   if (duressActive === before.duressActive) return;
   loads++;
+  emptyProfileStores();
   useIdentity.setState({ ...NO_IDENTITY, status: "loading" }); // until the next `hydrate`
 });
 

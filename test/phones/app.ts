@@ -16,8 +16,10 @@ import { buildMultiPayload } from "@/socket/bodyMarkers";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { markSendFailedIfNotQueued, retryFailedMessage } from "@/socket/outbox";
 import { sendMessage } from "@/socket/send";
+import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
+import { useDistribution } from "@/store/distribution";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -34,6 +36,7 @@ const live = <State extends object>(store: { getState(): State }): State =>
 
 export const connection = live(useConnection);
 export const contacts = live(useContacts);
+export const distribution = live(useDistribution);
 export const identity = live(useIdentity);
 export const messages = live(useMessages);
 export const preferences = live(usePreferences);
@@ -54,6 +57,7 @@ export { setLauncherIcon } from "@/platform/launcherIcon/index.node";
 export { pressNotification } from "@/platform/notifications/index.node";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
+export { recentSearches } from "@/screens/search/recentSearches";
 export { startOver } from "@/shell/lockedStorage";
 export * as client from "@/socket/client";
 export { sendDeleteForEveryone } from "@/socket/controlMessages";
@@ -125,6 +129,15 @@ export async function write(orvelId: string, text: string): Promise<string> {
   const message = await recipient(orvelId);
   await sendMessage({ ...message, plaintext: text });
   return message.messageId;
+}
+
+/** As the broadcast screen does. Gives how many it counts as sent. */
+export async function broadcast(members: readonly string[], text: string): Promise<number> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const outcomes: boolean[] = [];
+  await sendToMany({ identity, members, text, onSettled: (isSent) => outcomes.push(isSent) });
+  return outcomes.filter(Boolean).length;
 }
 
 /** As the chat screen sends pictures, videos, voice notes and files, in one message. */

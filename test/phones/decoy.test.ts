@@ -1,3 +1,6 @@
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startPhones } from "./phone";
 import { startRelays } from "./relays";
@@ -34,4 +37,50 @@ test("behind the duress PIN there is another phone, and the real one goes on aft
   await anna.app.identity.reset(); // a wipe goes on
   await anna.generate("Somebody else");
   expect(await anna.app.db.loadContacts()).toEqual([]);
+});
+
+/** All that lies on a phone, but for the decoy's own item. */
+function storageOf(folder: string): Record<string, unknown> {
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .filter((name) => statSync(join(folder, name)).isFile())
+    .map((name) => [name, readFileSync(join(folder, name))] as const);
+  const hashes = files
+    .filter(([name]) => name !== "secure-store.json")
+    .map(([name, bytes]) => [name, createHash("sha256").update(bytes).digest("hex")]);
+  const { "orvel.duress.decoy.v1": _, ...items } = JSON.parse(
+    readFileSync(join(folder, "secure-store.json"), "utf8"),
+  );
+  return { ...items, ...Object.fromEntries(hashes) };
+}
+
+test("what is done with lists, searches and timers in the decoy leaves no trace", async () => {
+  const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
+  const { app } = anna;
+  await anna.scan(ben);
+  await app.write(ben.orvelId, "a secret place");
+  await app.messages.setChatEphemeralTimer(ben.orvelId, 3600);
+  await app.distribution.create("Sources", [ben.orvelId]);
+  await app.recentSearches.change(() => ["secret"]);
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
+  await app.client.disconnect();
+
+  await app.setDuress(true);
+  const before = storageOf(anna.folder);
+  expect(await app.distribution.lists()).toEqual([]);
+  expect(await app.recentSearches.read()).toEqual([]);
+  expect(await app.messages.search("secret")).toEqual([]);
+  const [contact] = await app.contacts.contacts();
+  const decoyId = contact?.orvelId ?? "";
+  await app.distribution.create("Chess", [decoyId]);
+  await app.recentSearches.change((recents) => ["chess", ...recents]);
+  await app.messages.setChatEphemeralTimer(decoyId, 30);
+  expect(await app.broadcast([decoyId, ben.orvelId], "to nobody")).toBe(1);
+  expect(await app.messages.search("to nobody")).toHaveLength(1);
+  expect(storageOf(anna.folder)).toEqual(before);
+
+  await app.setDuress(false);
+  await until(async () => (await app.messages.getEphemeralTimer(ben.orvelId)) === 3600);
+  await app.distribution.hydrate();
+  expect(await app.distribution.lists()).toMatchObject([{ name: "Sources" }]);
+  expect(await app.recentSearches.read()).toEqual(["secret"]);
 });

@@ -62,7 +62,7 @@ export const openMessageBody = async (sealed: string): Promise<string> =>
 export const sealMediaUri = async (uri: string | null | undefined): Promise<string | null> =>
   uri ? encryptBody(toRelativeMediaPath(uri)) : null;
 
-function parseAttachments(json: string | null): MessageAttachment[] | null {
+export function parseAttachments(json: string | null): MessageAttachment[] | null {
   const value = parseJson(json);
   return Array.isArray(value) ? value : null;
 }

@@ -10,6 +10,7 @@ import {
   type MessageRow,
   NEWEST_FIRST,
   openMessageBody,
+  parseAttachments,
   readMessageRows,
   toMessage,
 } from "./rows";
@@ -31,6 +32,14 @@ export function searchableText(body: string): string | null {
   return text?.trim() || null;
 }
 
+/** What a search sees of a message: its text or, of files that came without one, their names. */
+export function textForSearch(message: Pick<Message, "body" | "attachments">): string | null {
+  const text = searchableText(message.body);
+  if (text || !message.attachments) return text;
+  const files = message.attachments.filter(({ type }) => type === "file");
+  return files.flatMap(({ fileName }) => fileName?.trim() || []).join(", ") || null;
+}
+
 const readSearchedRows = (
   db: SqliteConnection,
   before: MessageKey,
@@ -45,14 +54,18 @@ const readSearchedRows = (
     [before.createdAt, before.id, now, limit],
   );
 
-/** Newest first. Goes through the messages in steps, and leaves the thread to others in between. */
+/**
+ * Newest first. Goes through the messages in steps, and leaves the thread to others in between. The
+ * signal ends it there.
+ */
 export async function searchMessages(
   query: string,
   {
     limit = SEARCH_RESULT_LIMIT,
     scan = SEARCH_SCAN_LIMIT,
     now = Date.now(),
-  }: { limit?: number; scan?: number; now?: number } = {},
+    signal,
+  }: { limit?: number; scan?: number; now?: number; signal?: AbortSignal } = {},
 ): Promise<Message[]> {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
@@ -63,7 +76,8 @@ export async function searchMessages(
     const step = Math.min(left, STEP);
     const rows = await withDb((db) => readSearchedRows(db, before, now, step));
     for (const row of rows) {
-      const text = searchableText(await openMessageBody(row.body));
+      const body = await openMessageBody(row.body);
+      const text = textForSearch({ body, attachments: parseAttachments(row.attachments) });
       if (text?.toLowerCase().includes(wanted)) found.set(row.id, await toMessage(row));
     }
     const last = rows.at(-1);
@@ -71,6 +85,7 @@ export async function searchMessages(
     before = { createdAt: last.created_at, id: last.id };
     await pause();
     checkProfile();
+    if (signal?.aborted) return [];
   }
   return [...found.values()].slice(0, limit);
 }

@@ -2,6 +2,7 @@ export const contacts = {
   contacts: {
     title: "Contacts",
     searchPlaceholder: "Search contacts",
+    clearSearch: "Clear search",
     contactCount_one: "{{count}} CONTACT",
     contactCount_other: "{{count}} CONTACTS",
     noResultsTitle: "No results",

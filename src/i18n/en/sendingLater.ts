@@ -52,5 +52,6 @@ export const sendingLater = {
     messageA11y: "Broadcast message",
     doneA11y: "Done, go back",
     done: "Done",
+    failedDesc: "The others are no longer contacts, are blocked, or have a changed key.",
   },
 };

@@ -5,6 +5,7 @@ export const contacts: Translation<typeof english> = {
   contacts: {
     title: "Contactos",
     searchPlaceholder: "Buscar contactos",
+    clearSearch: "Borrar búsqueda",
     contactCount_one: "{{count}} CONTACTO",
     contactCount_other: "{{count}} CONTACTOS",
     noResultsTitle: "Sin resultados",

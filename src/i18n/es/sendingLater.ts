@@ -55,5 +55,6 @@ export const sendingLater: Translation<typeof english> = {
     messageA11y: "Mensaje para toda la lista",
     doneA11y: "Listo, volver",
     done: "Listo",
+    failedDesc: "Los demás ya no son contactos, están bloqueados o tienen una clave cambiada.",
   },
 };

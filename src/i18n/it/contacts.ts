@@ -5,6 +5,7 @@ export const contacts: Translation<typeof english> = {
   contacts: {
     title: "Contatti",
     searchPlaceholder: "Cerca nei contatti",
+    clearSearch: "Cancella ricerca",
     contactCount_one: "{{count}} CONTATTO",
     contactCount_other: "{{count}} CONTATTI",
     noResultsTitle: "Nessun risultato",

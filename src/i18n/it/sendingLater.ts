@@ -55,5 +55,6 @@ export const sendingLater: Translation<typeof english> = {
     messageA11y: "Messaggio per tutta la lista",
     doneA11y: "Fatto, torna indietro",
     done: "Fatto",
+    failedDesc: "Gli altri non sono più tra i contatti, sono bloccati o hanno una chiave cambiata.",
   },
 };

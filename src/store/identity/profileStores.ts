@@ -1,4 +1,5 @@
 import { resetContacts, useContacts } from "../contacts";
+import { forgetDistribution } from "../distribution";
 import { resetMessages, useMessages } from "../messages";
 import { useTyping } from "../typing";
 import { emptyGroups, hydrateGroups } from "./engineHooks";
@@ -6,6 +7,7 @@ import { emptyGroups, hydrateGroups } from "./engineHooks";
 /** The stores that hold data of the active profile. */
 
 export function emptyProfileStores(): void {
+  forgetDistribution();
   resetContacts();
   emptyGroups();
   resetMessages();

@@ -1,15 +1,19 @@
-import { loadMessagePage, searchableText, searchMessages } from "@/db/local";
+import { getOrCreateDecoyBlob } from "@/db/decoyData";
+import { loadMessagePage, searchMessages, textForSearch } from "@/db/local";
 import type { Message } from "@/types/message";
 import { pause } from "@/utils/pause";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
 import type { ActionsCreator } from "./state";
 
 export interface SearchActions {
-  /** In all chats, the newest messages first. See `searchMessages`. */
-  search(query: string): Promise<Message[]>;
+  /**
+   * In all chats, the newest messages first. See `searchMessages`. The signal ends a search that
+   * nobody waits for any more.
+   */
+  search(query: string, signal?: AbortSignal): Promise<Message[]>;
   /**
    * Everything in one chat that holds the text as it is typed, oldest first, also what isn't loaded:
-   * `loadAround` shows it in its place. The signal ends a search that nobody waits for any more.
+   * `loadAround` shows it in its place.
    */
   searchChat(chatId: string, text: string, signal?: AbortSignal): Promise<Message[]>;
 }
@@ -18,19 +22,21 @@ const STEP = 250;
 
 /** `text` in lower case. */
 const holds =
-  (text: string, textOf: (body: string) => string | null = (body) => body) =>
-  ({ body, deleted }: Message): boolean =>
-    !deleted && (textOf(body)?.toLowerCase().includes(text) ?? false);
+  (text: string, textOf: (message: Message) => string | null = ({ body }) => body) =>
+  (message: Message): boolean =>
+    !message.deleted && (textOf(message)?.toLowerCase().includes(text) ?? false);
 
 export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
-  search: async (query) => {
+  search: async (query, signal) => {
     const wanted = query.trim().toLowerCase();
     if (!wanted) return [];
     if (isDuress()) {
-      const decoys = Object.values(get().byChat).flat();
-      return decoys.filter(holds(wanted, searchableText)).sort((a, b) => b.createdAt - a.createdAt);
+      const { contacts } = await getOrCreateDecoyBlob();
+      const chats = await Promise.all(contacts.map(({ orvelId }) => get().loadChat(orvelId)));
+      const found = chats.flat().filter(holds(wanted, textForSearch));
+      return found.sort((a, b) => b.createdAt - a.createdAt);
     }
-    return (await readToShow(() => searchMessages(wanted))) ?? [];
+    return (await readToShow(() => searchMessages(wanted, { signal }))) ?? [];
   },
 
   searchChat: async (chatId, text, signal) => {

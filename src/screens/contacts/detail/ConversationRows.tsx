@@ -7,8 +7,10 @@ import { themedAlert } from "@/components/themedAlert";
 import { loadWallpaper, WALLPAPER_NAMES } from "@/screens/chats/chat/Wallpaper";
 import { WallpaperPicker } from "@/screens/chats/chat/WallpaperPicker";
 import { useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { labelOf, timerOf } from "../disappearing";
 import { NicknameModal } from "./NicknameModal";
 import { NotificationRow } from "./NotificationRow";
 
@@ -19,21 +21,11 @@ interface ConversationRowsProps {
 
 /** How the conversation with a contact looks and behaves. */
 export function ConversationRows({ contact, onEphemeral }: ConversationRowsProps) {
-  const { t } = useTheme();
-  const { t: translate } = useTranslation();
   return (
     <>
       <NicknameRow contact={contact} />
       <WallpaperRow orvelId={contact.orvelId} />
-      {onEphemeral ? (
-        <Row
-          t={t}
-          icon={<Icon name="Timer" color={t.textDim} />}
-          label={translate("contactDetail.burnMessages")}
-          sub={translate("contactDetail.burnMessagesSub")}
-          onPress={onEphemeral}
-        />
-      ) : null}
+      {onEphemeral ? <TimerRow chatId={contact.orvelId} onPress={onEphemeral} /> : null}
       <ZeroTrustToggle contact={contact} />
       <NotificationRow contact={contact} />
     </>
@@ -100,6 +92,21 @@ function WallpaperRow({ orvelId }: { orvelId: string }) {
         }}
       />
     </>
+  );
+}
+
+function TimerRow({ chatId, onPress }: { chatId: string; onPress: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const timer = useMessages((s) => timerOf(s.getEphemeralTimer(chatId)));
+  return (
+    <Row
+      t={t}
+      icon={<Icon name="Timer" color={t.textDim} />}
+      label={translate("contactDetail.burnMessages")}
+      sub={translate(labelOf(timer))}
+      onPress={onPress}
+    />
   );
 }
 

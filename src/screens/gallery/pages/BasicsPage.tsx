@@ -40,6 +40,7 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
           <OrvelWord t={t} size={16} compact />
         </View>
         <PrimaryButton t={t} label={text("common.confirm")} onPress={nothing} />
+        <PrimaryButton t={t} busy label={text("common.confirm")} onPress={nothing} />
         <GhostButton t={t} label={text("common.cancel")} onPress={nothing} />
         <View style={styles.line}>
           <PrimaryButton t={t} full={false} label={text("common.save")} onPress={nothing} />

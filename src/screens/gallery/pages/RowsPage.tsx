@@ -1,12 +1,24 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { EmptyState } from "@/components/EmptyState";
 import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { PersonRow } from "@/components/PersonRow";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import type { ThemePalette } from "@/theme";
+import type { Contact } from "@/types/contact";
 
 const nothing = () => {};
+
+const SOMEBODY: Contact = {
+  orvelId: "04H-MASW-9NF6",
+  publicKeyB64: "abc",
+  name: "Élodie",
+  verified: true,
+  addedAt: 1,
+};
 
 export function RowsPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
@@ -67,6 +79,22 @@ export function RowsPage({ t }: { t: ThemePalette }) {
           onPress={nothing}
         />
       </Section>
+      <PersonRow t={t} contact={SOMEBODY} avatarSize={42} onPress={nothing} />
+      <PersonRow
+        t={t}
+        contact={{ ...SOMEBODY, name: SOMEBODY.orvelId, verified: false }}
+        avatarSize={42}
+        trailing={
+          <IconButton t={t} icon="Chat" label={text("common.messages")} onPress={nothing} />
+        }
+      />
+      <EmptyState
+        t={t}
+        icon="Users"
+        title={text("contacts.emptyTitle")}
+        text={text("contacts.emptyDesc")}
+        action={{ label: text("contacts.addContact"), onPress: nothing }}
+      />
     </>
   );
 }

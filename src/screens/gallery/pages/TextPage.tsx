@@ -2,8 +2,8 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText, type TextKind } from "@/components/AppText";
-import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { SearchField } from "@/components/SearchField";
 import { TextField } from "@/components/TextField";
 import type { ThemePalette } from "@/theme";
 
@@ -44,23 +44,7 @@ function Fields({ t }: { t: ThemePalette }) {
   });
   return (
     <>
-      <TextField
-        {...field("search")}
-        keyboard="search"
-        placeholder={text("search.placeholder")}
-        icon={<Icon name="Search" size={20} color={t.textDim} />}
-        trailing={
-          written.search ? (
-            <IconButton
-              t={t}
-              icon="X"
-              size={20}
-              label={text("common.remove")}
-              onPress={() => setWritten({ ...written, search: "" })}
-            />
-          ) : null
-        }
-      />
+      <SearchField {...field("search")} placeholder={text("search.placeholder")} />
       <TextField
         {...field("name")}
         keyboard="name"

@@ -1,0 +1,134 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Card } from "@/components/Card";
+import { Icon } from "@/components/Icon";
+import { Page } from "@/components/Page";
+import { themedAlert } from "@/components/themedAlert";
+import { useMessages } from "@/store/messages";
+import { useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
+import { labelOf, TIMERS, type Timer, timerOf } from "./disappearing";
+
+interface EphemeralScreenProps {
+  chatId: string;
+  onBack: () => void;
+}
+
+/** After how long the messages of one chat disappear. */
+export function EphemeralScreen({ chatId, onBack }: EphemeralScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const stored = useMessages((s) => timerOf(s.getEphemeralTimer(chatId)));
+  /** On its way to the storage. */
+  const [chosen, setChosen] = useState<Timer | null>(null);
+  const selected = chosen ?? stored;
+
+  const choose = async (timer: Timer) => {
+    setChosen(timer);
+    try {
+      await useMessages.getState().setChatEphemeralTimer(chatId, timer.seconds);
+      themedAlert(
+        translate("ephemeral.alertTitle"),
+        timer.seconds > 0
+          ? translate("ephemeral.alertEnabled", { label: translate(labelOf(timer)) })
+          : translate("ephemeral.alertDisabled"),
+      );
+    } catch (error) {
+      themedAlert(translate("common.error"), messageOf(error));
+    }
+    setChosen((latest) => (latest === timer ? null : latest));
+  };
+
+  return (
+    <Page t={t} title={translate("ephemeral.title")} onBack={onBack}>
+      <View style={styles.header}>
+        <View style={[styles.disc, { backgroundColor: t.surface2 }]}>
+          <Icon name="Timer" size={32} color={t.accent} />
+        </View>
+        <AppText t={t} kind="heading" style={styles.centred}>
+          {translate("ephemeral.title")}
+        </AppText>
+        <AppText t={t} kind="secondary" style={styles.centred}>
+          {translate("ephemeral.desc")}
+        </AppText>
+      </View>
+      <Card t={t} style={styles.choices}>
+        <View role="radiogroup" aria-label={translate("ephemeral.title")}>
+          {TIMERS.map((timer) => (
+            <Choice
+              key={timer.name}
+              timer={timer}
+              isSelected={timer === selected}
+              onPress={() => void choose(timer)}
+            />
+          ))}
+        </View>
+      </Card>
+    </Page>
+  );
+}
+
+interface ChoiceProps {
+  timer: Timer;
+  isSelected: boolean;
+  onPress: () => void;
+}
+
+function Choice({ timer, isSelected, onPress }: ChoiceProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const isLast = timer === TIMERS.at(-1);
+  return (
+    <Pressable
+      role="radio"
+      aria-checked={isSelected}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.choice,
+        !isLast && [styles.line, { borderBottomColor: t.divider }],
+        pressed && { backgroundColor: t.surface2 },
+        isSelected && { backgroundColor: `${t.accent}1f` },
+      ]}
+    >
+      <View style={[styles.radio, { borderColor: isSelected ? t.accent : t.textFaint }]}>
+        {isSelected ? <View style={[styles.dot, { backgroundColor: t.accent }]} /> : null}
+      </View>
+      <View style={styles.texts}>
+        <AppText t={t} kind={isSelected ? "strong" : "body"}>
+          {translate(labelOf(timer))}
+        </AppText>
+        <AppText t={t} kind="secondary">
+          {translate(`ephemeral.${timer.name}Desc`)}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: { alignItems: "center", gap: 8, paddingVertical: 8 },
+  disc: { width: 64, height: 64, borderRadius: 32, alignItems: "center", justifyContent: "center" },
+  centred: { textAlign: "center" },
+  choices: { padding: 0, overflow: "hidden" },
+  choice: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 14,
+    minHeight: 64,
+    paddingHorizontal: 16,
+    paddingVertical: 10,
+  },
+  line: { borderBottomWidth: 1 },
+  radio: {
+    width: 22,
+    height: 22,
+    borderWidth: 2,
+    borderRadius: 11,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  dot: { width: 12, height: 12, borderRadius: 6 },
+  texts: { flex: 1, gap: 2 },
+});

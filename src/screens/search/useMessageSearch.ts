@@ -1,0 +1,44 @@
+import { useEffect, useState } from "react";
+import { useIsShown } from "@/components/shown";
+import { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
+import { runAt } from "@/utils/timers";
+
+const QUIET_MS = 250;
+const NONE: readonly Message[] = [];
+
+const expiryOf = ({ expiresAt }: Message): number => expiresAt ?? Number.POSITIVE_INFINITY;
+
+/** The messages of all chats that hold the text, once the user pauses. Those of before stay until then. */
+export function useMessageSearch(query: string): readonly Message[] {
+  const wanted = query.trim();
+  const isShown = useIsShown();
+  const [hits, setHits] = useState(NONE);
+  if (!wanted && hits !== NONE) setHits(NONE);
+
+  useEffect(() => {
+    if (!wanted || !isShown) return;
+    const end = new AbortController();
+    const show = (found: readonly Message[]) => {
+      if (!end.signal.aborted) setHits(found);
+    };
+    const timer = setTimeout(() => {
+      useMessages
+        .getState()
+        .search(wanted, end.signal)
+        .then(show, () => show(NONE));
+    }, QUIET_MS);
+    return () => {
+      clearTimeout(timer);
+      end.abort();
+    };
+  }, [wanted, isShown]);
+
+  useEffect(() => {
+    const nextExpiry = Math.min(...hits.map(expiryOf));
+    if (!Number.isFinite(nextExpiry)) return;
+    return runAt(nextExpiry, () => setHits(hits.filter((hit) => expiryOf(hit) > nextExpiry)));
+  }, [hits]);
+
+  return hits;
+}
