@@ -2,6 +2,7 @@ import sodium from "libsodium-wrappers-sumo";
 import type { Socket } from "socket.io";
 import { equalBytes, fromB64, toB64 } from "@/utils/encoding";
 import { boxOf, type Envelope, sealedOf } from "./envelopes";
+import { GroupKeys } from "./groupKeys";
 import type { Identities } from "./identities";
 import { bytesOf, type Fields, Refusal, textOf } from "./input";
 import { type Answer, DONE, type LaneEvents, refuse, serveLane } from "./lane";
@@ -45,6 +46,7 @@ export class ControlLanes {
   /** "msg:delivered" for senders who are away. */
   private readonly notices = new Map<string, Notice[]>();
   private readonly tokenHashes = new Map<string, string>();
+  private readonly groupKeys = new GroupKeys();
 
   constructor(
     private readonly identities: Identities,
@@ -81,6 +83,7 @@ export class ControlLanes {
   forget(orvelId: string): void {
     for (const { socket } of this.lanesOf(orvelId)) socket.disconnect();
     for (const kept of [this.waiting, this.notices, this.tokenHashes]) kept.delete(orvelId);
+    this.groupKeys.forget(orvelId);
   }
 
   private lanesOf(orvelId: string): Lane[] {
@@ -118,6 +121,7 @@ export class ControlLanes {
     }
     for (const notice of this.notices.get(orvelId) ?? []) socket.emit("msg:delivered", notice);
     this.notices.delete(orvelId);
+    for (const keys of this.groupKeys.waitingFor(orvelId)) socket.emit("group:rekey_dist", keys);
     return DONE;
   }
 
@@ -155,6 +159,16 @@ export class ControlLanes {
         ok: true,
         bundle: this.prekeys.takeBundle(textOf(payload, "orvelId")),
       }),
+      "group:rekey": (payload) => {
+        for (const [recipient, keys] of this.groupKeys.take(payload)) {
+          for (const { socket } of this.lanesOf(recipient)) socket.emit("group:rekey_dist", keys);
+        }
+        return DONE;
+      },
+      "group:rekey_drain_ack": (payload) => {
+        this.groupKeys.taken(orvelId, textOf(payload, "distId"));
+        return DONE;
+      },
       "push:unregister": (payload) => {
         textOf(payload, "token");
         return DONE;

@@ -1,8 +1,10 @@
 import { files } from "@/platform/files";
 import type { SqlRow } from "@/platform/sqlite/types";
-import type { Group, GroupPermissions } from "@/types/group";
+import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
+import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
+import { type JobBatch, writeOutboxBatch } from "./outbox";
 import { flag, replaceRow } from "./rows";
 
 const AVATAR_EXTENSIONS = ["jpg", "jpeg", "png", "webp"];
@@ -27,6 +29,8 @@ type GroupRow = {
   admins: string | null;
   admin_sig_by: string | null;
   removed: number | null;
+  counts: string | null;
+  owner_key: string | null;
 };
 
 function parseIds(json: string): string[] {
@@ -56,6 +60,8 @@ const toGroup = (row: GroupRow): Group => ({
   govVersion: row.gov_version ?? undefined,
   pending: row.pending === 1 || undefined,
   removed: row.removed === 1 || undefined,
+  ownerKeyB64: row.owner_key ?? undefined,
+  counts: row.counts ? (JSON.parse(row.counts) as GroupCounts) : undefined,
 });
 
 const idsOrNull = (ids: string[] | undefined): string | null =>
@@ -81,10 +87,18 @@ const toRow = (group: Group): SqlRow => ({
   admins: idsOrNull(group.admins),
   admin_sig_by: group.adminSigBy && group.adminSigBy !== group.adminId ? group.adminSigBy : null,
   removed: group.removed ? 1 : null,
+  owner_key: group.ownerKeyB64 ?? null,
+  counts: group.counts ? JSON.stringify(group.counts) : null,
 });
 
-export const saveGroup = (group: Group): Promise<void> =>
-  withDb((db) => replaceRow(db, "groups", toRow(group)));
+/** Together with what tells the others of the change: all of it or nothing. */
+export const saveGroup = (group: Group, jobs?: JobBatch | null): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await replaceRow(db, "groups", toRow(group));
+      if (jobs) await writeOutboxBatch(db, jobs);
+    }),
+  );
 
 /** Newest first. A damaged row is left out, so that it doesn't hide the other groups. */
 export const loadGroups = (): Promise<Group[]> =>
@@ -106,8 +120,36 @@ export const getGroup = (id: string): Promise<Group | null> =>
     return row && toGroup(row);
   });
 
+/** Of a group that is gone, or has another one by now. */
+export async function removeGroupPicture(uri: string | null | undefined): Promise<void> {
+  if (uri?.startsWith(`${files.documentDirectory}avatars/group_`)) {
+    await files.remove(uri).catch(() => {});
+  }
+}
+
+/** What the user's count was when leaving a group: only a later return counts. */
+export const noteLeftGroup = (groupId: string, ownCount: number): Promise<void> =>
+  withDb((db) => replaceRow(db, "left_groups", { group_id: groupId, own_count: ownCount }));
+
+/** Null for a group that the user has not left. */
+export const countAtLeaving = (groupId: string): Promise<number | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ own_count: number }>(
+      "SELECT own_count FROM left_groups WHERE group_id = ?",
+      [groupId],
+    );
+    return row?.own_count ?? null;
+  });
+
 export async function deleteGroup(id: string): Promise<void> {
-  await withDb((db) => db.run("DELETE FROM groups WHERE id = ?", [id]));
+  const picture = await withDb(async (db) => {
+    const row = await db.first<Pick<GroupRow, "avatar_image">>(
+      "DELETE FROM groups WHERE id = ? RETURNING avatar_image",
+      [id],
+    );
+    return row?.avatar_image ?? null;
+  });
+  await removeGroupPicture(toAbsoluteMediaUri(picture));
   if (/[/\\%?#]/.test(id)) return; // an id from outside must not lead to another folder
   const avatar = `${files.documentDirectory}avatars/group_${id}_avatar.`;
   await Promise.allSettled(AVATAR_EXTENSIONS.map((extension) => files.remove(avatar + extension)));

@@ -23,18 +23,18 @@ import {
   toMessageRow,
   toMessages,
 } from "./messages/rows";
-import { dropJobsOfMessage, writeOutboxJob } from "./outbox";
+import { dropJobsOfMessage, type JobBatch, writeOutboxBatch, writeOutboxJob } from "./outbox";
 import { flag, replaceRow } from "./rows";
 
 /** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
 
 /**
- * Replaces the message of the same id, and stores the job that sends it: both or neither. Gives it
- * as it is stored. For received ones: `insertReceivedMessage`.
+ * Replaces the message of the same id, and stores what sends it: all of it or nothing. Gives it as it
+ * is stored. For received ones: `insertReceivedMessage`.
  */
 export const saveMessage = (
   message: Message,
-  job?: NewJob,
+  job?: NewJob | JobBatch,
   place: PlaceInChat = "own_time",
 ): Promise<Message> =>
   withDb(async (db) => {
@@ -43,7 +43,7 @@ export const saveMessage = (
       const createdAt = await timeInChat(db, message, place);
       await replaceRow(db, "messages", { ...row, created_at: createdAt });
       await noteMediaUses(db, message);
-      if (job) await writeOutboxJob(db, job);
+      if (job) await ("jobs" in job ? writeOutboxBatch(db, job) : writeOutboxJob(db, job));
       return { ...message, createdAt };
     });
   });

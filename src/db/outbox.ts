@@ -21,6 +21,7 @@ type OutboxRow = {
   attempts: number;
   next_attempt_at: number | null;
   bubble_id: string | null;
+  payload_id: string | null;
 };
 
 const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
@@ -28,7 +29,8 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
   msgId: row.msg_id,
   recipientOrvelId: row.recipient_orvel_id,
   recipientPubkeyB64: row.recipient_pubkey_b64,
-  payload: await decryptBody(row.payload),
+  payload: row.payload_id ? "" : await decryptBody(row.payload),
+  payloadId: row.payload_id ?? undefined,
   kind: row.kind,
   groupId: row.group_id,
   createdAt: row.created_at,
@@ -44,13 +46,44 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     msg_id: job.msgId,
     recipient_orvel_id: job.recipientOrvelId,
     recipient_pubkey_b64: job.recipientPubkeyB64,
-    payload: await encryptBody(job.payload),
+    payload: job.payloadId ? "" : await encryptBody(job.payload),
+    payload_id: job.payloadId ?? null,
     kind: job.kind,
     group_id: job.groupId ?? null,
     created_at: job.createdAt,
     attempts: 0,
     next_attempt_at: 0,
     bubble_id: job.bubbleId ?? job.msgId,
+  });
+
+/** Jobs that share a payload: it is written once, under the name that they give it. */
+export interface JobBatch {
+  payloadId: string;
+  payload: string;
+  jobs: readonly NewJob[];
+}
+
+export async function writeOutboxBatch(db: SqliteConnection, batch: JobBatch): Promise<void> {
+  if (batch.jobs.length === 0) return;
+  const payload = await encryptBody(batch.payload);
+  await replaceRow(db, "outbox_payloads", { id: batch.payloadId, payload });
+  for (const job of batch.jobs) {
+    await writeOutboxJob(db, { ...job, payloadId: batch.payloadId });
+  }
+}
+
+export const enqueueOutboxBatch = (batch: JobBatch): Promise<void> =>
+  withDb((db) => inTransaction(db, () => writeOutboxBatch(db, batch)));
+
+/** Null when the job has left meanwhile, or was taken back. */
+export const loadJobPayload = (jobId: string): Promise<string | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ payload: string }>(
+      `SELECT coalesce(shared.payload, outbox.payload) AS payload FROM outbox
+       LEFT JOIN outbox_payloads AS shared ON shared.id = outbox.payload_id WHERE job_id = ?`,
+      [jobId],
+    );
+    return row && decryptBody(row.payload);
   });
 
 /** With its bubble: `saveMessage`. */

@@ -1,16 +1,21 @@
 import { isNumber, isText, parseList } from "@/utils/json";
+import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
+import { type JobBatch, writeOutboxBatch } from "./outbox";
 import { replaceRow } from "./rows";
 
-/** Only counts are stored, never who voted. */
+/** Of the others only counts are stored, never who voted. */
 export interface PollRecord {
   id: string;
+  /** Empty where only votes have come so far. */
   question: string;
   options: string[];
   /** One count for each option. */
   votes: number[];
   createdAt: number;
   groupId: string;
+  /** The user's own vote. */
+  myVote?: { optionIndex: number; nonceHex: string };
 }
 
 type PollRow = {
@@ -20,17 +25,25 @@ type PollRow = {
   votes: string;
   created_at: number;
   group_id: string;
+  my_vote: number | null;
+  my_nonce: string | null;
 };
 
-export const savePoll = (poll: PollRecord): Promise<void> =>
+/** Together with what sends the user's vote: both or neither. */
+export const savePoll = (poll: PollRecord, jobs?: JobBatch): Promise<void> =>
   withDb((db) =>
-    replaceRow(db, "polls", {
-      id: poll.id,
-      question: poll.question,
-      options: JSON.stringify(poll.options),
-      votes: JSON.stringify(poll.votes),
-      created_at: poll.createdAt,
-      group_id: poll.groupId,
+    inTransaction(db, async () => {
+      await replaceRow(db, "polls", {
+        id: poll.id,
+        question: poll.question,
+        options: JSON.stringify(poll.options),
+        votes: JSON.stringify(poll.votes),
+        created_at: poll.createdAt,
+        group_id: poll.groupId,
+        my_vote: poll.myVote?.optionIndex ?? null,
+        my_nonce: poll.myVote?.nonceHex ?? null,
+      });
+      if (jobs) await writeOutboxBatch(db, jobs);
     }),
   );
 
@@ -44,10 +57,20 @@ export const loadPolls = (): Promise<PollRecord[]> =>
       votes: parseList(row.votes, isNumber) ?? [],
       createdAt: row.created_at,
       groupId: row.group_id,
+      ...(row.my_vote !== null &&
+        row.my_nonce !== null && {
+          myVote: { optionIndex: row.my_vote, nonceHex: row.my_nonce },
+        }),
     }));
   });
 
 export const updatePollVotes = (id: string, votes: readonly number[]): Promise<void> =>
   withDb(async (db) => {
     await db.run("UPDATE polls SET votes = ? WHERE id = ?", [JSON.stringify(votes), id]);
+  });
+
+/** With its group. */
+export const deletePollsOf = (groupId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM polls WHERE group_id = ?", [groupId]);
   });

@@ -150,6 +150,14 @@ CREATE TABLE IF NOT EXISTS outbox (
   next_attempt_at INTEGER NOT NULL DEFAULT 0,
   bubble_id TEXT
 );
+CREATE TABLE IF NOT EXISTS outbox_payloads (
+  id TEXT PRIMARY KEY,
+  payload TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS left_groups (
+  group_id TEXT PRIMARY KEY,
+  own_count INTEGER NOT NULL
+);
 CREATE TABLE IF NOT EXISTS prekey_secrets (
   slot TEXT NOT NULL,
   kind TEXT NOT NULL,
@@ -168,10 +176,24 @@ const TABLE_NAMES = Array.from(
   ([, table = ""]) => table,
 );
 
+const dropUnusedPayload = (event: string, name: string): string => `
+CREATE TRIGGER IF NOT EXISTS outbox_payload_${name} AFTER ${event} ON outbox
+WHEN OLD.payload_id IS NOT NULL BEGIN
+  DELETE FROM outbox_payloads WHERE id = OLD.payload_id
+    AND NOT EXISTS (SELECT 1 FROM outbox WHERE payload_id = OLD.payload_id);
+END;`;
+
+const DROP_UNUSED_PAYLOADS = [
+  dropUnusedPayload("DELETE", "done"),
+  dropUnusedPayload("UPDATE OF payload_id", "replaced"),
+].join("\n");
+
 /** On columns that a database of an older version gets only now. */
 const LATER_INDEXES = `
 CREATE INDEX IF NOT EXISTS idx_outbox_due ON outbox (next_attempt_at);
 CREATE INDEX IF NOT EXISTS idx_outbox_bubble ON outbox (bubble_id);
+CREATE INDEX IF NOT EXISTS idx_outbox_payload ON outbox (payload_id)
+  WHERE payload_id IS NOT NULL;
 -- the deletion of expired messages, every second
 CREATE INDEX IF NOT EXISTS idx_messages_expiry ON messages (expires_at) WHERE expires_at IS NOT NULL;
 -- the pinned message of every chat
@@ -248,6 +270,8 @@ const LATER_COLUMNS: readonly Columns[] = [
       "admins TEXT",
       "admin_sig_by TEXT",
       "removed INTEGER",
+      "counts TEXT",
+      "owner_key TEXT",
     ],
   },
   {
@@ -285,12 +309,13 @@ const LATER_COLUMNS: readonly Columns[] = [
       "sender_id TEXT",
     ],
   },
+  { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },
   { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
   { table: "ratchet_sessions", columns: ["read_at INTEGER"] },
   { table: "former_sessions", columns: ["read_at INTEGER"] },
   {
     table: "outbox",
-    columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0", "bubble_id TEXT"],
+    columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0", "bubble_id TEXT", "payload_id TEXT"],
   },
 ];
 
@@ -327,6 +352,7 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
     await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
   }
   await db.execute(LATER_INDEXES);
+  await db.execute(DROP_UNUSED_PAYLOADS);
   await followNewestMessages(db);
 }
 

@@ -25,6 +25,7 @@ import {
   stopReconnecting,
 } from "./connection/reconnect";
 import { listenToRelay } from "./connection/relayEvents";
+import { groupAvatarSentTo } from "./groups/send";
 import { connectMailboxSocket, disconnectMailboxSocket, isMailboxAuthed } from "./mailboxSocket";
 import { cancelOutboxScheduler, flushOutbox } from "./outbox";
 import { drainMailboxNow, handleIncomingV2 } from "./receiving/intake";
@@ -158,6 +159,7 @@ export function disconnect(): void {
   forgetLogin();
   cancelOutboxScheduler();
   avatarSentTo().clear();
+  groupAvatarSentTo().clear();
   stopRecovery();
 }
 

@@ -1,6 +1,5 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { perProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -12,7 +11,7 @@ import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { directJob, sendNow, sendOrQueue } from "./outbox";
-import { ownAvatarFor } from "./profile/ownProfile";
+import { avatarSentTo, ownAvatarFor } from "./profile/ownProfile";
 import { getSocket } from "./relaySocket";
 import {
   type AvatarFields,
@@ -24,6 +23,7 @@ import type { RelayHints } from "./sending/routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./sending/selfCopies";
 
 export { toDataUri } from "./profile/avatarData";
+export { avatarSentTo } from "./profile/ownProfile";
 export { silentWakeHintFor } from "./sending/payload";
 export { buildOutgoingEnvelope } from "./sending/routes";
 export { notifyPreviewField } from "./sending/transmit";
@@ -51,9 +51,6 @@ export interface OutgoingMessage {
   transient?: boolean;
   ring?: WireEnvelope["ring"];
 }
-
-/** Who has got the own photo since the engine connected, which forgets it when it disconnects. */
-export const avatarSentTo = perProfile(() => new Set<string>());
 
 function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
   const { type = "direct_msg", expiresAt, recipientOrvelId } = message;

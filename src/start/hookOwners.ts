@@ -12,6 +12,15 @@ import * as services from "@/runtime/services";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { runMigrationHousekeeping } from "@/socket/connection/login";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
+import { receiveGroupMessage } from "@/socket/groups/receive";
+import { rekeyGroupAfterRemoval } from "@/socket/groups/rekey";
+import {
+  announce,
+  forgetGroupAvatarSent,
+  resendToGroup,
+  sendAnnouncementsSoon,
+  sendToGroup,
+} from "@/socket/groups/send";
 import { flushOutbox, sendGroupHook } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
@@ -23,6 +32,8 @@ import { handleGroupMessage } from "@/socket/receiving/dispatch";
 import { endSessions, withSessionLock } from "@/socket/sessions";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
 import { dropSession, holdBack, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
+import { emptyGroups, useGroups } from "@/store/groups";
+import * as announcements from "@/store/groups/announcements";
 import { dropIdentity, useIdentity } from "@/store/identity";
 import * as engine from "@/store/identity/engineHooks";
 import { showHiddenChat } from "@/store/messages";
@@ -68,6 +79,17 @@ holdBack.register(withSessionLock);
 sendProfileToHook.register(sendProfileTo);
 flushOutboxHook.register(flushOutbox);
 
+// Groups
+announcements.announcementOf.register(announce);
+announcements.sendAnnouncements.register(sendAnnouncementsSoon);
+announcements.forgetPictureSent.register(forgetGroupAvatarSent);
+announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
+handleGroupMessage.register(receiveGroupMessage);
+sendGroupHook.register(resendToGroup);
+services.sendToGroup.register(sendToGroup);
+engine.emptyGroups.register(emptyGroups);
+engine.hydrateGroups.register(() => useGroups.getState().hydrate());
+
 // The stores
 ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
 showHiddenChat.register(unhideContact);
@@ -95,12 +117,6 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.settleCall,
   services.joinGroupCall,
   services.attachCallHandlers,
-  // Groups
-  engine.emptyGroups,
-  engine.hydrateGroups,
-  handleGroupMessage,
-  sendGroupHook,
-  services.sendToGroup,
   // The move to another relay
   runMigrationHousekeeping,
 ];

@@ -1,6 +1,7 @@
 import { create } from "zustand";
-import { getContact, getRemovedContact } from "@/db/local";
+import { getContact, getRemovedContact, guardProfile } from "@/db/local";
 import type { Contact } from "@/types/contact";
+import { NoAnswerError } from "./contacts/directory";
 import { keyActions } from "./contacts/keys";
 import { listActions } from "./contacts/list";
 import { newcomerActions } from "./contacts/newcomers";
@@ -38,6 +39,26 @@ export async function findContact(orvelId: string): Promise<Contact | null> {
 /** For the engine: whoever may write, also someone who was removed, as the request that it would be. */
 export const findPeer = async (orvelId: string): Promise<Contact | null> =>
   (await findContact(orvelId)) ?? (isDuress() ? null : getRemovedContact(orvelId));
+
+/** Nobody can write to them: the relay doesn't know them, and they are no contact either. */
+export class UnreachableMemberError extends Error {}
+
+/**
+ * Somebody in a group of the user's. Who isn't known yet is looked up: a stranger, whom no list
+ * shows. Fails without an answer.
+ */
+export async function findMember(orvelId: string): Promise<Contact> {
+  const known = await findPeer(orvelId);
+  if (known) return known;
+  const checkProfile = guardProfile();
+  try {
+    const options = { pending: true, hidden: true };
+    return await useContacts.getState().addByOrvelId(orvelId, null, options);
+  } catch (error) {
+    checkProfile();
+    throw error instanceof NoAnswerError ? error : new UnreachableMemberError(orvelId);
+  }
+}
 
 /** Whether nothing may be sent to the contact until the user has confirmed its changed key. */
 export function zeroTrustBlocks(orvelId: string): boolean {

@@ -7,6 +7,16 @@ export interface GroupPermissions {
   whoCanEditInfo: GroupPermission;
 }
 
+/**
+ * How often somebody has come and gone: odd while in the group. Of two lists the higher count of a
+ * person holds, whichever arrives last.
+ */
+export interface GroupCounts {
+  people: Record<string, number>;
+  /** Of name and picture. */
+  info: number;
+}
+
 export interface Group {
   /** "group_" and 9 base-36 characters. */
   id: string;
@@ -25,6 +35,9 @@ export interface Group {
   admins?: string[];
   moderators?: string[];
   rosterVersion?: number;
+  counts?: GroupCounts;
+  /** The owner's signing key, once something that it signed came from the owner itself. */
+  ownerKeyB64?: string;
   permissions?: GroupPermissions;
   govSig?: string;
   govVersion?: number;

@@ -4,8 +4,10 @@ export interface OutboxJob {
   msgId: string;
   recipientOrvelId: string;
   recipientPubkeyB64: string;
-  /** The plaintext payload as JSON; sealed at rest. */
+  /** The plaintext payload as JSON; sealed at rest. Empty where `payloadId` names it. */
   payload: string;
+  /** One payload for many recipients is stored once. */
+  payloadId?: string;
   kind: "direct" | "group";
   groupId?: string | null;
   createdAt: number;

@@ -21,6 +21,8 @@ export const locks = {
   callsOf: (peerId: string) => ownLock("calls of", peerId),
   /** Only by way of `withSessionLock`, which knows who holds it already. */
   sessionWith: (peerId: string) => ownLock("session with", peerId),
+  /** Changes to one group: none waits for the network. */
+  group: (groupId: string) => ownLock("group", groupId),
   contact: (orvelId: string) => ownLock("contact", orvelId),
   messagesOf: (chatId: string) => ownLock("messages of", chatId),
   changesIn: (chatId: string) => ownLock("changes in", chatId),

@@ -14,14 +14,17 @@ import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
 import { buildMultiPayload } from "@/socket/bodyMarkers";
 import { sendReadReceipts } from "@/socket/controlMessages";
+import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
 import { markSendFailedIfNotQueued, retryFailedMessage } from "@/socket/outbox";
 import { sendMessage } from "@/socket/send";
 import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
+import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
+import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { fromB64 } from "@/utils/encoding";
@@ -35,6 +38,8 @@ const live = <State extends object>(store: { getState(): State }): State =>
   new Proxy({} as State, { get: (_, key) => store.getState()[key as keyof State] });
 
 export const connection = live(useConnection);
+export const groups = live(useGroups);
+export const polls = live(usePollsStore);
 export const contacts = live(useContacts);
 export const distribution = live(useDistribution);
 export const identity = live(useIdentity);
@@ -138,6 +143,31 @@ export async function broadcast(members: readonly string[], text: string): Promi
   const outcomes: boolean[] = [];
   await sendToMany({ identity, members, text, onSettled: (isSent) => outcomes.push(isSent) });
   return outcomes.filter(Boolean).length;
+/** As the form that makes a group. Gives its id. */
+export async function makeGroup(name: string, others: readonly string[]): Promise<string> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const members = [identity.orvelId, ...others];
+  const { id } = await useGroups.getState().createGroup(name, members, "#05b875");
+  if (members.length > LARGE_GROUP_THRESHOLD) await broadcastGroupMetadata(identity, id);
+  await writeToGroup(id, `Group created: ${name}`);
+  return id;
+}
+
+export async function writeToGroup(groupId: string, plaintext: string, pollId?: string) {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  await sendGroupMessage({ identity, groupId, plaintext, pollId, bubbleId: pollId });
+}
+
+/** As a tap on an option of a poll. */
+export async function vote(groupId: string, pollMessageId: string, optionIndex: number) {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const cast = usePollsStore
+    .getState()
+    .castVote(identity.orvelId, pollMessageId, optionIndex, optionIndex + 1);
+  if (cast) await sendGroupVote({ identity, groupId, pollMessageId, optionIndex, ...cast });
 }
 
 /** As the chat screen sends pictures, videos, voice notes and files, in one message. */

@@ -5,6 +5,7 @@ import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { isRecord, isText } from "@/utils/json";
+import { takeRekeyDistribution } from "../groups/rekey";
 import { deliver } from "../receiving/delivery";
 import { parseReceivedEnvelope } from "../receiving/envelope";
 import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
@@ -15,6 +16,9 @@ import { redial } from "./reconnect";
 export function listenToRelay(socket: RelaySocket, identity: Identity): void {
   socket.on("error_msg", (payload) => void noteRefusal(socket, payload));
   socket.on("msg:delivered", noteDelivery);
+  socket.on("group:rekey_dist", (payload) => {
+    takeRekeyDistribution(identity, payload).catch(() => {}); // it comes again at the next login
+  });
   const receive = (event: string, handle: typeof handleIncoming) =>
     socket.on(event, (payload) => {
       const envelope = parseReceivedEnvelope(payload);

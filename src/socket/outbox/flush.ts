@@ -6,6 +6,7 @@ import {
   guardProfile,
   hasOutboxJob,
   loadDueOutboxJobs,
+  loadJobPayload,
   loadOutboxJobsBefore,
   nextOutboxDueAt,
   perProfile,
@@ -13,7 +14,7 @@ import {
 } from "@/db/local";
 import { foreignHostOf } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
-import { findContact, useContacts } from "@/store/contacts";
+import { findContact, UnreachableMemberError, useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
@@ -212,16 +213,21 @@ async function sendToPeer(
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
-    if (!(await hasOutboxJob(job.jobId))) continue; // has left since it was read, or was taken back
+    const stored = await loadJobPayload(job.jobId);
+    if (stored === null) continue; // has left since it was read, or was taken back
     const begunAt = Date.now();
     try {
-      const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
+      const payload = await withCurrentProfile(stored, job.recipientOrvelId);
       const hints = { wakeHint: silentWakeHintFor(payload) };
       await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
     } catch (error) {
       checkProfile();
       if (error instanceof PayloadTooLargeError) {
         await endJob(job, "failed");
+        continue;
+      }
+      if (error instanceof UnreachableMemberError) {
+        await endJob(job, "sent"); // to all who can be reached
         continue;
       }
       const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;

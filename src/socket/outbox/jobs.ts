@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { DECRYPTION_ERROR, markOutboxAttemptFailed, tryForProfile } from "@/db/local";
-import { findContact, zeroTrustBlocks } from "@/store/contacts";
+import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { NewJob, OutboxJob } from "@/types/queue";
@@ -46,8 +46,20 @@ export function nextOutboxDelayMs(attempts: number, random: () => number = Math.
 export const isOutboxJobExpired = (createdAt: number, now: number): boolean =>
   now - createdAt >= OUTBOX_MAX_AGE_MS;
 
-/** Who wrote a message can send it again; nobody does that for a profile, which goes as it is by then. */
-export const isTooLate = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
+/** Tells what has changed in a group. A newer one takes the place of one that waits. */
+export const steeringJobId = (body: string, groupId: string, recipientOrvelId: string): string =>
+  `${body} ${groupId} ${recipientOrvelId}`;
+
+const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:");
+
+/**
+ * Who wrote a message can send it again; nobody does that for a profile, which goes as it is by then,
+ * or for a change in a group, without which the members would differ for good.
+ */
+export const isTooLate = (job: OutboxJob, now: number): boolean =>
+  !isSteering(job) && hasExpired(job, now);
+
+const hasExpired = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
   isProfileUpdate(payload)
     ? now - createdAt >= PROFILE_MAX_AGE_MS
     : isOutboxJobExpired(createdAt, now);
@@ -73,7 +85,8 @@ export async function postpone(jobs: readonly Job[]): Promise<void> {
 async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<void> {
   const { msgId, recipientOrvelId, payload } = job;
   if (payload === DECRYPTION_ERROR) throw new Error("unreadable_payload");
-  const contact = await findContact(recipientOrvelId);
+  const isMember = job.kind === "group";
+  const contact = await (isMember ? findMember(recipientOrvelId) : findContact(recipientOrvelId));
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
   await transmit({ ...message, ...how }, identity);

@@ -1,5 +1,6 @@
 import { SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
+import { perProfile } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { findContact } from "@/store/contacts";
@@ -37,6 +38,9 @@ export function avatarFieldsFor(
   if (avatar && mayShareAvatar(photoVis, contact)) return { senderImage: avatar };
   return { senderImage: null, senderImageCleared: true };
 }
+
+/** Who has got the own photo since the engine connected, which forgets it when it disconnects. */
+export const avatarSentTo = perProfile(() => new Set<string>());
 
 /** The own photo as the peer may see it now. */
 export async function ownAvatarFor(contact: MaybeContact): Promise<AvatarFields> {
@@ -109,7 +113,9 @@ export async function withCurrentProfile(
   const contact = await findContact(recipientOrvelId);
   if (fields.type === "profile_update") return profilePayload(await readOwnProfile(), contact);
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
-  const hasPhoto = isText(fields.senderImage) || fields.senderImageCleared === true;
+  const isDue = fields.type === "group_msg" && !avatarSentTo().has(recipientOrvelId);
+  if (isDue) avatarSentTo().add(recipientOrvelId);
+  const hasPhoto = isDue || isText(fields.senderImage) || fields.senderImageCleared === true;
   return JSON.stringify({
     ...fields,
     senderName: displayName,

@@ -80,6 +80,45 @@ export async function storeReceivedMessage(
   if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
 }
 
+interface GroupText {
+  senderName: string;
+  body: string;
+  msgType: string | null;
+  pollId: string | null;
+}
+
+/** False when it was there already. */
+export async function storeGroupMessage(
+  { envelope, contact }: ReceivedEnvelope,
+  { senderName, body, msgType, pollId }: GroupText,
+  groupId: string,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<boolean> {
+  const senderId = contact.orvelId;
+  const checkProfile = guardProfile();
+  const isPlain = body.startsWith("[viewonce"); // there is no such thing in a group
+  const resolved = isPlain
+    ? { body }
+    : await resolveReceivedText(body, localIdOf(senderId, envelope.id));
+  checkProfile();
+  const message: Message = {
+    id: envelope.id,
+    chatId: groupId,
+    direction: "in",
+    createdAt: sentAtOf(envelope),
+    senderId,
+    ...resolved,
+    body: `${senderName}: ${resolved.body}`,
+    type: resolved.type ?? msgType ?? "text",
+  };
+  const id = isMessageId(pollId) ? pollId : envelope.id;
+  const isNew = await appendUnderOwnId(message, id, receipt, isLate);
+  if (!isNew) await saveReceipt(receipt);
+  else fetchInBackground(groupId, blobsOf(resolved));
+  return isNew;
+}
+
 /** One after another for each chat. One that fails is fetched when it is looked at. */
 export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
   for (const blob of blobs) {

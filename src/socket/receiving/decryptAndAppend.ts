@@ -91,7 +91,8 @@ async function take(
   const { inner, identity } = message;
   const payload = parseReceivedPayload(text);
   const writes = payload.type === "message";
-  const contact = await keepSender(inner, message.contact, { writes, isLate });
+  const isMember = payload.type === "group_msg";
+  const contact = await keepSender(inner, message.contact, { writes, isMember, isLate });
   const received = { ...message, contact };
   if (unheardSince !== null) await repeatMessages(contact, identity, unheardSince);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);

@@ -36,12 +36,18 @@ import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
 
 /**
- * Registered by the groups. False: not now, the envelope shall come again. The session with the
- * sender is in use until this ends: what it sends must not be waited for.
+ * Registered by the groups. "noted": the receipt is still to be saved. "stored": it is. "later": the
+ * envelope shall come again. The session with the sender is in use until this ends: what it sends
+ * must not be waited for.
  */
 export const handleGroupMessage = hook<
-  (received: ReceivedEnvelope, fields: Record<string, unknown>) => Promise<boolean>
->(async () => false);
+  (
+    received: ReceivedEnvelope,
+    fields: Record<string, unknown>,
+    receipt: Receipt,
+    isLate: boolean,
+  ) => Promise<"noted" | "stored" | "later">
+>(async () => "later");
 
 const TYPING_MS = 5000;
 
@@ -62,56 +68,57 @@ export async function applyPayload(
     await storeReceivedMessage(payload, received, receipt, isLate);
     return true;
   }
-  if (!(await takeEffect(payload, received))) return false;
+  if (payload.type === "group_msg") {
+    const outcome = await handleGroupMessage(received, payload.fields, receipt, isLate);
+    if (outcome !== "noted") return outcome === "stored";
+  } else await takeEffect(payload, received);
   checkProfile();
   await saveReceipt(receipt);
   return true;
 }
 
 async function takeEffect(
-  payload: Exclude<Content, ReceivedMessage>,
+  payload: Exclude<Content, ReceivedMessage | { type: "group_msg" }>,
   received: ReceivedEnvelope,
-): Promise<boolean> {
+): Promise<void> {
   const { contact, identity } = received;
   const senderId = contact.orvelId;
   switch (payload.type) {
-    case "group_msg":
-      return handleGroupMessage(received, payload.fields);
     case "profile_update":
       await applyProfileUpdate(payload, received);
-      return true;
+      return;
     case "msg_delete": {
       const { messageId, groupId } = payload;
       await useMessages.getState().remoteDelete(groupId ?? senderId, messageId, senderId);
       // Where the message is still on its way, it is taken for a known one when it comes.
       if (!(await getMessage(messageId))) await saveReceipt({ senderId, envelopeId: messageId });
-      return true;
+      return;
     }
     case "read_receipt":
       await markAsRead(senderId, payload.messageIds);
-      return true;
+      return;
     case "typing":
       showTyping(senderId, payload.isTyping);
-      return true;
+      return;
     case "sender_key_dist": {
       const opened = openSenderKeyDistribution(payload, identity.secretKey, contact.publicKeyB64);
       const isMember = (await getGroup(payload.groupId))?.members.includes(senderId);
       if (isMember && opened?.senderOrvelId === senderId) {
         await saveSenderKey(payload.groupId, senderId, opened.senderKey);
       }
-      return true;
+      return;
     }
     case "call_signal": {
       const { text, expiresAt } = payload;
-      if (expiresAt !== null && expiresAt <= Date.now()) return true;
+      if (expiresAt !== null && expiresAt <= Date.now()) return;
       // In order, but not waited for: calls answer in the session that is in use here.
       inTurn(locks.callsOf(senderId), () => dispatchSealedCallSignal(senderId, text)).catch(
         () => {},
       );
-      return true;
+      return;
     }
     case "malformed":
-      return true;
+      return;
   }
 }
 

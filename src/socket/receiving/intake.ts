@@ -193,7 +193,11 @@ async function addUnknown(
     return hasWritten;
   };
   try {
-    return await useContacts.getState().addByOrvelId(orvelId, null, { pending: true, isWanted });
+    return await useContacts.getState().addByOrvelId(orvelId, null, {
+      pending: true,
+      hidden: true, // until there is a message for the user, and not only for a group
+      isWanted,
+    });
   } catch (error) {
     checkProfile();
     return hasWritten || error instanceof NoAnswerError ? "not_now" : null;

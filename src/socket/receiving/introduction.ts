@@ -37,10 +37,10 @@ export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
 export async function keepSender(
   opened: OpenedMessage,
   contact: Contact,
-  { writes, isLate }: { writes: boolean; isLate: boolean },
+  { writes, isMember, isLate }: { writes: boolean; isMember: boolean; isLate: boolean },
 ): Promise<Contact> {
   const { from, fc, tofuSigningKeyB64 } = opened;
-  const known = (await findContact(from)) ?? (await addSender(contact, writes));
+  const known = (await findContact(from)) ?? (await addSender(contact, writes, isMember));
   const introduced = isLate ? null : introducedContact(opened);
   const told = introduced?.publicKeyB64 === contact.publicKeyB64 ? introduced : null;
   if (fc && told) {
@@ -56,11 +56,14 @@ export async function keepSender(
   return changed ?? known;
 }
 
-/** What the phone of someone removed sends by itself doesn't bring them back. */
-async function addSender(contact: Contact, writes: boolean): Promise<Contact> {
+/**
+ * What the phone of someone removed sends by itself doesn't bring them back. Who is known only from a
+ * group (`isMember`) is on no list.
+ */
+async function addSender(contact: Contact, writes: boolean, isMember: boolean): Promise<Contact> {
   const removed = await getRemovedContact(contact.orvelId);
   if (removed && !writes) return removed;
-  const request = removed ?? contact;
+  const request = removed ?? (isMember ? { ...contact, hidden: true } : contact);
   await useContacts.getState().addContact(request);
   return request;
 }

@@ -65,7 +65,7 @@ const isFilled = (value: unknown): value is string => isText(value) && value !==
 const within = (value: unknown, maxLength: number): string | undefined =>
   isText(value) && value.length <= maxLength ? value : undefined;
 
-const lineOf = (value: unknown): string | undefined =>
+export const lineOf = (value: unknown): string | undefined =>
   isText(value) ? value.slice(0, MAX_LINE_LENGTH).replace(NOT_IN_A_LINE, " ") : undefined;
 
 function profileOf(fields: Fields): SenderProfile | null {

@@ -50,9 +50,9 @@ export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_T
 export const isProfileUpdate = (payload: string): boolean =>
   payload.startsWith('{"type":"profile_update"');
 
-/** For a payload whose sender didn't choose a hint. Messages that only steer a group are silent. */
+/** For a payload whose sender didn't choose a hint. Votes, and what only steers a group, are silent. */
 export function silentWakeHintFor(payload: string): "silent" | undefined {
   const { type, body } = parseRecord(payload) ?? {};
-  const steersGroup = type === "group_msg" && isText(body) && body.startsWith("[group:");
+  const steersGroup = type === "group_msg" && isText(body) && /^\[(group|vote):/.test(body);
   return isSilentType(type) || steersGroup ? "silent" : undefined;
 }

@@ -25,6 +25,8 @@ export interface NewcomerActions {
     nickname?: string | null,
     options?: {
       pending?: boolean;
+      /** Known only from a group. */
+      hidden?: boolean;
       relay?: RelayRef | null;
       isWanted?: (contact: Contact) => boolean;
     },
@@ -51,7 +53,7 @@ function refuseToAdd(orvelId: string): void {
 /** What it changes of a contact that the user adds it once more. */
 function revival(contact: Contact): Partial<Contact> {
   if (isRemovedAndBlocked(contact)) return { blocked: false, hidden: false };
-  return contact.pending ? { pending: false } : {};
+  return contact.pending ? { pending: false, hidden: false } : {};
 }
 
 function makeContact(
@@ -85,7 +87,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
 
   return {
     addByOrvelId: async (typedId, nickname, options = {}) => {
-      const { pending = false, relay: given, isWanted } = options;
+      const { pending = false, hidden, relay: given, isWanted } = options;
       set({ error: null });
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
@@ -106,6 +108,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
           signingPublicKeyB64: record.signingPublicKey || undefined,
           verified: false,
           pending,
+          hidden,
           relayOnion: relay?.onion ?? null,
         },
         nickname,

@@ -3,6 +3,7 @@ import {
   getAllUnreadCounts,
   incrementUnread,
   insertReceivedMessage,
+  type JobBatch,
   MESSAGE_PAGE_SIZE,
   type Receipt,
   resetUnread,
@@ -24,7 +25,7 @@ export interface ArrivalActions {
    * Replaces a stored message of the same id: for messages made on this phone. The job that sends
    * it is stored with it.
    */
-  append(message: Message, job?: NewJob): Promise<void>;
+  append(message: Message, job?: NewJob | JobBatch): Promise<void>;
   /**
    * For messages of peers, whose ids are theirs to choose. What is to be noted of its envelope is
    * stored with it. "known": there is a message of that id, and nothing has changed. Fails in duress

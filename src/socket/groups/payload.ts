@@ -1,0 +1,202 @@
+import type { Identity } from "@/crypto/identity";
+import { sha256 } from "@/crypto/primitives";
+import { ORVEL_ID_RE } from "@/net/relay";
+import type { GovernanceClaim } from "@/store/groups/decisions";
+import { countOf, leavingCountOf, MAX_GROUP_MEMBERS, parseCounts } from "@/store/groups/roster";
+import { computeRosterHash, isLarge } from "@/store/groups/signing";
+import { useIdentity } from "@/store/identity";
+import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
+import { toB64Url, utf8 } from "@/utils/encoding";
+import { isNumber, isRecord, isText } from "@/utils/json";
+import { toDataUri } from "../profile/avatarData";
+import { lineOf } from "../receiving/payload";
+
+/** What every message to a group carries, and what is believed of it on arrival. */
+
+export const GROUP_META_BODY = "[group:meta]";
+export const GROUP_LEFT_BODY = "[group:left]";
+export const GROUP_DISSOLVED_BODY = "[group:dissolved]";
+
+/** The envelope's id: the same at every attempt, so that nobody gets a message twice. */
+export const groupMessageId = (bubbleId: string, recipientOrvelId: string): string =>
+  toB64Url(sha256(utf8(`${bubbleId}\n${recipientOrvelId}`)));
+
+export interface GroupContent {
+  body: string;
+  msgType?: string | null;
+  mediaUri?: string | null;
+  /** By which the members find the poll again when they vote. */
+  pollId?: string;
+  left?: boolean;
+  dissolve?: { adminId: string; dissolveSig: string };
+}
+
+/**
+ * The same for all members, so that it is stored once: name and photo of the sender are filled in as
+ * it leaves. `withPicture`: the group's own goes once on each connection.
+ */
+export async function groupPayload(
+  { orvelId }: Identity,
+  group: Group,
+  content: GroupContent,
+  withPicture: boolean,
+): Promise<string> {
+  const { id, name, members, createdAt, adminId, adminSig, adminSigBy, govSig } = group;
+  const { displayName, avatarColor } = useIdentity.getState();
+  const { body, msgType = null, mediaUri = null, pollId, left, dissolve } = content;
+  const hasList = !isLarge(group) || body === GROUP_META_BODY;
+  const people = left ? { [orvelId]: leavingCountOf(group, orvelId) } : countsOfAll(group);
+  return JSON.stringify({
+    type: "group_msg",
+    groupId: id,
+    groupName: name,
+    ...(hasList && { members }),
+    ...(isLarge(group) && {
+      rosterHash: computeRosterHash(members),
+      rosterVersion: group.rosterVersion ?? 1,
+    }),
+    counts: {
+      info: group.counts?.info ?? 0,
+      hasPicture: Boolean(group.avatarImage),
+      ...((hasList || left) && { people }),
+    },
+    groupCreatedAt: createdAt,
+    adminId,
+    adminSig,
+    ...(adminSigBy && adminSigBy !== adminId && { metaSignerId: adminSigBy }),
+    ...(govSig && {
+      admins: group.admins ?? [],
+      moderators: group.moderators ?? [],
+      permissions: group.permissions,
+      govSig,
+      govVersion: group.govVersion,
+    }),
+    groupAvatarColor: group.avatarColor ?? null,
+    groupAvatarImage: withPicture ? await toDataUri(group.avatarImage) : null,
+    ...(dissolve && {
+      dissolved: true,
+      dissolveAdminId: dissolve.adminId,
+      dissolveSig: dissolve.dissolveSig,
+    }),
+    ...(left && { left }),
+    senderId: orvelId,
+    senderName: displayName,
+    senderColor: avatarColor,
+    senderImage: null,
+    body,
+    msgType,
+    mediaUri,
+    ...(pollId && { pollId }),
+  });
+}
+
+const countsOfAll = (group: Group): Record<string, number> => {
+  const known = new Set([...group.members, ...Object.keys(group.counts?.people ?? {})]);
+  return Object.fromEntries(Array.from(known, (id) => [id, countOf(group, id)]));
+};
+
+/** What a message says of its group. Whether it is true is still to be found out. */
+export interface GroupClaim {
+  groupId: string;
+  groupName: string;
+  /** Null where the message carries no list. */
+  members: string[] | null;
+  counts: GroupCounts | null;
+  infoCount: number;
+  hasPicture: boolean;
+  rosterHash: string | null;
+  rosterVersion: number;
+  createdAt: number | null;
+  adminId: string | null;
+  adminSig: string | null;
+  /** The owner, or who signed in the owner's place. */
+  signerId: string | null;
+  governance: GovernanceClaim | null;
+  avatarColor: string | null;
+  /** A data URI. */
+  avatarImage: string | null;
+  dissolveSig: string | null;
+  hasLeft: boolean;
+  /** Of whoever leaves. */
+  leavingCount: number | null;
+  /** Stands before the text in the chat, and ends there at the first colon. */
+  senderName: string;
+  body: string;
+  msgType: string | null;
+  pollId: string | null;
+}
+
+/** Nothing that a peer names can lead to another chat than a group's. */
+const GROUP_ID = /^group_[A-Za-z0-9_-]{1,64}$/;
+const MAX_NAME_LENGTH = 256;
+const MAX_PICTURE_LENGTH = 600_000;
+
+const isGroupId = (value: unknown): value is string => isText(value) && GROUP_ID.test(value);
+const isOrvelId = (value: unknown): value is string => isText(value) && ORVEL_ID_RE.test(value);
+const isLevel = (value: unknown): value is "admins" | "everyone" =>
+  value === "admins" || value === "everyone";
+
+function parseIds(value: unknown): string[] | null {
+  if (!Array.isArray(value) || value.length > MAX_GROUP_MEMBERS) return null;
+  return value.every(isOrvelId) && new Set(value).size === value.length ? value : null;
+}
+
+function parsePermissions(value: unknown): GroupPermissions | null {
+  if (!isRecord(value)) return null;
+  const { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } = value;
+  const isWhole =
+    isLevel(whoCanInvite) && isLevel(whoCanSend) && isLevel(whoCanCall) && isLevel(whoCanEditInfo);
+  return isWhole ? { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } : null;
+}
+
+function parseGovernance(fields: Record<string, unknown>): GovernanceClaim | null {
+  const { govSig, govVersion } = fields;
+  const admins = parseIds(fields.admins ?? []);
+  const moderators = parseIds(fields.moderators ?? []);
+  const permissions = parsePermissions(fields.permissions);
+  if (!isText(govSig) || !Number.isSafeInteger(govVersion)) return null;
+  return admins && moderators && permissions
+    ? { admins, moderators, permissions, govSig, govVersion: Number(govVersion) }
+    : null;
+}
+
+/** Null for what is no message to a group, or carries a list that can't be one. */
+export function parseGroupClaim(
+  fields: Record<string, unknown>,
+  senderId: string,
+): GroupClaim | null {
+  const { groupId, groupName, adminId, metaSignerId, body, groupAvatarImage: image } = fields;
+  const members = fields.members === undefined ? null : parseIds(fields.members);
+  if (!isGroupId(groupId) || !isText(groupName) || groupName.length > MAX_NAME_LENGTH) return null;
+  if (!isText(body) || (fields.members !== undefined && !members)) return null;
+  const owner = isOrvelId(adminId) ? adminId : null;
+  const told = isRecord(fields.counts) ? fields.counts : {};
+  const left = isRecord(told.people) ? told.people[senderId] : null;
+  return {
+    groupId,
+    groupName,
+    members,
+    counts: members && parseCounts(told, members),
+    infoCount: isNumber(told.info) ? told.info : 0,
+    hasPicture: told.hasPicture === true,
+    rosterHash: isText(fields.rosterHash) ? fields.rosterHash : null,
+    rosterVersion: Number.isSafeInteger(fields.rosterVersion) ? Number(fields.rosterVersion) : 1,
+    createdAt: isNumber(fields.groupCreatedAt) ? fields.groupCreatedAt : null,
+    adminId: owner,
+    adminSig: isText(fields.adminSig) ? fields.adminSig : null,
+    signerId: isOrvelId(metaSignerId) ? metaSignerId : owner,
+    governance: parseGovernance(fields),
+    avatarColor: isText(fields.groupAvatarColor) ? fields.groupAvatarColor.slice(0, 32) : null,
+    avatarImage: isText(image) && image.length <= MAX_PICTURE_LENGTH ? image : null,
+    dissolveSig:
+      fields.dissolved === true && fields.dissolveAdminId === senderId && isText(fields.dissolveSig)
+        ? fields.dissolveSig
+        : null,
+    hasLeft: fields.left === true,
+    leavingCount: isNumber(left) && Number.isInteger(left) ? left : null,
+    senderName: (lineOf(fields.senderName) || senderId.slice(0, 8)).replaceAll(":", " ").trim(),
+    body,
+    msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
+    pollId: isText(fields.pollId) ? fields.pollId : null,
+  };
+}

@@ -1,0 +1,268 @@
+import { deleteSenderKey } from "@/crypto/channelKeyStore";
+import { verifyGroupDissolve } from "@/crypto/groupSignatures";
+import {
+  countAtLeaving,
+  getGroup,
+  guardProfile,
+  noteLeftGroup,
+  type Receipt,
+  saveGroup,
+} from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import { showIncomingNotification, translateOffScreen } from "@/runtime/services";
+import { closeGroup, showGroup } from "@/store/groups";
+import { decideGovernanceUpdate } from "@/store/groups/decisions";
+import { canSignMetadata } from "@/store/groups/roles";
+import { countsOf, leavingCountOf, withoutLeaver } from "@/store/groups/roster";
+import { signMetadata } from "@/store/groups/signing";
+import { useMessages } from "@/store/messages";
+import { usePollsStore } from "@/store/polls";
+import { usePreferences } from "@/store/preferences";
+import type { Group } from "@/types/group";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import { parseGroupPostMarker } from "../bodyMarkers";
+import { storeGroupMessage } from "../receiving/bubbles";
+import { decryptAndAppend } from "../receiving/decryptAndAppend";
+import type { ReceivedEnvelope } from "../receiving/readInSession";
+import { applyClaim, isFoundingList, isMember, type Sender } from "./metadata";
+import { type GroupClaim, parseGroupClaim } from "./payload";
+import { saveGroupAvatarToFile } from "./pictures";
+import { rekeyGroupAfterRemoval } from "./rekey";
+import { announce, sendAnnouncementsSoon } from "./send";
+import { resolveSigningKey, signingKeyOf } from "./signers";
+import { readWaitingFor, waitForGroup } from "./waiting";
+
+/**
+ * Every member decides for itself what a message does to the group: nobody else does. The session
+ * with the sender is in use until this ends, so nothing here waits for what is sent.
+ */
+
+/**
+ * "noted": nothing is left to do but to note the receipt. "stored": that has been done, too. "later":
+ * the envelope shall come again.
+ */
+export type GroupOutcome = "noted" | "stored" | "later";
+
+export async function receiveGroupMessage(
+  received: ReceivedEnvelope,
+  fields: Record<string, unknown>,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<GroupOutcome> {
+  const { contact } = received;
+  const claim = parseGroupClaim(fields, contact.orvelId);
+  if (!claim) return "noted";
+  const checkProfile = guardProfile();
+  // Before the group's lock is taken: it may have to be looked up.
+  const signs = claim.signerId === contact.orvelId || claim.dissolveSig !== null;
+  const signingKeyB64 = signs ? await resolveSigningKey(contact) : null;
+  checkProfile();
+  const sender = { orvelId: contact.orvelId, signingKeyB64 };
+
+  const known = await getGroup(claim.groupId);
+  const ownerKeyB64 =
+    !known && claim.adminId && claim.adminId !== sender.orvelId && signingKeyB64
+      ? await signingKeyOf(claim.adminId)
+      : signingKeyB64;
+  checkProfile();
+
+  return inTurn(locks.group(claim.groupId), async () => {
+    checkProfile();
+    const stored = await getGroup(claim.groupId);
+    if (!stored) {
+      const outcome = await joinGroup(received, claim, sender, ownerKeyB64);
+      if (outcome === "wait") {
+        waitForGroup(claim.groupId, received.envelope.id, () => readAgain(received));
+        return "later";
+      }
+      if (outcome === "ignore") return "noted";
+      void readWaitingFor(claim.groupId);
+      return takeBody(outcome, claim, received, receipt, isLate);
+    }
+    if (claim.hasLeft) {
+      await letGo(received, stored, claim);
+      return "noted";
+    }
+    if (isDissolved(stored, claim, sender)) {
+      const { orvelId } = received.identity;
+      await noteLeftGroup(stored.id, leavingCountOf(stored, orvelId));
+      await closeGroup(stored.id);
+      return "noted";
+    }
+    const group = await applyClaim(received.identity, stored, claim, sender);
+    return takeBody(group, claim, received, receipt, isLate);
+  });
+}
+
+const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Promise<unknown> =>
+  runForProfile(identity.secretKey.slot, () =>
+    decryptAndAppend(envelope, inner, contact, identity),
+  );
+
+function isDissolved(
+  { id, adminId, createdAt }: Group,
+  claim: GroupClaim,
+  sender: Sender,
+): boolean {
+  const { dissolveSig } = claim;
+  if (!dissolveSig || !sender.signingKeyB64 || adminId !== sender.orvelId) return false;
+  return verifyGroupDissolve(
+    { groupId: id, adminId, createdAt },
+    dissolveSig,
+    sender.signingKeyB64,
+  );
+}
+
+/** Somebody has left. The owner signs the list without them. */
+async function letGo(
+  { identity, contact }: ReceivedEnvelope,
+  stored: Group,
+  claim: GroupClaim,
+): Promise<void> {
+  const rest = withoutLeaver(stored, contact.orvelId, claim.leavingCount);
+  if (!rest) return;
+  const left = {
+    ...stored,
+    ...rest,
+    rosterVersion: (stored.rosterVersion ?? 1) + 1,
+    adminSig: undefined,
+    adminSigBy: undefined,
+  };
+  const isOwner = stored.adminId === identity.orvelId && !stored.removed;
+  const group = isOwner ? { ...left, ...signMetadata(identity, left) } : left;
+  const jobs = isOwner ? await announce(identity, group, { kind: "metadata" }) : null;
+  await saveGroup(group, jobs);
+  showGroup(group);
+  void deleteSenderKey(group.id, contact.orvelId).catch(() => {});
+  if (!isOwner) return;
+  sendAnnouncementsSoon(identity);
+  void rekeyGroupAfterRemoval(identity, group.id, group.members).catch(() => {});
+}
+
+/** A group that isn't on this phone: the one who signed its list must have sent it. */
+async function joinGroup(
+  received: ReceivedEnvelope,
+  claim: GroupClaim,
+  sender: Sender,
+  ownerKeyB64: string | null,
+): Promise<Group | "ignore" | "wait"> {
+  const { orvelId } = received.identity;
+  const { groupId, members, adminId, signerId } = claim;
+  const countWhenLeft = await countAtLeaving(groupId);
+  if (claim.hasLeft || claim.dissolveSig) return "ignore";
+  if (members && !members.includes(orvelId)) return "ignore";
+  const ownCount = claim.counts?.people[orvelId] ?? 1;
+  const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
+  if (hasLeftSince || (!members && countWhenLeft !== null)) return "ignore";
+  if (!members || !adminId || signerId !== sender.orvelId) return "wait";
+  if (!members.includes(sender.orvelId) || !isFoundingList(claim, sender, orvelId)) return "wait";
+
+  const governance = decideGovernanceUpdate({
+    groupId,
+    trustedAdminId: adminId,
+    localGovVersion: 0,
+    claimed: claim.governance,
+    ownerSigningKeyB64: ownerKeyB64,
+  });
+  const roles = governance.kind === "apply" ? governance : null;
+  const mayAdd =
+    signerId === adminId ||
+    (roles !== null &&
+      canSignMetadata({ adminId, ...roles }, signerId, {
+        added: [orvelId],
+        removed: [],
+        infoChanged: false,
+      }));
+  if (!mayAdd) return "wait";
+
+  const needsApproval = usePreferences.getState().requireGroupApproval;
+  const group: Group = {
+    id: groupId,
+    name: claim.groupName,
+    members,
+    createdAt: claim.createdAt ?? Date.now(),
+    adminId,
+    adminSig: claim.adminSig ?? undefined,
+    adminSigBy: signerId,
+    rosterVersion: claim.rosterVersion,
+    counts: claim.counts ?? countsOf({ name: claim.groupName, members }),
+    avatarColor: claim.avatarColor ?? undefined,
+    avatarImage: claim.avatarImage
+      ? await saveGroupAvatarToFile(groupId, claim.avatarImage)
+      : undefined,
+    pending: needsApproval || undefined,
+    ...(roles && {
+      admins: roles.admins.length > 0 ? roles.admins : undefined,
+      moderators: roles.moderators.length > 0 ? roles.moderators : undefined,
+      permissions: roles.permissions,
+      govSig: roles.govSig,
+      govVersion: roles.govVersion,
+    }),
+    ...(signerId === adminId && { ownerKeyB64: sender.signingKeyB64 ?? undefined }),
+  };
+  await saveGroup(group);
+  showGroup(group);
+  if (needsApproval) await noticePendingInvite(received, group);
+  return group;
+}
+
+async function noticePendingInvite(
+  { contact }: ReceivedEnvelope,
+  { id, name }: Group,
+): Promise<void> {
+  const { orvelId: chatId } = contact;
+  try {
+    await useMessages.getState().append({
+      id: `group-invite-${id}`,
+      chatId,
+      direction: "in",
+      body: `[group_invite:${id}]`,
+      createdAt: Date.now(),
+      type: "text",
+      senderId: chatId,
+    });
+    const text = await translateOffScreen("chat.groupInviteNotification", { group: name });
+    await showIncomingNotification(chatId, contact.name, text, false);
+  } catch {}
+}
+
+/** "[vote:<poll id>:<option>:<commitment>:<nonce>]" */
+function parseVote(body: string): { pollId: string; option: number; commitment: string } | null {
+  if (!body.startsWith("[vote:") || !body.endsWith("]")) return null;
+  const content = body.slice("[vote:".length, -1);
+  const [pollId = "", option = "", commitment, nonce] = content.split(":");
+  return {
+    pollId,
+    option: /^\d/.test(option) ? Number.parseInt(option, 10) : -1,
+    commitment: commitment && nonce !== undefined ? commitment : `legacy:${content}`,
+  };
+}
+
+async function takeBody(
+  group: Group,
+  claim: GroupClaim,
+  received: ReceivedEnvelope,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<GroupOutcome> {
+  const { contact } = received;
+  const { body, senderName } = claim;
+  if (body.startsWith("[group:") || group.pending || group.removed) return "noted";
+  if (!isMember(group, contact.orvelId)) return "noted";
+  const vote = parseVote(body);
+  if (vote) {
+    const { pollId, option, commitment } = vote;
+    await usePollsStore.getState().receiveVote(pollId, option, commitment, group.id);
+    return "noted";
+  }
+  const isNew = await storeGroupMessage(received, claim, group.id, receipt, isLate);
+  const post = parseGroupPostMarker(body);
+  if (isNew && !post.silent) {
+    const { orvelId } = contact;
+    showIncomingNotification(orvelId, senderName, post.text, true, group.name, group.id).catch(
+      () => {},
+    );
+  }
+  return "stored";
+}

@@ -1,0 +1,246 @@
+import { signGroupDissolve } from "@/crypto/groupSignatures";
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { enqueueOutboxBatch, getGroup, type JobBatch, perProfile, saveGroup } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import { findPeer } from "@/store/contacts";
+import { showGroup } from "@/store/groups";
+import type { Announcement } from "@/store/groups/announcements";
+import { signMetadata } from "@/store/groups/signing";
+import { useMessages } from "@/store/messages";
+import { storeOwnVote } from "@/store/polls";
+import { isDuress } from "@/store/shownData";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+import type { NewJob } from "@/types/queue";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
+import { steeringJobId } from "../outbox/jobs";
+import type { GroupResend } from "../outbox/retryMessage";
+import { isConnected } from "../relaySocket";
+import {
+  GROUP_DISSOLVED_BODY,
+  GROUP_LEFT_BODY,
+  GROUP_META_BODY,
+  type GroupContent,
+  groupMessageId,
+  groupPayload,
+} from "./payload";
+
+/**
+ * A group exists only on its members' phones. A message to it is one job of the outbox for each of
+ * them, and takes the ways that every message takes.
+ */
+
+export { GROUP_LEFT_BODY } from "./payload";
+
+export interface OutgoingGroupMessage {
+  identity: Identity;
+  groupId: string;
+  plaintext: string;
+  /** The caller shows the bubble, under `bubbleId`, or there is none. */
+  skipLocalAppend?: boolean;
+  bubbleId?: string;
+  /** Outside the group. */
+  alsoTo?: readonly string[];
+  msgType?: string | null;
+  mediaUri?: string | null;
+  pollId?: string;
+}
+
+/** The groups whose picture has gone out since the engine connected. */
+export const groupAvatarSentTo = perProfile(() => new Set<string>());
+
+export const forgetGroupAvatarSent = (groupId: string): void =>
+  void groupAvatarSentTo().delete(groupId);
+
+async function needGroup(groupId: string): Promise<Group> {
+  const group = await getGroup(groupId);
+  if (!group) throw new Error("group_not_found");
+  if (group.removed) throw new Error("group_removed");
+  return group;
+}
+
+/** The owner's signature may be missing where changes of several people came together. */
+async function withSignature(identity: Identity, group: Group): Promise<Group> {
+  const ownerId = group.adminId ?? identity.orvelId;
+  if (group.adminSig || ownerId !== identity.orvelId) return group;
+  const signed = { ...group, ...signMetadata(identity, group) };
+  await saveGroup(signed);
+  showGroup(signed);
+  return signed;
+}
+
+async function jobsFor(
+  identity: Identity,
+  group: Group,
+  content: GroupContent,
+  { bubbleId = randomUuid(), alsoTo = [] }: Pick<OutgoingGroupMessage, "bubbleId" | "alsoTo">,
+): Promise<JobBatch> {
+  const { id: groupId, members } = group;
+  const isSteering = content.body.startsWith("[group:");
+  const withPicture = !groupAvatarSentTo().has(groupId) && !content.left && !content.dissolve;
+  const payload = await groupPayload(identity, group, content, withPicture);
+  if (withPicture) groupAvatarSentTo().add(groupId);
+  const createdAt = Date.now();
+  const recipients = new Set([...members, ...alsoTo]);
+  recipients.delete(identity.orvelId);
+  const jobOf = async (recipientOrvelId: string): Promise<NewJob> => ({
+    jobId: isSteering
+      ? steeringJobId(content.body, groupId, recipientOrvelId)
+      : groupMessageId(bubbleId, recipientOrvelId),
+    msgId: groupMessageId(bubbleId, recipientOrvelId),
+    recipientOrvelId,
+    recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
+    payload: "",
+    kind: "group",
+    groupId,
+    createdAt,
+    bubbleId,
+  });
+  const jobs = await Promise.all(Array.from(recipients, jobOf));
+  return { payloadId: `${bubbleId} ${createdAt}`, payload, jobs };
+}
+
+/** Doesn't wait for the network. */
+function sendSoon(identity: Identity): void {
+  if (isConnected()) void flushOutbox(identity);
+  else void armOutboxScheduler(identity);
+}
+
+const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
+  id,
+  chatId: message.groupId,
+  direction: "out",
+  body: message.plaintext,
+  createdAt: Date.now(),
+  type: message.msgType ?? "text",
+  mediaUri: message.mediaUri ?? null,
+  deliveryStatus: isDuress() ? "sent" : "pending",
+});
+
+/** Completes once the message is stored, with what sends it. Fails with "group_not_found" or "group_removed". */
+export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<void> {
+  const { identity, groupId, plaintext: body, skipLocalAppend, msgType, mediaUri } = message;
+  const bubbleId = message.bubbleId ?? randomUuid();
+  const bubble = bubbleOf(message, bubbleId);
+  const { append, updateDelivery } = useMessages.getState();
+  if (isDuress()) {
+    return skipLocalAppend ? updateDelivery(groupId, bubbleId, "sent") : append(bubble);
+  }
+  await runForProfile(identity.secretKey.slot, () =>
+    // Messages keep the order in which they were written.
+    inTurn(locks.sendingTo(groupId), async () => {
+      const group = await withSignature(identity, await needGroup(groupId));
+      const content = { body, msgType, mediaUri, pollId: message.pollId };
+      const { alsoTo } = message;
+      const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
+      if (skipLocalAppend) await enqueueOutboxBatch(jobs);
+      else await append(bubble, jobs);
+      // Alone in the group: nobody has to get it.
+      if (jobs.jobs.length === 0) await updateDelivery(groupId, bubbleId, "sent");
+    }),
+  );
+  sendSoon(identity);
+}
+
+/** For a reply in a notification: Android ends the process soon after it. */
+export async function sendToGroup(
+  identity: Identity,
+  groupId: string,
+  text: string,
+): Promise<void> {
+  await sendGroupMessage({ identity, groupId, plaintext: text });
+  if (isConnected()) await flushOutbox(identity);
+}
+
+/** A failed message once more, under the bubble that is there. Who has got it doesn't get it again. */
+export async function resendToGroup(message: GroupResend): Promise<boolean> {
+  const { identity, groupId, bubbleId, text, msgType, mediaUri } = message;
+  if (!(await getGroup(groupId))) return false;
+  await sendGroupMessage({
+    identity,
+    groupId,
+    plaintext: text,
+    bubbleId,
+    msgType,
+    mediaUri,
+    skipLocalAppend: true,
+  });
+  return true;
+}
+
+/** To be stored together with the change that it tells of. */
+export async function announce(
+  identity: Identity,
+  group: Group,
+  announcement: Announcement,
+): Promise<JobBatch> {
+  const { kind } = announcement;
+  if (kind === "metadata") {
+    const { alsoTo } = announcement;
+    return jobsFor(identity, group, { body: GROUP_META_BODY }, { alsoTo });
+  }
+  if (kind === "left") {
+    return jobsFor(identity, group, { body: GROUP_LEFT_BODY, left: true }, {});
+  }
+  const { id: groupId, createdAt } = group;
+  const adminId = identity.orvelId;
+  const statement = { groupId, adminId, createdAt };
+  const dissolveSig = signGroupDissolve(statement, identity.signingSecretKey);
+  const dissolve = { adminId, dissolveSig };
+  return jobsFor(identity, group, { body: GROUP_DISSOLVED_BODY, dissolve }, {});
+}
+
+export const sendAnnouncementsSoon = sendSoon;
+
+async function broadcast(
+  identity: Identity,
+  groupId: string,
+  announcement: Announcement,
+): Promise<void> {
+  if (isDuress()) return;
+  await runForProfile(identity.secretKey.slot, async () => {
+    const group = await needGroup(groupId);
+    if (announcement.kind === "dissolved" && group.adminId !== identity.orvelId) {
+      throw new Error("not_group_admin");
+    }
+    await enqueueOutboxBatch(await announce(identity, group, announcement));
+  });
+  sendSoon(identity);
+}
+
+export const broadcastGroupMetadata = (
+  identity: Identity,
+  groupId: string,
+  options: { alsoTo?: readonly string[] } = {},
+): Promise<void> => broadcast(identity, groupId, { kind: "metadata", ...options });
+
+export const broadcastGroupLeave = (identity: Identity, groupId: string): Promise<void> =>
+  broadcast(identity, groupId, { kind: "left" });
+
+export const broadcastGroupDissolve = (identity: Identity, groupId: string): Promise<void> =>
+  broadcast(identity, groupId, { kind: "dissolved" });
+
+interface GroupVote {
+  identity: Identity;
+  groupId: string;
+  pollMessageId: string;
+  optionIndex: number;
+  commitment: string;
+  nonceHex: string;
+}
+
+/** After `castVote`. The vote is stored with what sends it, so that it counts everywhere or nowhere. */
+export async function sendGroupVote(vote: GroupVote): Promise<void> {
+  const { identity, groupId, pollMessageId, optionIndex, commitment, nonceHex } = vote;
+  if (isDuress()) return;
+  await runForProfile(identity.secretKey.slot, async () => {
+    const group = await needGroup(groupId);
+    const body = `[vote:${pollMessageId}:${optionIndex}:${commitment}:${nonceHex}]`;
+    const jobs = await jobsFor(identity, group, { body }, {});
+    await storeOwnVote(groupId, pollMessageId, { optionIndex, nonceHex }, jobs);
+  });
+  sendSoon(identity);
+}

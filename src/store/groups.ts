@@ -1,0 +1,297 @@
+import { create } from "zustand";
+import type { Identity } from "@/crypto/identity";
+import { nacl } from "@/crypto/primitives";
+import {
+  deleteContactMessages,
+  deleteGroup,
+  getGroup,
+  loadGroups,
+  noteLeftGroup,
+  removeGroupPicture,
+  saveGroup,
+} from "@/db/local";
+import type { Group, GroupPermissions } from "@/types/group";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import {
+  type Announcement,
+  announcementOf,
+  forgetPictureSent,
+  rekeyAfterRemoval,
+  sendAnnouncements,
+} from "./groups/announcements";
+import { keepGroupPicture } from "./groups/pictures";
+import { effectivePermissions, type GroupRole } from "./groups/roles";
+import { countChange, leavingCountOf, MAX_GROUP_MEMBERS } from "./groups/roster";
+import { signChange, signGovernance, signMetadata } from "./groups/signing";
+import { useIdentity } from "./identity";
+import { useMessages } from "./messages";
+import { emptyPolls } from "./polls";
+import { usePreferences } from "./preferences";
+import { ifStillShown, isDuress, readToShow, rememberShownData, storeThenShow } from "./shownData";
+
+export { computeRosterHash } from "@/crypto/groupSignatures";
+export { MAX_GROUP_MEMBERS } from "./groups/roster";
+export { LARGE_GROUP_THRESHOLD } from "./groups/signing";
+
+interface GroupsState {
+  /** As loaded the latest made first. */
+  groups: Group[];
+  hydrate(): Promise<void>;
+  /** Fails with "group_member_limit". Nothing is sent yet. */
+  createGroup(
+    name: string,
+    members: readonly string[],
+    avatarColor: string,
+    imageUri?: string | null,
+  ): Promise<Group>;
+  renameGroup(groupId: string, name: string): Promise<void>;
+  updateGroupAvatar(groupId: string, imageUri: string | null): Promise<void>;
+  /** Fails with "group_member_limit". */
+  addMember(groupId: string, orvelId: string): Promise<void>;
+  removeMember(groupId: string, orvelId: string): Promise<void>;
+  setGroupPermission(groupId: string, permissions: Partial<GroupPermissions>): Promise<void>;
+  setMemberRole(groupId: string, orvelId: string, role: GroupRole): Promise<void>;
+  acceptGroupInvite(groupId: string): Promise<void>;
+  leaveGroup(groupId: string): Promise<void>;
+  /** By its owner; others change nothing. */
+  dissolveGroup(groupId: string): Promise<void>;
+}
+
+const ID_LENGTH = 9;
+const ID_ALPHABET = "0123456789abcdefghijklmnopqrstuvwxyz";
+
+/** Each character is as likely as any other. */
+function randomGroupId(): string {
+  const limit = 256 - (256 % ID_ALPHABET.length);
+  let id = "";
+  while (id.length < ID_LENGTH) {
+    for (const byte of nacl.randomBytes(ID_LENGTH)) {
+      if (byte < limit && id.length < ID_LENGTH) id += ID_ALPHABET[byte % ID_ALPHABET.length];
+    }
+  }
+  return `group_${id}`;
+}
+
+const currentIdentity = (): Identity | null => useIdentity.getState().identity;
+
+function needRoom(members: readonly string[]): void {
+  if (members.length > MAX_GROUP_MEMBERS) throw new Error("group_member_limit");
+}
+
+/** Changes to one group follow one another. */
+const inGroupsTurn = <T>(groupId: string, work: () => Promise<T>): Promise<T> =>
+  inTurn(locks.group(groupId), ifStillShown(work));
+
+/** The groups of the active profile. Rows are written first; the list changes after them. */
+export const useGroups = create<GroupsState>()((set, get) => {
+  const find = (groupId: string) => get().groups.find(({ id }) => id === groupId);
+
+  /** The group as it is now, unless nothing can be changed in it any more. */
+  async function findToChange(groupId: string): Promise<Group | null> {
+    const group = isDuress() ? find(groupId) : await getGroup(groupId);
+    return group && !group.removed ? group : null;
+  }
+
+  async function store(group: Group, announcement?: Announcement): Promise<void> {
+    const identity = currentIdentity();
+    const jobs =
+      identity && announcement && !isDuress()
+        ? await announcementOf(identity, group, announcement)
+        : null;
+    await storeThenShow(
+      () => saveGroup(group, jobs),
+      () => showGroup(group),
+    );
+    if (identity && jobs) sendAnnouncements(identity);
+  }
+
+  /** A change of name, picture or members. Null where there is nothing to do. */
+  const changeMetadata = (
+    groupId: string,
+    change: (group: Group) => Partial<Group> | null | Promise<Partial<Group>>,
+    announcement: Announcement = { kind: "metadata" },
+  ): Promise<Group | null> =>
+    inGroupsTurn(groupId, async () => {
+      const group = await findToChange(groupId);
+      const fields = group && (await change(group));
+      if (!group || !fields) return null;
+      const next = { ...group, ...fields };
+      const counted = { ...next, counts: countChange(group, next) };
+      const identity = currentIdentity();
+      const signature = identity && signChange(identity, counted, group);
+      if (identity && !signature) return null;
+      const changed = { ...counted, ...signature };
+      await store(changed, announcement);
+      return changed;
+    });
+
+  async function forget(group: Group, announcement: Announcement): Promise<void> {
+    const { id: groupId } = group;
+    const identity = currentIdentity();
+    if (identity && !isDuress()) {
+      const isToldToOthers = !group.removed || announcement.kind === "dissolved";
+      const jobs = isToldToOthers ? await announcementOf(identity, group, announcement) : null;
+      await saveGroup({ ...group, removed: true }, jobs);
+      await noteLeftGroup(groupId, leavingCountOf(group, identity.orvelId));
+    }
+    await closeGroup(groupId);
+    if (identity && !isDuress()) sendAnnouncements(identity);
+  }
+
+  return {
+    groups: [],
+
+    hydrate: async () => {
+      const loaded = isDuress() ? [] : await readToShow(loadGroups);
+      if (loaded) set({ groups: loaded });
+    },
+
+    createGroup: async (name, members, avatarColor, imageUri) => {
+      needRoom(members);
+      const id = randomGroupId();
+      const isStillShown = rememberShownData();
+      const group: Group = {
+        id,
+        name,
+        members: [...members],
+        createdAt: Date.now(),
+        avatarColor,
+        avatarImage: imageUri ? await keepGroupPicture(id, imageUri) : undefined,
+        rosterVersion: 1,
+        counts: { people: Object.fromEntries(members.map((member) => [member, 1])), info: 0 },
+      };
+      if (!isStillShown()) throw new Error("profile_changed");
+      const identity = currentIdentity();
+      const signed = identity ? { ...group, ...signMetadata(identity, group) } : group;
+      const created = { ...signed, ...(identity && signGovernance(identity, signed)) };
+      await storeThenShow(
+        () => saveGroup(created),
+        () => showGroup(created),
+      );
+      return created;
+    },
+
+    renameGroup: async (groupId, name) => {
+      await changeMetadata(groupId, (group) => (group.name === name ? null : { name }));
+    },
+
+    updateGroupAvatar: async (groupId, imageUri) => {
+      const kept = imageUri ? await keepGroupPicture(groupId, imageUri) : undefined;
+      let replaced: string | undefined;
+      const changed = await changeMetadata(groupId, ({ avatarImage }) => {
+        replaced = avatarImage;
+        forgetPictureSent(groupId);
+        return { avatarImage: kept };
+      }).catch(async (error) => {
+        await removeGroupPicture(kept);
+        throw error;
+      });
+      await removeGroupPicture(changed ? replaced : kept);
+    },
+
+    addMember: async (groupId, orvelId) => {
+      await changeMetadata(groupId, ({ members, rosterVersion = 1 }) => {
+        if (members.includes(orvelId)) return null;
+        needRoom([...members, orvelId]);
+        return { members: [...members, orvelId], rosterVersion: rosterVersion + 1 };
+      });
+    },
+
+    removeMember: async (groupId, orvelId) => {
+      const changed = await changeMetadata(
+        groupId,
+        ({ members, rosterVersion = 1 }) =>
+          members.includes(orvelId)
+            ? {
+                members: members.filter((id) => id !== orvelId),
+                rosterVersion: rosterVersion + 1,
+              }
+            : null,
+        { kind: "metadata", alsoTo: [orvelId] },
+      );
+      const identity = currentIdentity();
+      if (!changed || !identity || isDuress()) return;
+      // The change stands without it: everybody has stopped writing to whoever was removed.
+      void rekeyAfterRemoval(identity, groupId, changed.members).catch(() => {});
+    },
+
+    setGroupPermission: (groupId, permissions) =>
+      inGroupsTurn(groupId, async () => {
+        const group = await findToChange(groupId);
+        const identity = currentIdentity();
+        if (!group || !identity) return;
+        const next = { ...group, permissions: { ...effectivePermissions(group), ...permissions } };
+        const governance = signGovernance(identity, next);
+        // The others get it with the owner's next message.
+        if (governance) await store({ ...next, ...governance });
+      }),
+
+    setMemberRole: (groupId, orvelId, role) =>
+      inGroupsTurn(groupId, async () => {
+        const group = await findToChange(groupId);
+        const identity = currentIdentity();
+        if (!group || !identity || orvelId === group.adminId) return;
+        const others = (ids: string[] = []) => ids.filter((id) => id !== orvelId);
+        const admins = [...others(group.admins), ...(role === "admin" ? [orvelId] : [])];
+        const moderators = [...others(group.moderators), ...(role === "mod" ? [orvelId] : [])];
+        const next = {
+          ...group,
+          admins: admins.length > 0 ? admins : undefined,
+          moderators: moderators.length > 0 ? moderators : undefined,
+        };
+        const governance = signGovernance(identity, next);
+        if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
+      }),
+
+    acceptGroupInvite: (groupId) =>
+      inGroupsTurn(groupId, async () => {
+        const group = await findToChange(groupId);
+        if (group?.pending) await store({ ...group, pending: undefined });
+      }),
+
+    leaveGroup: (groupId) =>
+      inGroupsTurn(groupId, async () => {
+        const group = isDuress() ? find(groupId) : await getGroup(groupId);
+        if (group) await forget(group, { kind: "left" });
+      }),
+
+    dissolveGroup: (groupId) =>
+      inGroupsTurn(groupId, async () => {
+        const group = isDuress() ? find(groupId) : await getGroup(groupId);
+        if (!group?.adminId || group.adminId !== currentIdentity()?.orvelId) return;
+        await forget(group, { kind: "dissolved" });
+      }),
+  };
+});
+
+/** For another profile, or none. */
+export function emptyGroups(): void {
+  useGroups.setState({ groups: [] });
+  emptyPolls();
+}
+
+/** For a group that is stored already. */
+export function showGroup(group: Group): void {
+  useGroups.setState(({ groups }) =>
+    groups.some(({ id }) => id === group.id)
+      ? { groups: groups.map((other) => (other.id === group.id ? group : other)) }
+      : { groups: [group, ...groups] },
+  );
+}
+
+/** Nothing of the group is left on this phone. The caller holds its lock. */
+export async function closeGroup(groupId: string): Promise<void> {
+  const { leftGroupIds, set } = usePreferences.getState();
+  if (!leftGroupIds.includes(groupId)) {
+    await set("leftGroupIds", [...leftGroupIds, groupId]).catch(() => {});
+  }
+  await storeThenShow(
+    async () => {
+      await deleteContactMessages(groupId);
+      await deleteGroup(groupId);
+    },
+    () => useGroups.setState(({ groups }) => ({ groups: groups.filter((g) => g.id !== groupId) })),
+  );
+  await useMessages.getState().clearChat(groupId);
+}

@@ -1,0 +1,71 @@
+import type { Group, GroupPermission, GroupPermissions } from "@/types/group";
+
+/**
+ * Who may do what in a group: asked before the user changes it, and again by everybody who receives
+ * the change.
+ */
+
+export type GroupRole = "owner" | "admin" | "mod" | "member";
+export type PermissionLevel = GroupPermission;
+export type GroupAction = "invite" | "send" | "call" | "editInfo";
+export type Governed = Pick<Group, "adminId" | "admins" | "moderators" | "permissions">;
+
+export interface RosterChange {
+  added: readonly string[];
+  removed: readonly string[];
+  /** The name or the picture. */
+  infoChanged: boolean;
+}
+
+export const DEFAULT_PERMISSIONS: GroupPermissions = {
+  whoCanInvite: "admins",
+  whoCanSend: "everyone",
+  whoCanCall: "admins",
+  whoCanEditInfo: "admins",
+};
+
+const FIELD_OF = {
+  invite: "whoCanInvite",
+  send: "whoCanSend",
+  call: "whoCanCall",
+  editInfo: "whoCanEditInfo",
+} as const satisfies Record<GroupAction, keyof GroupPermissions>;
+
+export function resolveRole(group: Governed, orvelId: string): GroupRole {
+  if (group.adminId && group.adminId === orvelId) return "owner";
+  if (group.admins?.includes(orvelId)) return "admin";
+  return group.moderators?.includes(orvelId) ? "mod" : "member";
+}
+
+export const effectivePermissions = ({ permissions }: Governed): GroupPermissions =>
+  permissions ?? DEFAULT_PERMISSIONS;
+
+export const can = (group: Governed, orvelId: string, action: GroupAction): boolean =>
+  resolveRole(group, orvelId) !== "member" ||
+  effectivePermissions(group)[FIELD_OF[action]] === "everyone";
+
+/** Whether others take such a change from that signer. */
+export function canSignMetadata(
+  group: Governed,
+  signerId: string,
+  { added, removed, infoChanged }: RosterChange,
+): boolean {
+  const role = resolveRole(group, signerId);
+  if (role === "owner") return true;
+  if (role === "member") return false;
+  if (added.length > 0 && !can(group, signerId, "invite")) return false;
+  const isProtected = (id: string) => ["owner", "admin"].includes(resolveRole(group, id));
+  if (removed.length > 0 && (role !== "admin" || removed.some(isProtected))) return false;
+  return !infoChanged || can(group, signerId, "editInfo");
+}
+
+export function diffRoster(
+  before: readonly string[],
+  after: readonly string[],
+): { added: string[]; removed: string[] } {
+  const [old, current] = [new Set(before), new Set(after)];
+  return {
+    added: after.filter((id) => !old.has(id)),
+    removed: before.filter((id) => !current.has(id)),
+  };
+}

@@ -1,0 +1,146 @@
+import { create } from "zustand";
+import { nacl, sha256 } from "@/crypto/primitives";
+import { type JobBatch, loadPolls, type PollRecord, savePoll } from "@/db/local";
+import { toHex, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import { isDuress, readToShow } from "./shownData";
+
+export interface PollTally {
+  /** One for each option. */
+  counts: number[];
+  /** The option that the user has chosen. */
+  myVote?: number;
+}
+
+interface VoteSecret {
+  optionIndex: number;
+  nonceHex: string;
+}
+
+interface PollsData {
+  /** By poll id: the id that the poll's message has on its author's phone. */
+  results: Record<string, PollTally>;
+  /** Votes that have been counted. */
+  seenCommitments: ReadonlySet<string>;
+  myVoteSecrets: Record<string, VoteSecret>;
+}
+
+interface PollsState extends PollsData {
+  /** Counts the user's vote, or takes it back. Gives what is to be sent, if anything is. */
+  castVote(
+    orvelId: string,
+    pollId: string,
+    optionIndex: number,
+    optionCount: number,
+  ): { commitment: string; nonceHex: string } | null;
+  receiveVote(
+    pollId: string,
+    optionIndex: number,
+    commitment: string,
+    groupId: string,
+  ): Promise<void>;
+  hydrate(): Promise<void>;
+}
+
+export const MAX_POLL_OPTIONS = 6;
+
+/** Names one vote, so that it counts once. */
+export const computeCommitment = (orvelId: string, pollId: string, nonceHex: string): string =>
+  toHex(sha256(utf8(orvelId + pollId + nonceHex)));
+
+const NO_POLLS: PollsData = { results: {}, seenCommitments: new Set(), myVoteSecrets: {} };
+
+function countsWith(counts: readonly number[] = [], length: number, change: [number, number]) {
+  const [option, by] = change;
+  return Array.from({ length: Math.max(counts.length, length, option + 1) }, (_, i) =>
+    Math.max(0, (counts[i] ?? 0) + (i === option ? by : 0)),
+  );
+}
+
+/** The tallies of the active profile's groups. */
+export const usePollsStore = create<PollsState>()((set, get) => ({
+  ...NO_POLLS,
+
+  castVote: (orvelId, pollId, optionIndex, optionCount) => {
+    const { results, myVoteSecrets, seenCommitments } = get();
+    const own = myVoteSecrets[pollId];
+    if (own && own.optionIndex !== optionIndex) return null;
+    const change: [number, number] = [optionIndex, own ? -1 : 1];
+    const counts = countsWith(results[pollId]?.counts, optionCount, change);
+    if (own) {
+      const { [pollId]: _, ...others } = myVoteSecrets;
+      set({ results: { ...results, [pollId]: { counts } }, myVoteSecrets: others });
+      return null;
+    }
+    const nonceHex = toHex(nacl.randomBytes(16));
+    const commitment = computeCommitment(orvelId, pollId, nonceHex);
+    set({
+      results: { ...results, [pollId]: { counts, myVote: optionIndex } },
+      seenCommitments: new Set([...seenCommitments, commitment]),
+      myVoteSecrets: { ...myVoteSecrets, [pollId]: { optionIndex, nonceHex } },
+    });
+    return { commitment, nonceHex };
+  },
+
+  receiveVote: (pollId, optionIndex, commitment, groupId) =>
+    inTurn(locks.changesIn(groupId), async () => {
+      if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return;
+      if (get().seenCommitments.has(commitment)) return;
+      const stored = (await loadPolls()).find(({ id }) => id === pollId);
+      if (stored && stored.groupId !== groupId) return; // somebody else's poll
+      const counts = countsWith(stored?.votes, 0, [optionIndex, 1]);
+      await savePoll({ ...(stored ?? unknownPoll(pollId, groupId)), votes: counts });
+      set(({ results, seenCommitments }) => ({
+        results: { ...results, [pollId]: { ...results[pollId], counts } },
+        seenCommitments: new Set([...seenCommitments, commitment]),
+      }));
+    }),
+
+  hydrate: async () => {
+    if (isDuress()) return set(NO_POLLS);
+    const polls = await readToShow(loadPolls);
+    if (!polls) return;
+    const own = polls.flatMap(({ id, myVote }) => (myVote ? [[id, myVote] as const] : []));
+    set({
+      results: Object.fromEntries(
+        polls.map(({ id, votes, myVote }) => [id, { counts: votes, myVote: myVote?.optionIndex }]),
+      ),
+      myVoteSecrets: Object.fromEntries(own),
+    });
+  },
+}));
+
+/**
+ * Writes down the vote that `castVote` has counted, with what sends it; null: it was taken back.
+ * Votes of others may have come meanwhile.
+ */
+export const storeOwnVote = (
+  groupId: string,
+  pollId: string,
+  vote: VoteSecret | null,
+  jobs?: JobBatch,
+): Promise<void> =>
+  inTurn(locks.changesIn(groupId), async () => {
+    const stored =
+      (await loadPolls()).find(({ id }) => id === pollId) ?? unknownPoll(pollId, groupId);
+    const { myVote: before, votes } = stored;
+    const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
+    const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
+    await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, jobs);
+    usePollsStore.setState(({ results }) => ({
+      results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
+    }));
+  });
+
+export const emptyPolls = (): void => usePollsStore.setState(NO_POLLS);
+
+/** Votes can come before the poll itself. */
+const unknownPoll = (id: string, groupId: string): PollRecord => ({
+  id,
+  question: "",
+  options: [],
+  votes: [],
+  createdAt: Date.now(),
+  groupId,
+});
