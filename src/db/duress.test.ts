@@ -24,7 +24,14 @@ const WITHOUT_ROWS = [
   ...["perProfile", "databaseFolder", "databaseFileOf", "primarySlotOf"],
   ...["effectiveContactName", "searchableText", "parseDeliveryStatus", "nextDeliveryStatus"],
   ...["dropJobsOfMessage", "dropJobsOfChat"],
-  ...["writeOutboxJob", "writeReceipt", "advanceDelivery", "countUnread"],
+  ...[
+    "writeOutboxJob",
+    "writeOutboxBatch",
+    "removeGroupPicture",
+    "writeReceipt",
+    "advanceDelivery",
+    "countUnread",
+  ],
   ...["isEnvelopeHandled", "noteHandledEnvelope"],
 ];
 const hasRows = (name: string) => /^with(Slot)?Db$/.test(name) || !WITHOUT_ROWS.includes(name);

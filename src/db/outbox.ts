@@ -75,13 +75,17 @@ export async function writeOutboxBatch(db: SqliteConnection, batch: JobBatch): P
 export const enqueueOutboxBatch = (batch: JobBatch): Promise<void> =>
   withDb((db) => inTransaction(db, () => writeOutboxBatch(db, batch)));
 
-/** Null when the job has left meanwhile, or was taken back. */
-export const loadJobPayload = (jobId: string): Promise<string | null> =>
+/** Null when the job has left meanwhile, was taken back, or tells something newer by now. */
+export const loadJobPayload = ({
+  jobId,
+  msgId,
+}: Pick<OutboxJob, "jobId" | "msgId">): Promise<string | null> =>
   withDb(async (db) => {
     const row = await db.first<{ payload: string }>(
       `SELECT coalesce(shared.payload, outbox.payload) AS payload FROM outbox
-       LEFT JOIN outbox_payloads AS shared ON shared.id = outbox.payload_id WHERE job_id = ?`,
-      [jobId],
+       LEFT JOIN outbox_payloads AS shared ON shared.id = outbox.payload_id
+       WHERE job_id = ? AND msg_id = ?`,
+      [jobId, msgId],
     );
     return row && decryptBody(row.payload);
   });
@@ -150,13 +154,13 @@ export const deleteOutboxJob = (jobId: string): Promise<void> =>
  * is sent once no other job for it is left: false until then.
  */
 export const endOutboxJob = (
-  jobId: string,
+  { jobId, msgId }: Pick<OutboxJob, "jobId" | "msgId">,
   bubbleId: string | null,
   status: DeliveryStatus,
 ): Promise<boolean> =>
   withDb((db) =>
     inTransaction(db, async () => {
-      await db.run("DELETE FROM outbox WHERE job_id = ?", [jobId]);
+      await db.run("DELETE FROM outbox WHERE job_id = ? AND msg_id = ?", [jobId, msgId]);
       if (bubbleId === null) return false;
       if (status === "sent" && (await countJobs(db, bubbleId)) > 0) return false;
       await advanceDelivery(db, bubbleId, status);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
 import { type Phone, startPhone } from "./phone";
+import { randomFrom } from "./randomFrom";
 import { type Relays, startRelays } from "./relays";
 
 /**
@@ -25,17 +26,6 @@ const MAX_WAIT_MS = 10_000;
 type Pair = readonly [Phone, Phone];
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-/** Numbers from 0 to 1, the same ones for the same seed. */
-function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let bits = Math.imul(state ^ (state >>> 15), state | 1);
-    bits ^= bits + Math.imul(bits ^ (bits >>> 7), bits | 61);
-    return ((bits ^ (bits >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
 
 /** One thing after another happens to the phones; `home` is Ben's relay. Gives the function that does the next. */
 function createStorm(

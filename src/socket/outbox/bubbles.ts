@@ -41,7 +41,7 @@ export async function setJobMessageStatus(job: BubbleJob, status: DeliveryStatus
 export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise<void> {
   const bubble = bubbleOf(job);
   const isStillShown = rememberShownData();
-  const isTold = await tryForProfile(endOutboxJob(job.jobId, bubble?.id ?? null, status));
+  const isTold = await tryForProfile(endOutboxJob(job, bubble?.id ?? null, status));
   if (bubble && isTold && isStillShown()) {
     useMessages.getState().showDelivery(bubble.chatId, bubble.id, status);
   }

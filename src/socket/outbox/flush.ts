@@ -213,7 +213,7 @@ async function sendToPeer(
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
-    const stored = await loadJobPayload(job.jobId);
+    const stored = await loadJobPayload(job);
     if (stored === null) continue; // has left since it was read, or was taken back
     const begunAt = Date.now();
     try {

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import type { Group } from "@/types/group";
+import { canSignMetadata, resolveRole } from "./roles";
+import { countChange, countsOf, MAX_COUNT, mergeRoster, parseCounts } from "./roster";
+
+const group: Group = {
+  id: "group_1",
+  name: "Friends",
+  members: ["owner", "admin", "admin2", "mod", "ben"],
+  createdAt: 1,
+  adminId: "owner",
+  admins: ["admin", "admin2"],
+  moderators: ["mod"],
+};
+
+test("roles say who may change what", () => {
+  const nothing = { added: [], removed: [], infoChanged: false };
+  const may = (signer: string, change: object, fields: Partial<Group> = {}) =>
+    canSignMetadata({ ...group, ...fields }, signer, { ...nothing, ...change });
+  expect(may("mod", { added: ["x"] })).toBe(true);
+  expect(may("mod", { removed: ["ben"] })).toBe(false);
+  expect(may("admin", { removed: ["ben", "mod"] })).toBe(true);
+  for (const id of ["owner", "admin", "admin2"])
+    expect(may("admin", { removed: [id] })).toBe(false);
+  expect(may("ben", { added: ["x"] })).toBe(false);
+  expect(may("owner", { removed: ["admin"], infoChanged: true })).toBe(true);
+  expect(resolveRole({ ...group, adminId: undefined }, "owner")).toBe("member");
+});
+
+/** The list as somebody sends it who has made this change. */
+function listAfter(before: Group, change: Partial<Group>) {
+  const after = { ...before, ...change };
+  return { name: after.name, members: after.members, counts: countChange(before, after) };
+}
+const without = (id: string) => group.members.filter((member) => member !== id);
+
+test("of two lists the later change of each person holds, whichever comes last", () => {
+  const removal = listAfter(group, { members: without("ben") });
+  const addition = listAfter(group, { members: [...group.members, "new"] });
+  const both = ["owner", "admin", "admin2", "mod", "new"];
+  for (const [first, second] of [
+    [removal, addition],
+    [addition, removal],
+  ] as const) {
+    const one = mergeRoster(group, first, "admin", false);
+    const merged = mergeRoster({ ...group, ...one }, second, "admin2", false);
+    expect(merged.members).toEqual(both);
+    expect(merged).toMatchObject({ hasNews: true, lacksSomething: true, hasRefused: false });
+  }
+  const stale = mergeRoster({ ...group, ...removal }, { ...listAfter(group, {}) }, "owner", false);
+  expect(stale).toMatchObject({ members: without("ben"), hasNews: false });
+  const back = listAfter({ ...group, ...removal }, { members: group.members });
+  expect(mergeRoster({ ...group, ...removal }, back, "mod", false).members).toContain("ben");
+});
+
+test("of two names given at once the one that sorts last holds", () => {
+  const [a, b] = ["Alpha", "Beta"].map((name) => listAfter(group, { name }));
+  if (!a || !b) throw new Error();
+  expect(mergeRoster({ ...group, ...a }, b, "admin", false).name).toBe("Beta");
+  expect(mergeRoster({ ...group, ...b }, a, "admin", false).name).toBe("Beta");
+});
+
+test("what somebody may not do changes nothing, and the owner takes it back for all", () => {
+  const forged = listAfter(group, { members: [...without("admin"), "friend"], name: "Mine" });
+  const seen = mergeRoster(group, forged, "ben", false);
+  expect(seen).toMatchObject({ members: group.members, name: "Friends", hasRefused: true });
+  const answer = mergeRoster(group, forged, "ben", true);
+  expect(answer).toMatchObject({ members: group.members, name: "Friends" });
+  const misled = { ...group, ...forged };
+  expect(mergeRoster(misled, answer, "owner", false)).toMatchObject({
+    members: [...without("admin"), "admin"],
+    name: "Friends",
+  });
+});
+
+test("counts that don't fit their list are none", () => {
+  const { members } = group;
+  const good = countsOf(group);
+  expect(parseCounts(good, members)).toEqual(good);
+  for (const people of [
+    { ...good.people, ben: 2 },
+    { ...good.people, stranger: 1 },
+    { ...good.people, ben: MAX_COUNT + 1 },
+    { ...good.people, ben: 1.5 },
+    { ben: 1 },
+  ]) {
+    expect(parseCounts({ ...good, people }, members)).toBeNull();
+  }
+});
