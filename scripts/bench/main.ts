@@ -9,6 +9,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   people: async () => (await import("./people")).benchPeople(),
   start: async () => (await import("./start")).benchStart(),
   engine: async () => (await import("./engine")).benchEngine(),
+  groups: async () => (await import("./groups")).benchGroups(),
   chat: async () => (await import("./chat")).benchChat(),
   media: async () => (await import("./media")).benchMedia(),
 };

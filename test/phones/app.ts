@@ -3,6 +3,7 @@ import { encryptAndUploadAll, type PickedItem, resolveMedia } from "@/crypto/med
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import {
+  getGroup,
   loadContacts,
   loadMessagesByChat,
   saveContact,
@@ -14,14 +15,23 @@ import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
 import { buildMultiPayload } from "@/socket/bodyMarkers";
 import { sendReadReceipts } from "@/socket/controlMessages";
+import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
-import { markSendFailedIfNotQueued, retryFailedMessage } from "@/socket/outbox";
+import {
+  enqueueForRetry,
+  flushOutbox,
+  markSendFailedIfNotQueued,
+  retryFailedMessage,
+} from "@/socket/outbox";
 import { sendMessage } from "@/socket/send";
 import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
 import { findContact, useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
+=======
+import { findContact, findPeer, useContacts } from "@/store/contacts";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
+import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
@@ -143,6 +153,27 @@ export async function broadcast(members: readonly string[], text: string): Promi
   const outcomes: boolean[] = [];
   await sendToMany({ identity, members, text, onSettled: (isSent) => outcomes.push(isSent) });
   return outcomes.filter(Boolean).length;
+}
+
+/** As a modified app: any payload, in the session that is there. */
+export async function sendPayload(orvelId: string, payload: object): Promise<void> {
+  const { identity } = useIdentity.getState();
+  const contact = await findPeer(orvelId);
+  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
+  await enqueueForRetry(identity, contact, JSON.stringify(payload));
+  await flushOutbox(identity);
+}
+
+/** What this phone would send to the group now, with other content. */
+export async function groupPayloadOf(groupId: string, content: GroupContent, change: object = {}) {
+  const { identity } = useIdentity.getState();
+  const group = await getGroup(groupId);
+  if (!identity || !group) throw new Error("no identity, or no group");
+  const next = { ...group, ...change };
+  const signed = { ...next, ...signMetadata(identity, next) };
+  return JSON.parse(await groupPayload(identity, signed, content, false));
+}
+
 /** As the form that makes a group. Gives its id. */
 export async function makeGroup(name: string, others: readonly string[]): Promise<string> {
   const { identity } = useIdentity.getState();

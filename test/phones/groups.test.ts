@@ -97,3 +97,47 @@ test("a vote cast without a network counts on all phones later, and only once", 
     });
   }
 });
+
+test("a removed admin with a modified app changes nothing, and nobody sees what it writes", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await ben.scan(carla);
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.admins?.length);
+  await until(async () => (await carla.app.db.getGroup(groupId))?.admins?.length);
+
+  const { members = [], counts } = (await ben.app.db.getGroup(groupId)) ?? {};
+  const own = { [ben.orvelId]: 99, [carla.orvelId]: 98 };
+  const claims = [
+    [{ body: "still here" }, {}],
+    [{ body: "[vote:poll-1:0:a:b]" }, {}],
+    [{ body: "[group:meta]" }, {}],
+    [
+      { body: "[group:meta]" },
+      {
+        name: "Mine",
+        members: members.filter((id) => id !== carla.orvelId),
+        counts: { info: 99, people: { ...counts?.people, ...own } },
+      },
+    ],
+    [{ body: "[group:dissolved]", dissolve: { adminId: ben.orvelId, dissolveSig: "x" } }, {}],
+  ] as const;
+  const payloads = await Promise.all(
+    claims.map(([content, change]) => ben.app.groupPayloadOf(groupId, content, change)),
+  );
+  await anna.app.groups.removeMember(groupId, ben.orvelId);
+  await until(async () => (await membersOf(carla, groupId)).length === 2);
+  const before = await anna.app.texts(groupId);
+  for (const { orvelId } of [anna, carla]) {
+    for (const payload of payloads) await ben.app.sendPayload(orvelId, payload);
+    await ben.app.write(orvelId, "the last one");
+  }
+  for (const phone of [anna, carla]) {
+    await until(async () => (await phone.app.texts(ben.orvelId)).includes("the last one"));
+    expect(await phone.app.texts(groupId)).toHaveLength(before.length);
+    expect(await phone.app.db.getGroup(groupId)).toMatchObject({ name: "Friends" });
+    expect(await membersOf(phone, groupId)).toEqual(idsOf(anna, carla));
+    expect(await phone.app.db.loadPolls()).toEqual([]);
+  }
+});
