@@ -13,8 +13,13 @@ import { VerifyScreen } from "@/screens/contacts/VerifyScreen";
 import { BroadcastComposeScreen } from "@/screens/distribution/BroadcastComposeScreen";
 import { DistributionListsScreen } from "@/screens/distribution/DistributionListsScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
+import { GroupAdminScreen } from "@/screens/groups/GroupAdminScreen";
+import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
+import { GroupsScreen } from "@/screens/groups/GroupsScreen";
+import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
-import { closeAllOf, pop, push, replace, reset } from "./navigation";
+import type { Group } from "@/types/group";
+import { closeAllOf, emptyStack, pop, push, replace, reset, selectTab } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
@@ -51,6 +56,28 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       }}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
       onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
+    />
+  ),
+  groupadmin: ({ group }) => (
+    <GroupAdminScreen
+      group={group}
+      onBack={() => {
+        // The chat below is gone with the group.
+        if (useGroups.getState().groups.some(({ id }) => id === group.id)) pop();
+        else closeAllOf(group.id);
+      }}
+      onOpenPosts={opener("groupPosts", { group })}
+    />
+  ),
+  groupJoin: (invite) => (
+    <GroupJoinScreen
+      {...invite}
+      onBack={pop}
+      onOpenGroup={(group) => {
+        emptyStack();
+        openGroup(group);
+      }}
+      onAddContact={() => replace({ name: "add" })}
     />
   ),
   firstContact: ({ contact }) => (
@@ -90,9 +117,19 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
 
 const openChat = (contact: Contact): void => push({ name: "chat", contact });
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
+const openGroup = (group: Group): void => void openRoute({ name: "groupChat", group });
+
 const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
 const TABS: { [Tab in TabId]?: () => ReactNode } = {
+  groups: () => (
+    <GroupsScreen
+      onTab={selectTab}
+      onOpenGroupChat={openGroup}
+      onJoinByLink={(invite) => push({ name: "groupJoin", ...invite })}
+      onCreateProfile={opener("createProfile", {})}
+    />
+  ),
   home: () => (
     <HomeScreen
       onOpenChat={openChat}
@@ -103,6 +140,7 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       onDistribution={opener("distribution", {})}
       onProfileSwitcher={opener("profileSwitcher", {})}
       onCreateProfile={opener("createProfile", {})}
+      onTab={selectTab}
     />
   ),
 };

@@ -40,6 +40,10 @@ export async function findContact(orvelId: string): Promise<Contact | null> {
 export const findPeer = async (orvelId: string): Promise<Contact | null> =>
   (await findContact(orvelId)) ?? (isDuress() ? null : getRemovedContact(orvelId));
 
+/** Neither removed, nor somebody who is known only from a group. */
+export const isAcquaintance = ({ hidden, pending, blocked }: Contact): boolean =>
+  !(hidden && (pending || blocked));
+
 /** Nobody can write to them: the relay doesn't know them, and they are no contact either. */
 export class UnreachableMemberError extends Error {}
 

@@ -1,0 +1,68 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { type ThemePalette, useReduceMotion } from "@/theme";
+import { AboveKeyboard } from "./AboveKeyboard";
+import { AppText } from "./AppText";
+import { IconButton } from "./IconButton";
+
+interface BottomSheetProps {
+  t: ThemePalette;
+  visible: boolean;
+  title: string;
+  /** The cross, a tap beside the sheet, the back key. */
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** Comes up from the lower edge over the dimmed screen. */
+export function BottomSheet({ t, visible, title, onClose, children }: BottomSheetProps) {
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const reduceMotion = useReduceMotion();
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      visible={visible}
+      animationType={reduceMotion ? "none" : "slide"}
+      onRequestClose={onClose}
+    >
+      <AboveKeyboard style={styles.all}>
+        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+        <View
+          style={[
+            styles.sheet,
+            { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) + 8 },
+          ]}
+        >
+          <View style={styles.header}>
+            <AppText t={t} kind="heading" role="heading" style={styles.title}>
+              {title}
+            </AppText>
+            <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
+          </View>
+          {children}
+        </View>
+      </AboveKeyboard>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  all: { flex: 1, justifyContent: "flex-end" },
+  dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
+  sheet: {
+    alignSelf: "center",
+    width: "100%",
+    maxWidth: 480,
+    gap: 14,
+    paddingHorizontal: 20,
+    paddingTop: 8,
+    borderTopLeftRadius: 22,
+    borderTopRightRadius: 22,
+  },
+  header: { flexDirection: "row", alignItems: "center", marginRight: -10 },
+  title: { flex: 1 },
+});

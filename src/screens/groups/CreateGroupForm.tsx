@@ -1,0 +1,129 @@
+import { useCallback, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FlatList, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { AppText } from "@/components/AppText";
+import { BackButton } from "@/components/BackButton";
+import { EmptyState } from "@/components/EmptyState";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { TopBar } from "@/components/TopBar";
+import { themedAlert } from "@/components/themedAlert";
+import { useAcquaintances } from "@/components/useAcquaintances";
+import { broadcastGroupMetadata, sendGroupMessage } from "@/socket/groups/send";
+import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+import { useTheme } from "@/theme";
+import { GROUP_COLORS, LookFields } from "./create/LookFields";
+import { MemberRow } from "./create/MemberRow";
+
+const NO_ONE: ReadonlySet<string> = new Set();
+
+/** Takes the place of the groups tab while a group is made. */
+export function CreateGroupForm({ onClose }: { onClose: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const contacts = useAcquaintances();
+  const [name, setName] = useState("");
+  const [color, setColor] = useState<string>(GROUP_COLORS[0]);
+  const [avatar, setAvatar] = useState<string | null>(null);
+  const [chosen, setChosen] = useState(NO_ONE);
+  const [isBusy, setBusy] = useState(false);
+  const toggle = useCallback(
+    (orvelId: string) =>
+      setChosen((before) => {
+        const next = new Set(before);
+        if (!next.delete(orvelId)) next.add(orvelId);
+        return next;
+      }),
+    [],
+  );
+
+  const create = async () => {
+    const { identity } = useIdentity.getState();
+    const wanted = name.trim();
+    const complain = (key: string) => themedAlert(translate("common.error"), translate(key));
+    if (!wanted) return complain("groups.errorCreateName");
+    if (chosen.size === 0) return complain("groups.errorCreateMembers");
+    if (!identity) return;
+    setBusy(true);
+    try {
+      const members = [identity.orvelId, ...chosen];
+      const group = await useGroups.getState().createGroup(wanted, members, color, avatar);
+      const greet = async () => {
+        // Messages to a large group carry no list of its members: that goes first.
+        if (members.length > LARGE_GROUP_THRESHOLD) {
+          await broadcastGroupMetadata(identity, group.id);
+        }
+        const plaintext = `Group created: ${wanted}`;
+        await sendGroupMessage({ identity, groupId: group.id, plaintext });
+      };
+      void greet().catch(() => {});
+      onClose();
+    } catch {
+      setBusy(false);
+      complain("groups.errorCreate");
+    }
+  };
+
+  const fields = (
+    <View style={styles.fields}>
+      <TextField
+        t={t}
+        label={translate("groups.nameLabel")}
+        placeholder={translate("groups.namePlaceholder")}
+        value={name}
+        onChange={setName}
+      />
+      <LookFields
+        name={name.trim()}
+        color={color}
+        onColor={setColor}
+        avatar={avatar}
+        onAvatar={setAvatar}
+      />
+      <AppText t={t} kind="label">
+        {translate("groups.membersLabel", { count: chosen.size })}
+      </AppText>
+    </View>
+  );
+  return (
+    <AboveKeyboard style={styles.page}>
+      <TopBar
+        t={t}
+        title={translate("groups.newGroup")}
+        left={<BackButton t={t} onPress={onClose} />}
+      />
+      <FlatList
+        data={contacts}
+        extraData={chosen}
+        keyExtractor={({ orvelId }) => orvelId}
+        keyboardShouldPersistTaps="handled"
+        ListHeaderComponent={fields}
+        ListEmptyComponent={
+          <EmptyState t={t} icon="Users" title={translate("groups.emptyContactsDesc")} />
+        }
+        renderItem={({ item }) => (
+          <MemberRow t={t} contact={item} isChosen={chosen.has(item.orvelId)} onToggle={toggle} />
+        )}
+        style={styles.page}
+      />
+      <View style={[styles.footer, { paddingBottom: Math.max(bottom, 12) }]}>
+        <PrimaryButton
+          t={t}
+          label={translate("groups.createGroup")}
+          disabled={isBusy}
+          onPress={() => void create()}
+        />
+      </View>
+    </AboveKeyboard>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  fields: { gap: 14, padding: 16 },
+  footer: { paddingHorizontal: 16, paddingTop: 10 },
+});

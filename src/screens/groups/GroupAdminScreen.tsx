@@ -1,0 +1,97 @@
+import { useTranslation } from "react-i18next";
+import { Icon } from "@/components/Icon";
+import { Page } from "@/components/Page";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { Toggle } from "@/components/Toggle";
+import { useGroups } from "@/store/groups";
+import { effectivePermissions } from "@/store/groups/roles";
+import { useTheme } from "@/theme";
+import type { Group, GroupPermissions } from "@/types/group";
+import { GroupHeader } from "./admin/GroupHeader";
+import { InviteSection } from "./admin/InviteSection";
+import { MembersSection } from "./admin/MembersSection";
+import { MuteRow } from "./admin/MuteRow";
+import { useGroupRights } from "./admin/useGroupRights";
+import { useRemoval } from "./admin/useRemoval";
+
+interface GroupAdminScreenProps {
+  group: Group;
+  onBack: () => void;
+  onOpenPosts?: () => void;
+}
+
+/** What a group is called, who belongs to it, and who may do what. */
+export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAdminScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const group = useGroups((s) => s.groups.find(({ id }) => id === opened.id)) ?? opened;
+  const rights = useGroupRights(group);
+  const removal = useRemoval(group, onBack);
+  return (
+    <Page t={t} title={translate("groupAdmin.title")} onBack={onBack}>
+      <GroupHeader group={group} mayEdit={rights.mayEditInfo} />
+      <MembersSection group={group} rights={rights} onRemove={removal.removeMember} />
+      {rights.mayPost && onOpenPosts ? (
+        <Section t={t} label={translate("groupPosts.adminSection")}>
+          <Row
+            t={t}
+            noBorder
+            icon={<Icon name="Broadcast" color={t.textDim} />}
+            label={translate("groupPosts.entryLabel")}
+            sub={translate("groupPosts.entrySub")}
+            onPress={onOpenPosts}
+          />
+        </Section>
+      ) : null}
+      <Section t={t} label={translate("contactDetail.notificationsTitle")}>
+        <MuteRow groupId={group.id} />
+      </Section>
+      {rights.isOwner ? <PermissionsSection group={group} /> : null}
+      {rights.mayShareLink ? <InviteSection group={group} /> : null}
+      <Section t={t} label={translate("groupAdmin.dangerZone")}>
+        <Row
+          t={t}
+          danger
+          noBorder
+          icon={<Icon name="Trash" color={t.danger} />}
+          label={translate(group.removed ? "groupAdmin.removedDelete" : "groupAdmin.deleteGroup")}
+          onPress={removal.leave}
+        />
+      </Section>
+    </Page>
+  );
+}
+
+const SWITCHES = [
+  ["whoCanInvite", "adminOnlyInvite"],
+  ["whoCanCall", "permCall"],
+  ["whoCanSend", "permSend"],
+  ["whoCanEditInfo", "permEdit"],
+] as const satisfies readonly [keyof GroupPermissions, string][];
+
+function PermissionsSection({ group }: { group: Group }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const permissions = effectivePermissions(group);
+  const { setGroupPermission } = useGroups.getState();
+  return (
+    <Section t={t} label={translate("groupAdmin.permissionsSection")}>
+      {SWITCHES.map(([field, key], at) => (
+        <Toggle
+          key={field}
+          t={t}
+          label={translate(`groupAdmin.${key}Label`)}
+          sub={translate(`groupAdmin.${key}Sub`)}
+          value={permissions[field] === "admins"}
+          onChange={(isOn) =>
+            void setGroupPermission(group.id, { [field]: isOn ? "admins" : "everyone" }).catch(
+              () => {},
+            )
+          }
+          noBorder={at === SWITCHES.length - 1}
+        />
+      ))}
+    </Section>
+  );
+}

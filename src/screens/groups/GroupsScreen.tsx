@@ -1,0 +1,163 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FlatList, ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { ConstellationVisual } from "@/components/ConstellationVisual";
+import { GhostButton } from "@/components/GhostButton";
+import { IconButton } from "@/components/IconButton";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TabBar, type TabId } from "@/components/TabBar";
+import { TopBar } from "@/components/TopBar";
+import { useGroups } from "@/store/groups";
+import { useMessages } from "@/store/messages";
+import { type ThemePalette, useTheme } from "@/theme";
+import type { Group } from "@/types/group";
+import type { ParsedGroupInvite } from "@/utils/inviteLinks";
+import { CreateGroupForm } from "./CreateGroupForm";
+import { GroupRow, InvitationRow } from "./list/GroupRow";
+import { JoinSheet } from "./list/JoinSheet";
+import { useGroupMenus } from "./list/useGroupMenus";
+
+interface GroupsScreenProps {
+  onTab: (tab: TabId) => void;
+  onOpenGroupChat: (group: Group) => void;
+  onJoinByLink: (invite: ParsedGroupInvite) => void;
+  onCreateProfile?: () => void;
+}
+
+/** The second tab. */
+export function GroupsScreen(props: GroupsScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const groups = useGroups((s) => s.groups);
+  const [isCreating, setCreating] = useState(false);
+  const [isJoining, setJoining] = useState(false);
+  useEffect(
+    () =>
+      void useGroups
+        .getState()
+        .hydrate()
+        .catch(() => {}),
+    [],
+  );
+
+  if (isCreating) return <CreateGroupForm onClose={() => setCreating(false)} />;
+  return (
+    <View style={styles.page}>
+      <TopBar
+        t={t}
+        big
+        title={translate("groups.title")}
+        right={
+          <IconButton
+            t={t}
+            icon="Plus"
+            label={translate("groups.newGroup")}
+            color={t.accent}
+            onPress={() => setCreating(true)}
+          />
+        }
+      />
+      {groups.length > 0 ? (
+        <GroupList t={t} groups={groups} onOpen={props.onOpenGroupChat} />
+      ) : (
+        <NoGroups t={t} onCreate={() => setCreating(true)} onJoin={() => setJoining(true)} />
+      )}
+      <TabBar
+        t={t}
+        current="groups"
+        onChange={props.onTab}
+        onCreateProfile={props.onCreateProfile}
+      />
+      <JoinSheet
+        visible={isJoining}
+        onClose={() => setJoining(false)}
+        onInvite={(invite) => {
+          setJoining(false);
+          props.onJoinByLink(invite);
+        }}
+      />
+    </View>
+  );
+}
+
+interface GroupListProps {
+  t: ThemePalette;
+  groups: readonly Group[];
+  onOpen: (group: Group) => void;
+}
+
+function GroupList({ t, groups, onOpen }: GroupListProps) {
+  const { t: translate } = useTranslation();
+  const previews = useMessages((s) => s.previews);
+  const unreadCounts = useMessages((s) => s.unreadCounts);
+  const { menu, openGroup, openInvitation } = useGroupMenus();
+  const invitations = groups.filter(({ pending }) => pending);
+  return (
+    <>
+      <FlatList
+        data={groups.filter(({ pending }) => !pending)}
+        keyExtractor={({ id }) => id}
+        ListHeaderComponent={
+          invitations.length > 0 ? (
+            <View>
+              <AppText t={t} kind="label" role="heading" style={styles.heading}>
+                {translate("groups.invitesSection").toUpperCase()}
+              </AppText>
+              {invitations.map((group) => (
+                <InvitationRow
+                  key={group.id}
+                  t={t}
+                  group={group}
+                  onPress={() => openInvitation(group)}
+                />
+              ))}
+            </View>
+          ) : null
+        }
+        renderItem={({ item: group }) => (
+          <GroupRow
+            t={t}
+            group={group}
+            preview={previews[group.id]}
+            unread={unreadCounts[group.id] ?? 0}
+            onPress={() => onOpen(group)}
+            onLongPress={() => openGroup(group)}
+          />
+        )}
+        style={styles.page}
+      />
+      {menu}
+    </>
+  );
+}
+
+interface NoGroupsProps {
+  t: ThemePalette;
+  onCreate: () => void;
+  onJoin: () => void;
+}
+
+function NoGroups({ t, onCreate, onJoin }: NoGroupsProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <ScrollView contentContainerStyle={styles.empty} alwaysBounceVertical={false}>
+      <ConstellationVisual t={t} />
+      <AppText t={t} kind="title" style={styles.centred}>
+        {translate("groups.emptyTitle")}
+      </AppText>
+      <AppText t={t} color={t.textDim} style={styles.centred}>
+        {translate("groups.emptyPersonalDesc")}
+      </AppText>
+      <PrimaryButton t={t} label={translate("groups.createGroup")} onPress={onCreate} />
+      <GhostButton t={t} label={translate("groups.joinByLink")} onPress={onJoin} />
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  heading: { paddingHorizontal: 16, paddingTop: 12, paddingBottom: 4 },
+  empty: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 18, padding: 32 },
+  centred: { textAlign: "center" },
+});

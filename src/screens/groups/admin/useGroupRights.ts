@@ -1,0 +1,37 @@
+import { can, canSignMetadata, resolveRole } from "@/store/groups/roles";
+import { useIdentity } from "@/store/identity";
+import type { Group } from "@/types/group";
+
+export interface GroupRights {
+  ownId: string | null;
+  isOwner: boolean;
+  mayEditInfo: boolean;
+  mayAdd: boolean;
+  mayShareLink: boolean;
+  mayPost: boolean;
+  mayRemove: (orvelId: string) => boolean;
+}
+
+const NO_CHANGE = { added: [], removed: [], infoChanged: false };
+
+/** What the user is offered: only what others will take from them. */
+export function groupRights(group: Group, ownId: string | null): GroupRights {
+  const isIn = ownId !== null && !group.removed;
+  const maySign = (
+    change: Partial<typeof NO_CHANGE> | { removed: string[] } | { added: string[] },
+  ) => isIn && canSignMetadata(group, ownId, { ...NO_CHANGE, ...change });
+  return {
+    ownId,
+    isOwner: isIn && group.adminId === ownId,
+    mayEditInfo: maySign({ infoChanged: true }),
+    mayAdd: maySign({ added: [""] }),
+    mayShareLink: isIn && can(group, ownId, "invite"),
+    mayPost: isIn && resolveRole(group, ownId) !== "member",
+    mayRemove: (orvelId) => orvelId !== ownId && maySign({ removed: [orvelId] }),
+  };
+}
+
+export function useGroupRights(group: Group): GroupRights {
+  const ownId = useIdentity((s) => s.identity?.orvelId ?? null);
+  return groupRights(group, ownId);
+}

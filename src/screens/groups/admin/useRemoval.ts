@@ -1,0 +1,68 @@
+import { useTranslation } from "react-i18next";
+import { themedAlert } from "@/components/themedAlert";
+import { useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+import type { Group } from "@/types/group";
+
+interface Question {
+  title: string;
+  text: string;
+  answer: string;
+  act: () => Promise<void>;
+}
+
+/** Leaving a group, closing it for everybody, and removing others: each after a question. */
+export function useRemoval(group: Group, onGone: () => void) {
+  const { t: translate } = useTranslation();
+  const { leaveGroup, dissolveGroup, removeMember } = useGroups.getState();
+  const tellFailure = () => themedAlert(translate("common.error"));
+
+  const ask = ({ title, text, answer, act }: Question) =>
+    themedAlert(title, translate(text), [
+      { text: translate("common.cancel"), style: "cancel" },
+      {
+        text: translate(answer),
+        style: "destructive",
+        onPress: () => void act().catch(tellFailure),
+      },
+    ]);
+  const goAfter = (work: (groupId: string) => Promise<void>) => async () => {
+    onGone();
+    await work(group.id);
+  };
+
+  return {
+    leave: () => {
+      const isOwner = group.adminId === useIdentity.getState().identity?.orvelId;
+      if (group.removed) {
+        ask({
+          title: translate("groupAdmin.removedDelete"),
+          text: "groupAdmin.removedBanner",
+          answer: "common.delete",
+          act: goAfter(leaveGroup),
+        });
+      } else if (isOwner) {
+        ask({
+          title: translate("groupAdmin.dissolveGroupTitle"),
+          text: "groupAdmin.dissolveGroupDesc",
+          answer: "groupAdmin.dissolveAndDelete",
+          act: goAfter(dissolveGroup),
+        });
+      } else {
+        ask({
+          title: translate("groupAdmin.leaveGroupTitle"),
+          text: "groupAdmin.leaveGroupDesc",
+          answer: "groupAdmin.leaveAndDelete",
+          act: goAfter(leaveGroup),
+        });
+      }
+    },
+    removeMember: (orvelId: string, name: string) =>
+      ask({
+        title: translate("groupAdmin.removeMemberTitle", { name }),
+        text: "groupAdmin.removeMemberDesc",
+        answer: "common.delete",
+        act: () => removeMember(group.id, orvelId),
+      }),
+  };
+}

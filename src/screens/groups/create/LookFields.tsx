@@ -1,0 +1,153 @@
+import { useTranslation } from "react-i18next";
+import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
+import { GhostButton } from "@/components/GhostButton";
+import { GROUP_ICONS, isGroupIcon } from "@/store/groups/icons";
+import { useTheme } from "@/theme";
+import { useGroupPhoto } from "../useGroupPhoto";
+
+export const GROUP_COLORS = [
+  "#05b875",
+  "#8b5cf6",
+  "#3b82f6",
+  "#ec4899",
+  "#f97316",
+  "#eab308",
+  "#06b6d4",
+] as const;
+
+interface LookFieldsProps {
+  name: string;
+  color: string;
+  onColor: (color: string) => void;
+  /** An icon, the address of a photo, or nothing. */
+  avatar: string | null;
+  onAvatar: (avatar: string | null) => void;
+}
+
+/** Photo or icon, and colour. */
+export function LookFields({ name, color, onColor, avatar, onAvatar }: LookFieldsProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const photo = useGroupPhoto({ title: translate("groups.groupPhoto"), onPhoto: onAvatar });
+  const icon = avatar && isGroupIcon(avatar) ? avatar : null;
+  return (
+    <>
+      <AppText t={t} kind="label">
+        {translate("groups.avatarPreviewLabel")}
+      </AppText>
+      <View style={styles.preview}>
+        <Avatar
+          t={t}
+          size={64}
+          name={icon ?? (name || "G")}
+          photoUri={icon ? null : avatar}
+          color={color}
+          seed={icon ? null : name || "new-group"}
+        />
+        <View style={styles.buttons}>
+          <GhostButton
+            t={t}
+            full={false}
+            label={translate("common.gallery")}
+            onPress={() => void photo.choose("gallery")}
+          />
+          <GhostButton
+            t={t}
+            full={false}
+            label={translate("common.camera")}
+            onPress={() => void photo.choose("camera")}
+          />
+          {avatar ? (
+            <Pressable role="button" onPress={() => onAvatar(null)} style={styles.remove}>
+              <AppText t={t} color={t.danger}>
+                {translate("common.remove")}
+              </AppText>
+            </Pressable>
+          ) : null}
+        </View>
+      </View>
+      <AppText t={t} kind="label">
+        {translate("groups.colorLabel")}
+      </AppText>
+      <View role="radiogroup" style={styles.colors}>
+        {GROUP_COLORS.map((one) => (
+          <Pressable
+            key={one}
+            role="radio"
+            aria-checked={one === color}
+            aria-label={one}
+            onPress={() => onColor(one)}
+            style={[styles.ring, one === color && { borderColor: one }]}
+          >
+            <View style={[styles.swatch, { backgroundColor: one }]}>
+              {one === color ? <View style={styles.dot} /> : null}
+            </View>
+          </Pressable>
+        ))}
+      </View>
+      <AppText t={t} kind="label">
+        {translate("groups.iconLabel")}
+      </AppText>
+      <ScrollView
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        style={styles.iconRow}
+        contentContainerStyle={styles.icons}
+      >
+        {[null, ...GROUP_ICONS].map((one) => (
+          <Pressable
+            key={one ?? "none"}
+            role="radio"
+            aria-checked={one === avatar}
+            aria-label={one ?? "G"}
+            onPress={() => onAvatar(one)}
+            style={[
+              styles.chip,
+              { backgroundColor: t.surface, borderColor: one === avatar ? t.accent : t.border },
+            ]}
+          >
+            <Text style={[styles.icon, { color: t.text }]}>{one ?? "G"}</Text>
+          </Pressable>
+        ))}
+      </ScrollView>
+      {photo.cropper}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  preview: { flexDirection: "row", alignItems: "center", gap: 16 },
+  buttons: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
+  remove: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
+  colors: { flexDirection: "row", flexWrap: "wrap", gap: 2, marginHorizontal: -4 },
+  ring: {
+    width: 48,
+    height: 48,
+    borderRadius: 24,
+    borderWidth: 2,
+    borderColor: "transparent",
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  swatch: {
+    width: 36,
+    height: 36,
+    borderRadius: 18,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  dot: { width: 10, height: 10, borderRadius: 5, backgroundColor: "#fff" },
+  iconRow: { flexGrow: 0, marginHorizontal: -16 },
+  icons: { gap: 8, paddingHorizontal: 16 },
+  chip: {
+    width: 48,
+    height: 48,
+    borderRadius: 14,
+    borderWidth: 2,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  icon: { fontSize: 22 },
+});

@@ -1,0 +1,130 @@
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GroupAvatar } from "@/components/GroupAvatar";
+import { Icon } from "@/components/Icon";
+import { badgeText } from "@/components/unreadBadges";
+import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
+import type { ThemePalette } from "@/theme";
+import type { Group } from "@/types/group";
+import type { MessagePreview } from "@/types/message";
+import { groupPreviewLine } from "./groupPreviewLine";
+
+interface GroupRowProps {
+  t: ThemePalette;
+  group: Group;
+  preview: MessagePreview | undefined;
+  unread: number;
+  onPress: () => void;
+  onLongPress: () => void;
+}
+
+export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: GroupRowProps) {
+  const { t: translate } = useTranslation();
+  const badge = badgeText(unread);
+  const members = translate("search.member", { count: group.members.length });
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      onLongPress={onLongPress}
+      android_ripple={{ color: t.surface2 }}
+      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
+    >
+      <GroupAvatar t={t} group={group} size={44} />
+      <View style={styles.texts}>
+        <View style={styles.line}>
+          <AppText t={t} kind="strong" numberOfLines={1} style={styles.grow}>
+            {group.name}
+          </AppText>
+          {preview ? (
+            <AppText t={t} kind="caption">
+              {timeOfDay(preview.createdAt)}
+            </AppText>
+          ) : null}
+        </View>
+        <View style={styles.line}>
+          <AppText
+            t={t}
+            kind="secondary"
+            numberOfLines={1}
+            color={badge ? t.text : t.textDim}
+            style={styles.grow}
+          >
+            {groupPreviewLine(preview, translate)}
+          </AppText>
+          {badge ? (
+            <View style={[styles.badge, { backgroundColor: t.accent }]}>
+              <AppText t={t} kind="caption" color={t.accentInk}>
+                {badge}
+              </AppText>
+            </View>
+          ) : null}
+        </View>
+        <View style={styles.members}>
+          <Icon name="Lock" size={10} color={t.textFaint} />
+          <AppText t={t} kind="caption" color={t.textFaint} numberOfLines={1}>
+            {`E2EE · ${members.toUpperCase()}`}
+          </AppText>
+        </View>
+      </View>
+    </Pressable>
+  );
+}
+
+interface InvitationRowProps {
+  t: ThemePalette;
+  group: Group;
+  onPress: () => void;
+}
+
+export function InvitationRow({ t, group, onPress }: InvitationRowProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      android_ripple={{ color: t.surface2 }}
+      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
+    >
+      <GroupAvatar t={t} group={group} size={44} />
+      <View style={styles.texts}>
+        <AppText t={t} kind="strong" numberOfLines={1}>
+          {group.name}
+        </AppText>
+        <AppText t={t} kind="secondary">
+          {translate("groups.inviteSubtitle")}
+        </AppText>
+      </View>
+      <View style={[styles.tag, { borderColor: t.accent }]}>
+        <AppText t={t} kind="caption" color={t.accent}>
+          {translate("groups.inviteBadge")}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 12,
+    minHeight: 80,
+    paddingHorizontal: 16,
+    paddingVertical: 8,
+  },
+  texts: { flex: 1, gap: 2 },
+  line: { flexDirection: "row", alignItems: "center", gap: 8 },
+  grow: { flex: 1 },
+  members: { flexDirection: "row", alignItems: "center", gap: 4 },
+  badge: {
+    minWidth: 22,
+    height: 22,
+    borderRadius: 11,
+    paddingHorizontal: 6,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  tag: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 3 },
+});

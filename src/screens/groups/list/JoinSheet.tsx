@@ -1,0 +1,58 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { AppText } from "@/components/AppText";
+import { BottomSheet } from "@/components/BottomSheet";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { useTheme } from "@/theme";
+import { type ParsedGroupInvite, parseGroupInviteLink } from "@/utils/inviteLinks";
+
+interface JoinSheetProps {
+  visible: boolean;
+  onClose: () => void;
+  onInvite: (invite: ParsedGroupInvite) => void;
+}
+
+/** Takes the link to a group that somebody has sent another way. */
+export function JoinSheet({ visible, onClose, onInvite }: JoinSheetProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [link, setLink] = useState("");
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    if (visible) setLink("");
+  }
+  const read = () => {
+    const invite = parseGroupInviteLink(link.trim());
+    if (invite) onInvite(invite);
+    else {
+      themedAlert(
+        translate("groups.joinByLinkInvalidTitle"),
+        translate("groups.joinByLinkInvalidDesc"),
+      );
+    }
+  };
+  return (
+    <BottomSheet
+      t={t}
+      visible={visible}
+      onClose={onClose}
+      title={translate("groups.joinByLinkTitle")}
+    >
+      <AppText t={t} color={t.textDim}>
+        {translate("groups.joinByLinkModalDesc")}
+      </AppText>
+      <TextField
+        t={t}
+        keyboard="code"
+        placeholder={translate("groups.joinByLinkPlaceholder")}
+        value={link}
+        onChange={setLink}
+        onSubmit={read}
+      />
+      <PrimaryButton t={t} label={translate("groups.joinByLinkBtn")} onPress={read} />
+    </BottomSheet>
+  );
+}

@@ -1,0 +1,79 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FloatingMenu } from "@/components/FloatingMenu";
+import { Icon } from "@/components/Icon";
+import { themedAlert } from "@/components/themedAlert";
+import { useGroups } from "@/store/groups";
+import { useTheme } from "@/theme";
+import type { Group } from "@/types/group";
+
+/** What can be done with a group, and with an invitation, without opening it. */
+export function useGroupMenus() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [group, setGroup] = useState<Group | null>(null);
+  const [invitation, setInvitation] = useState<Group | null>(null);
+  const { leaveGroup, acceptGroupInvite } = useGroups.getState();
+  const tellFailure = () => themedAlert(translate("common.error"));
+
+  const confirmDeletion = ({ id, name }: Group) =>
+    themedAlert(name, translate("groups.deleteGroupConfirm"), [
+      { text: translate("common.cancel"), style: "cancel" },
+      {
+        text: translate("groups.leaveGroup"),
+        style: "destructive",
+        onPress: () => void leaveGroup(id).catch(tellFailure),
+      },
+    ]);
+
+  const menu = (
+    <>
+      <FloatingMenu
+        t={t}
+        visible={group !== null}
+        onClose={() => setGroup(null)}
+        title={group?.name}
+        items={
+          group
+            ? [
+                {
+                  key: "delete",
+                  icon: <Icon name="Trash" size={20} color={t.danger} />,
+                  label: translate("groups.leaveGroup"),
+                  danger: true,
+                  onPress: () => confirmDeletion(group),
+                },
+              ]
+            : []
+        }
+      />
+      <FloatingMenu
+        t={t}
+        visible={invitation !== null}
+        onClose={() => setInvitation(null)}
+        title={invitation?.name}
+        subtitle={translate("groups.inviteBadge")}
+        items={
+          invitation
+            ? [
+                {
+                  key: "accept",
+                  icon: <Icon name="Check" size={20} color={t.text} />,
+                  label: translate("groups.acceptInvite"),
+                  onPress: () => void acceptGroupInvite(invitation.id).catch(tellFailure),
+                },
+                {
+                  key: "decline",
+                  icon: <Icon name="X" size={20} color={t.danger} />,
+                  label: translate("groups.declineInvite"),
+                  danger: true,
+                  onPress: () => void leaveGroup(invitation.id).catch(tellFailure),
+                },
+              ]
+            : []
+        }
+      />
+    </>
+  );
+  return { menu, openGroup: setGroup, openInvitation: setInvitation };
+}

@@ -1,0 +1,77 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { AvatarCropModal } from "@/components/AvatarCropModal";
+import { themedAlert } from "@/components/themedAlert";
+import { files } from "@/platform/files";
+import { pickers } from "@/platform/pickers";
+import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
+import { pictures } from "@/platform/pictures";
+import { useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
+import { withPickingGuard } from "@/utils/picking";
+
+const PHOTO = { width: 256, quality: 0.7 };
+
+type Source = "gallery" | "camera";
+
+const DENIED: Record<Source, string> = {
+  gallery: "groups.permissionDeniedGallery",
+  camera: "groups.permissionDeniedCamera",
+};
+
+interface GroupPhotoOptions {
+  title: string;
+  /** A file of the caller's own. */
+  onPhoto: (uri: string) => void | Promise<void>;
+}
+
+/** From the gallery or the camera to a small square picture. Gives the crop step to draw. */
+export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [picked, setPicked] = useState<PickedFile | null>(null);
+
+  const choose = async (source: Source) => {
+    try {
+      const file = await withPickingGuard(async () =>
+        source === "camera" ? pickers.takePicture() : (await pickers.pickPictures(1))[0],
+      );
+      if (file) setPicked(file);
+    } catch (error) {
+      if (error instanceof PickerDeniedError) {
+        themedAlert(translate("groups.permissionDeniedTitle"), translate(DENIED[source]));
+      } else themedAlert(translate("common.error"), messageOf(error));
+    }
+  };
+  const forget = () => {
+    if (picked) void files.remove(picked.uri).catch(() => {});
+    setPicked(null);
+  };
+  const take = async (cropped: string) => {
+    try {
+      const steps = [{ resizeToWidth: PHOTO.width }];
+      const { uri } = await pictures.edit(cropped, steps, { quality: PHOTO.quality });
+      await onPhoto(uri);
+    } catch (error) {
+      themedAlert(translate("common.error"), messageOf(error));
+    } finally {
+      forget();
+    }
+  };
+
+  const cropper = (
+    <AvatarCropModal
+      t={t}
+      visible={picked !== null}
+      imageUri={picked?.uri}
+      imageWidth={picked?.width ?? 0}
+      imageHeight={picked?.height ?? 0}
+      title={title}
+      confirmLabel={translate("common.confirm")}
+      cancelLabel={translate("common.cancel")}
+      onConfirm={(uri) => void take(uri)}
+      onCancel={forget}
+    />
+  );
+  return { choose, cropper };
+}
