@@ -1,0 +1,47 @@
+import { isNumber, parseRecord } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+
+/** How often the PIN was wrong, over restarts, and how long nobody may try. */
+
+export const MAX_PIN_ATTEMPTS = 5;
+
+const ITEM = "orvel.lock.attempts.v1";
+const SECOND_MS = 1_000;
+/** From the fifth wrong PIN on. */
+const COOLDOWNS_MS = [30, 60, 300, 900].map((seconds) => seconds * SECOND_MS);
+
+export interface AttemptsState {
+  count: number;
+  /** Epoch ms. */
+  lockedUntilMs: number | null;
+}
+
+const NO_ATTEMPTS: AttemptsState = { count: 0, lockedUntilMs: null };
+
+export function cooldownMsForCount(count: number): number {
+  const place = count - MAX_PIN_ATTEMPTS;
+  return place < 0 ? 0 : (COOLDOWNS_MS[Math.min(place, COOLDOWNS_MS.length - 1)] ?? 0);
+}
+
+/** "0:30" */
+export function formatCooldown(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  return `${minutes}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
+}
+
+/** Fails when the item can't be read: that isn't a clean record. */
+export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState> {
+  const { count, lockedUntilMs } = parseRecord(await ss.get(ITEM)) ?? {};
+  const failures = isNumber(count) && count >= 0 ? Math.floor(count) : 0;
+  // A clock that was set back must not keep the owner out for longer than the wait itself.
+  const latest = now + cooldownMsForCount(failures);
+  return {
+    count: failures,
+    lockedUntilMs: isNumber(lockedUntilMs) ? Math.min(lockedUntilMs, latest) : null,
+  };
+}
+
+export const saveAttemptsState = (state: AttemptsState): Promise<void> =>
+  ss.set(ITEM, JSON.stringify(state)).catch(() => {});
+
+export const resetAttempts = (): Promise<void> => saveAttemptsState(NO_ATTEMPTS);
