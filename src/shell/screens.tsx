@@ -16,6 +16,8 @@ import { SearchScreen } from "@/screens/search/SearchScreen";
 import { GroupAdminScreen } from "@/screens/groups/GroupAdminScreen";
 import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
 import { GroupsScreen } from "@/screens/groups/GroupsScreen";
+import { PollScreen } from "@/screens/groups/PollScreen";
+import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
@@ -67,6 +69,16 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
         else closeAllOf(group.id);
       }}
       onOpenPosts={opener("groupPosts", { group })}
+    />
+  ),
+  poll: ({ group }) => (
+    <PollScreen
+      group={group}
+      onBack={pop}
+      onSend={async (poll) => {
+        await sendPoll(group.id, poll).catch(() => {});
+        pop();
+      }}
     />
   ),
   groupJoin: (invite) => (
