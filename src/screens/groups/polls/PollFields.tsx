@@ -44,7 +44,7 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
             t={t}
             placeholder={translate("poll.optionPlaceholder", { letter: letterOf(place) })}
             value={option}
-            onChange={(text) => setOptions(options.with(place, text))}
+            onChange={(text) => setOptions(options.map((one, at) => (at === place ? text : one)))}
             style={styles.grow}
           />
           {options.length > MIN_OPTIONS ? (
@@ -52,7 +52,7 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
               t={t}
               icon="X"
               label={translate("groupPosts.removeOption")}
-              onPress={() => setOptions(options.toSpliced(place, 1))}
+              onPress={() => setOptions(options.filter((_, at) => at !== place))}
             />
           ) : null}
         </View>
