@@ -5,6 +5,7 @@ import sodium from "libsodium-wrappers-sumo";
 import { Server, type Socket } from "socket.io";
 import { blobRoutes } from "./blobs";
 import { type AppVersions, ControlLanes } from "./controlLane";
+import { gifRoutes } from "./gifs";
 import { createRouter, type Route } from "./http";
 import { Identities, type IdentityRecord } from "./identities";
 import { fieldsOf, Refusal } from "./input";
@@ -93,6 +94,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       ...blobRoutes(new ProofOfWork(workBits, now), now),
       ...notificationRoutes(mailboxes),
       ...linkPreviewRoutes(onion),
+      ...gifRoutes(onion),
     ],
     controls,
   );

@@ -18,6 +18,7 @@ import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
 import { GroupsScreen } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
+import { LocationScreen } from "@/screens/media/LocationScreen";
 import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
@@ -71,6 +72,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onOpenPosts={opener("groupPosts", { group })}
     />
   ),
+  location: ({ contact }) => <LocationScreen contact={contact} onBack={pop} onShare={pop} />,
   poll: ({ group }) => (
     <PollScreen
       group={group}

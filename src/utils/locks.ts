@@ -37,6 +37,7 @@ export const locks = {
   vault: (slot: string) => lock("vault", slot),
   torTransport: lock("tor transport"),
   mediaSealing: lock("media sealing"),
+  microphone: lock("microphone"),
   databaseOpening: lock("database opening"),
 };
 

@@ -35,7 +35,7 @@ export const chats = {
     previewShowImage: "Show image",
     previewImageHint: "Loads through Tor: the site sees that somebody looks, but not your IP",
     gifProviderNotice:
-      "GIF search and previews load from the GIF provider (it sees your IP). Sent GIFs are encrypted end-to-end.",
+      "Your relay searches for you, through Tor: no GIF provider sees your IP. Sent GIFs are encrypted end-to-end.",
     encryptedToday: "END-TO-END ENCRYPTED · TODAY",
     dateToday: "Today",
     dateYesterday: "Yesterday",

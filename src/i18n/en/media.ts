@@ -129,8 +129,7 @@ export const media = {
       "Your location is shared encrypted with {{name}} and automatically deleted when the time expires.",
     permissionError: "Sharing simulated location.",
     sharedSuccess: "Location shared!",
-    sharedSuccessDesc:
-      "Your live location has been successfully shared with end-to-end encryption.",
+    sharedSuccessDesc: "Your location has been shared with end-to-end encryption.",
     sendErrorTitle: "Send error",
     approximateNeighborhood: "Approximate area",
     exact: "exact",

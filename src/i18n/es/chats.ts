@@ -40,7 +40,7 @@ export const chats: Translation<typeof english> = {
     previewShowImage: "Mostrar imagen",
     previewImageHint: "Se carga a través de Tor: el sitio ve que alguien mira, pero no tu IP",
     gifProviderNotice:
-      "La búsqueda y las vistas previas de GIF se cargan desde el proveedor (que ve tu IP). Los GIF enviados van cifrados de extremo a extremo.",
+      "Tu relay busca por ti, a través de Tor: ningún proveedor de GIF ve tu IP. Los GIF enviados van cifrados de extremo a extremo.",
     encryptedToday: "CIFRADO DE EXTREMO A EXTREMO · HOY",
     dateToday: "Hoy",
     dateYesterday: "Ayer",

@@ -40,7 +40,7 @@ export const chats: Translation<typeof english> = {
     previewShowImage: "Mostra immagine",
     previewImageHint: "Si carica tramite Tor: il sito vede che qualcuno guarda, ma non il tuo IP",
     gifProviderNotice:
-      "La ricerca e le anteprime delle GIF si caricano dal fornitore (che vede il tuo IP). Le GIF inviate sono cifrate end-to-end.",
+      "Il tuo relay cerca per te, tramite Tor: nessun fornitore di GIF vede il tuo IP. Le GIF inviate sono cifrate end-to-end.",
     encryptedToday: "CIFRATURA END-TO-END · OGGI",
     dateToday: "Oggi",
     dateYesterday: "Ieri",

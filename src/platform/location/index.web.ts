@@ -1,0 +1,25 @@
+import type { Location } from "./types";
+
+const LIMIT_MS = 15_000;
+
+const locate = (): Promise<GeolocationPosition> =>
+  new Promise((resolve, reject) => {
+    navigator.geolocation.getCurrentPosition(resolve, reject, {
+      timeout: LIMIT_MS,
+      maximumAge: 60_000,
+    });
+  });
+
+/** A browser asks for permission with the position, and knows no names of places. */
+export const location: Location = {
+  async requestAccess() {
+    const { state } = await navigator.permissions.query({ name: "geolocation" });
+    if (state !== "prompt") return state === "granted";
+    return locate().then(
+      () => true,
+      ({ code }: GeolocationPositionError) => code !== 1,
+    );
+  },
+  current: async () => (await locate()).coords,
+  nameOf: async () => null,
+};

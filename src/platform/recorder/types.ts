@@ -1,0 +1,16 @@
+/** One that is under way. */
+export interface Recording {
+  /** In dB: 0 is the loudest, -60 and less is silence. */
+  level(): number;
+  /** Ends it. The file is the caller's. */
+  stop(): Promise<{ uri: string; durationMs: number }>;
+  /** Ends it, and nothing of it is left. */
+  discard(): Promise<void>;
+}
+
+export interface Recorder {
+  /** Asks the user for the microphone. To be called within `withPickingGuard`. */
+  requestAccess(): Promise<boolean>;
+  /** Sound in an MPEG-4 file. */
+  start(): Promise<Recording>;
+}

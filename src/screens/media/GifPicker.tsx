@@ -1,0 +1,246 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import {
+  ActivityIndicator,
+  FlatList,
+  Pressable,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from "react-native";
+import { AppText } from "@/components/AppText";
+import { ErrorBoundary } from "@/components/ErrorBoundary";
+import { GhostButton } from "@/components/GhostButton";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { VaultSticker } from "@/components/stickers/VaultSticker";
+import { VAULT_PACK } from "@/components/stickers/vaultPack";
+import { TextField } from "@/components/TextField";
+import { TorImage } from "@/components/TorImage";
+import { useTheme } from "@/theme";
+import type { GifResult } from "./gif/search";
+import { useGifSearch } from "./gif/useGifSearch";
+
+interface GifPickerProps {
+  visible: boolean;
+  onSelectGif: (url: string) => void;
+  /** As it stands in a message. */
+  onSelectSticker: (token: string) => void;
+}
+
+type Tab = "gifs" | "stickers";
+const TABS: readonly Tab[] = ["gifs", "stickers"];
+const COLUMNS = 3;
+const GAP = 6;
+const MARGIN = 12;
+const CONNECTION_TEXT = "Could not connect to the GIF service. Check your internet connection.";
+
+/** A panel under the composer. It keeps what was searched for while it is hidden. */
+export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { height } = useWindowDimensions();
+  const [tab, setTab] = useState<Tab>("gifs");
+  const gifs = useGifSearch(visible && tab === "gifs");
+  if (!visible) return null;
+  const openTab = (next: Tab) => {
+    setTab(next);
+    if (next === "gifs" && gifs.state?.kind === "failed") gifs.search();
+  };
+  return (
+    <View
+      style={[
+        styles.panel,
+        {
+          height: Math.max(300, Math.round(height * 0.46)),
+          backgroundColor: t.surface,
+          borderTopColor: t.divider,
+        },
+      ]}
+    >
+      <View role="tablist" style={styles.header}>
+        {TABS.map((one) => (
+          <Pressable
+            key={one}
+            role="tab"
+            aria-selected={one === tab}
+            aria-label={one === "gifs" ? "GIFs tab" : "Stickers tab"}
+            onPress={() => openTab(one)}
+            style={[styles.tab, { backgroundColor: one === tab ? t.accent : t.surface2 }]}
+          >
+            <AppText t={t} kind="label" color={one === tab ? t.accentInk : t.textDim}>
+              {one.toUpperCase()}
+            </AppText>
+          </Pressable>
+        ))}
+      </View>
+      {tab === "gifs" ? (
+        <View style={styles.search}>
+          <TextField
+            t={t}
+            keyboard="search"
+            aria-label="Search GIFs"
+            placeholder="Buscar GIFs…"
+            icon={<Icon name="Search" size={18} color={t.textDim} />}
+            value={gifs.query}
+            onChange={gifs.type}
+            onSubmit={gifs.search}
+            trailing={
+              gifs.query ? (
+                <IconButton t={t} icon="X" size={18} label="Clear search" onPress={gifs.clear} />
+              ) : undefined
+            }
+          />
+          <AppText t={t} kind="caption">
+            {translate("chat.gifProviderNotice")}
+          </AppText>
+        </View>
+      ) : null}
+      <ErrorBoundary key={tab}>
+        {tab === "gifs" ? (
+          <Gifs search={gifs} onSelect={onSelectGif} />
+        ) : (
+          <Stickers onSelect={onSelectSticker} />
+        )}
+      </ErrorBoundary>
+    </View>
+  );
+}
+
+interface GifsProps {
+  search: ReturnType<typeof useGifSearch>;
+  onSelect: (url: string) => void;
+}
+
+function Gifs({ search, onSelect }: GifsProps) {
+  const { t } = useTheme();
+  const { width } = useWindowDimensions();
+  const { state } = search;
+  if (!state || state.kind === "loading") {
+    return (
+      <View style={styles.notice}>
+        <ActivityIndicator size="large" color={t.accent} />
+        <AppText t={t} kind="label">
+          LOADING…
+        </AppText>
+      </View>
+    );
+  }
+  if (state.kind === "failed" || state.gifs.length === 0) {
+    const hasFailed = state.kind === "failed";
+    const text = !hasFailed
+      ? "No results found. Try a different search term."
+      : state.isOffered
+        ? CONNECTION_TEXT
+        : "GIFs no disponibles";
+    return (
+      <View style={styles.notice}>
+        <Icon name="Globe" size={32} color={t.textDim} />
+        <AppText t={t} kind="strong">
+          GIFs not available
+        </AppText>
+        <AppText t={t} kind="secondary" style={styles.centred}>
+          {text}
+        </AppText>
+        {hasFailed ? (
+          <GhostButton
+            t={t}
+            full={false}
+            label="Retry"
+            aria-label="Retry loading GIFs"
+            onPress={search.search}
+          />
+        ) : null}
+      </View>
+    );
+  }
+  const cellWidth = (width - 2 * MARGIN - (COLUMNS - 1) * GAP) / COLUMNS;
+  return (
+    <FlatList
+      data={state.gifs}
+      numColumns={COLUMNS}
+      initialNumToRender={12}
+      keyExtractor={({ id }, place) => `${id} ${place}`}
+      keyboardShouldPersistTaps="handled"
+      columnWrapperStyle={styles.columns}
+      contentContainerStyle={styles.grid}
+      renderItem={({ item }) => <Gif gif={item} width={cellWidth} onSelect={onSelect} />}
+    />
+  );
+}
+
+interface GifProps {
+  gif: GifResult;
+  width: number;
+  onSelect: (url: string) => void;
+}
+
+function Gif({ gif, width, onSelect }: GifProps) {
+  const { t } = useTheme();
+  const height = Math.max(80, Math.min(160, width / (gif.width / Math.max(gif.height, 1))));
+  return (
+    <Pressable
+      role="button"
+      aria-label="Select GIF"
+      onPress={() => onSelect(gif.url)}
+      style={({ pressed }) => [
+        styles.gif,
+        { width, height, backgroundColor: t.surface2 },
+        pressed && styles.pressed,
+      ]}
+    >
+      <TorImage uri={gif.previewUrl} resizeMode="cover" style={styles.fill} />
+    </Pressable>
+  );
+}
+
+function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
+  const { t } = useTheme();
+  return (
+    <FlatList
+      data={VAULT_PACK}
+      numColumns={4}
+      keyExtractor={({ key }) => key}
+      keyboardShouldPersistTaps="handled"
+      columnWrapperStyle={styles.columns}
+      contentContainerStyle={styles.grid}
+      renderItem={({ item: { key, label } }) => (
+        <Pressable
+          role="button"
+          aria-label={`Sticker: ${label}`}
+          onPress={() => onSelect(`[sticker:${key}]`)}
+          style={({ pressed }) => [
+            styles.sticker,
+            { borderColor: t.border },
+            pressed && styles.pressed,
+          ]}
+        >
+          <VaultSticker stickerKey={key} size={72} />
+        </Pressable>
+      )}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { borderTopWidth: 1 },
+  header: { flexDirection: "row", gap: 8, paddingHorizontal: MARGIN, paddingTop: 10 },
+  tab: { minHeight: 36, justifyContent: "center", paddingHorizontal: 16, borderRadius: 18 },
+  search: { gap: 6, paddingHorizontal: MARGIN, paddingTop: 10 },
+  notice: { flex: 1, alignItems: "center", justifyContent: "center", gap: 8, padding: 16 },
+  centred: { textAlign: "center" },
+  grid: { gap: GAP, paddingHorizontal: MARGIN, paddingVertical: 10 },
+  columns: { gap: GAP },
+  gif: { borderRadius: 10, overflow: "hidden" },
+  fill: { flex: 1 },
+  pressed: { opacity: 0.7 },
+  sticker: {
+    flex: 1,
+    aspectRatio: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    borderWidth: 1,
+    borderRadius: 14,
+    backgroundColor: "#10151b",
+  },
+});

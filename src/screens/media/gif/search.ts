@@ -1,0 +1,66 @@
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { isSecureUrl } from "@/net/relay";
+import { relayFetch } from "@/net/relayFetch";
+import { isNumber, isRecord, isText } from "@/utils/json";
+import { withTimeLimit } from "@/utils/timeLimit";
+
+export interface GifResult {
+  id: string;
+  /** Of the GIF to send. */
+  url: string;
+  /** Of the small one in the grid. */
+  previewUrl: string;
+  width: number;
+  height: number;
+}
+
+/** The relay offers no GIFs. */
+export class NoGifServiceError extends Error {}
+
+const LIMIT_MS = 8_000;
+const DEFAULT_SIZE = 200;
+/** More than anybody scrolls through. */
+const MAX_RESULTS = 100;
+
+interface Format {
+  url: string;
+  width: number;
+  height: number;
+}
+
+function formatOf(value: unknown): Format | null {
+  if (!isRecord(value) || !isText(value.url) || !isSecureUrl(value.url)) return null;
+  const [width, height] = Array.isArray(value.dims) ? value.dims : [];
+  const size = (side: unknown) => (isNumber(side) && side > 0 ? side : DEFAULT_SIZE);
+  return { url: value.url, width: size(width), height: size(height) };
+}
+
+export function parseGif(value: unknown): GifResult | null {
+  if (!isRecord(value) || !isRecord(value.media_formats)) return null;
+  const { nanogif, tinygif, gif } = value.media_formats;
+  const main = formatOf(tinygif ?? gif);
+  const preview = formatOf(nanogif ?? tinygif);
+  const isForeign = (nanogif ?? tinygif) !== undefined && !preview; // named, but not to be asked
+  if (!main || isForeign) return null;
+  const { width, height } = preview ?? { width: DEFAULT_SIZE, height: DEFAULT_SIZE };
+  return {
+    id: String(value.id ?? main.url),
+    url: main.url,
+    previewUrl: preview?.url ?? main.url,
+    width,
+    height,
+  };
+}
+
+/** By way of the home relay, which asks in its own name. */
+export async function searchGifs(query: string): Promise<GifResult[]> {
+  const words = query.trim() ? `?q=${encodeURIComponent(query)}` : "";
+  return withTimeLimit(LIMIT_MS, "no answer", async () => {
+    const answer = await relayFetch(`${homeRelayBaseUrl()}/proxy/gif${words}`);
+    if (answer.status === 503) throw new NoGifServiceError();
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+    const body: unknown = await answer.json();
+    const results = isRecord(body) && Array.isArray(body.results) ? body.results : [];
+    return results.slice(0, MAX_RESULTS).flatMap((one) => parseGif(one) ?? []);
+  });
+}

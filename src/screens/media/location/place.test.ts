@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { en } from "@/i18n/en";
+import { parseLocationMessage } from "@/screens/chats/bubble/locationText";
+import { expiryOf, type Located, locationMessage, SIMULATED } from "./place";
+
+/** As the interface does it, in English. */
+function translate(key: string, values: Record<string, string> = {}): string {
+  const [group = "", name = ""] = key.split(".");
+  const text = (en as unknown as Record<string, Record<string, string>>)[group]?.[name] ?? "";
+  return text.replace(/{{(\w+)}}/g, (_, value) => values[value] ?? "");
+}
+
+const milan: Located = {
+  position: { latitude: 45.46421, longitude: 9.18998 },
+  place: { street: "Via Dante", streetNumber: "7", city: "Milano", country: "Italia" },
+  isSimulated: false,
+};
+
+test("an approximate place tells neither the street nor the exact digits", () => {
+  const exact = locationMessage(milan, true, "1h", translate);
+  expect(exact).toContain("Via Dante 7, Milano, Italia (Lat: 45.4642, Lon: 9.1900)");
+  for (const place of [milan.place, null]) {
+    const rough = locationMessage({ ...milan, place }, false, "15m", translate);
+    expect(rough).toMatch(/\(Lat: 45\.4650, Lon: 9\.1900\)$/);
+    expect(rough).not.toMatch(/Dante|45\.464/);
+    expect(parseLocationMessage(rough)).toMatchObject({ latitude: 45.465, longitude: 9.19 });
+  }
+});
+
+test("without a position the place says that it is none", () => {
+  const nowhere = { position: SIMULATED.position, place: null, isSimulated: true };
+  expect(locationMessage(nowhere, true, "eod", translate)).toContain("(SIMULADA)");
+});
+
+test("a place goes at its time", () => {
+  const now = new Date(2026, 5, 1, 22).getTime();
+  expect(expiryOf("15m", now) - now).toBe(900_000);
+  expect(new Date(expiryOf("eod", now)).toTimeString()).toMatch(/^23:59:59/);
+});

@@ -1,0 +1,41 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { torDownloadTo } from "@/net/torImages";
+import { files } from "@/platform/files";
+import { runForProfile } from "@/runtime/profileWork";
+import { zeroTrustBlocks } from "@/store/contacts";
+import { isDuress } from "@/store/shownData";
+import type { Contact } from "@/types/contact";
+import { sendMedia } from "./sendMedia";
+
+const MAX_GIF_BYTES = 10 * 1024 * 1024;
+
+/** It would take too long to send. */
+export class GifTooLargeError extends Error {}
+
+/** A file of its own for each, whatever the address ends with. Fails before there is a bubble. */
+export async function fetchGif(url: string): Promise<string> {
+  const file = `${files.cacheDirectory}gif_${randomUuid()}.gif`;
+  try {
+    if ((await torDownloadTo(url, file)) !== 200) throw new Error("GIF download failed");
+    if ((await files.info(file)).size > MAX_GIF_BYTES) throw new GifTooLargeError();
+    return file;
+  } catch (error) {
+    await files.remove(file).catch(() => {});
+    throw error;
+  }
+}
+
+interface NewGif {
+  identity: Identity;
+  contact: Contact;
+  url: string;
+}
+
+/** Fetched through Tor, and sent as an encrypted picture. */
+export async function sendGif({ identity, contact, url }: NewGif): Promise<void> {
+  if (zeroTrustBlocks(contact.orvelId)) throw new Error("zero_trust_blocked");
+  const fetch = () => fetchGif(url);
+  const mediaUri = await (isDuress() ? fetch() : runForProfile(identity.secretKey.slot, fetch));
+  await sendMedia({ identity, contact, draft: { type: "image", body: "", mediaUri } });
+}
