@@ -26,10 +26,8 @@ import {
 import { sendMessage } from "@/socket/send";
 import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
-import { findContact, useContacts } from "@/store/contacts";
-import { useDistribution } from "@/store/distribution";
-=======
 import { findContact, findPeer, useContacts } from "@/store/contacts";
+import { useDistribution } from "@/store/distribution";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";

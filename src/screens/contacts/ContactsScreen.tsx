@@ -14,7 +14,7 @@ import { useFirstRows, WINDOW_SIZE } from "@/components/useFirstRows";
 import { useContacts } from "@/store/contacts";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { findPeople, inSections, sortByName, withoutRemoved } from "./people";
+import { acquaintances, findPeople, inSections, sortByName } from "./people";
 
 interface ContactsScreenProps {
   onBack: () => void;
@@ -30,7 +30,7 @@ export function ContactsScreen({ onBack, onAddContact, ...leads }: ContactsScree
   const { bottom } = useSafeAreaInsets();
   const contacts = useContacts((s) => s.contacts);
   const [query, setQuery] = useState("");
-  const byName = useMemo(() => sortByName(withoutRemoved(contacts)), [contacts]);
+  const byName = useMemo(() => sortByName(acquaintances(contacts)), [contacts]);
   const listed = useMemo(() => findPeople(byName, query), [byName, query]);
   const rows = useFirstRows(listed, query);
   const sections = useMemo(() => inSections(rows), [rows]);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Contact } from "@/types/contact";
-import { findPeople, inSections, sortByName, withoutRemoved } from "./people";
+import { acquaintances, findPeople, inSections, sortByName } from "./people";
 
 const person = (name: string, fields: Partial<Contact> = {}): Contact => ({
   orvelId: "7QK-2M4X-9PZD",
@@ -29,7 +29,7 @@ test("people are found by a part of their name or Orvel ID, but not once they ar
     person("Blocked", { blocked: true }),
     person("Gone", { blocked: true, hidden: true }),
   ];
-  const found = (query: string) => withoutRemoved(findPeople(people, query)).map((p) => p.name);
+  const found = (query: string) => acquaintances(findPeople(people, query)).map((p) => p.name);
   expect(found(" ANN ")).toEqual(["Anna"]);
   expect(found("2m4x")).toEqual(["Anna", "Blocked"]);
   expect(found("7qk2m4x")).toEqual([]);

@@ -1,4 +1,4 @@
-import { isRemovedAndBlocked } from "@/store/contacts";
+import { isAcquaintance } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 
 /** Orders and finds contacts by their names. */
@@ -9,8 +9,9 @@ const names = new Intl.Collator([], { sensitivity: "base" });
 export const sortByName = (contacts: readonly Contact[]): Contact[] =>
   [...contacts].sort((a, b) => names.compare(a.name, b.name));
 
-export const withoutRemoved = (contacts: readonly Contact[]): Contact[] =>
-  contacts.filter((contact) => !isRemovedAndBlocked(contact));
+/** Neither removed people nor those who are known only from a group. */
+export const acquaintances = (contacts: readonly Contact[]): Contact[] =>
+  contacts.filter(isAcquaintance);
 
 /** By a part of the name or the Orvel ID. */
 export function findPeople(contacts: readonly Contact[], query: string): readonly Contact[] {

@@ -8,7 +8,7 @@ import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
-import { withoutRemoved } from "@/screens/contacts/people";
+import { acquaintances } from "@/screens/contacts/people";
 import { useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
 import { type ThemePalette, useReduceMotion, useTheme } from "@/theme";
@@ -59,7 +59,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const contacts = useContacts((s) => s.contacts);
-  const offered = useMemo(() => withoutRemoved(contacts), [contacts]);
+  const offered = useMemo(() => acquaintances(contacts), [contacts]);
   const [isSaving, setSaving] = useState(false);
   const toggle = useCallback((id: string) => onPicked((before) => toggled(before, id)), [onPicked]);
 

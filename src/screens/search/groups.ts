@@ -1,6 +1,5 @@
+import { useGroups } from "@/store/groups";
 import type { Group } from "@/types/group";
 
-const NONE: readonly Group[] = [];
-
-/** The groups that a search finds. There are none yet. */
-export const useSearchedGroups = (): readonly Group[] => NONE;
+/** The groups that a search finds: those that the user has joined. */
+export const useSearchedGroups = (): readonly Group[] => useGroups((s) => s.groups);

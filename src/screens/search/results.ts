@@ -1,6 +1,6 @@
 import { textForSearch } from "@/db/local";
 import { bubbleKind } from "@/screens/chats/bubble/kind";
-import { findPeople, withoutRemoved } from "@/screens/contacts/people";
+import { acquaintances, findPeople } from "@/screens/contacts/people";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
@@ -45,7 +45,7 @@ interface Searched {
 export function findNames({ contacts, groups }: Searched, query: string): SearchResult[] {
   const wanted = query.trim().toLowerCase();
   return [
-    ...withoutRemoved(findPeople(contacts, query)).map(
+    ...acquaintances(findPeople(contacts, query)).map(
       (contact) => ({ kind: "person", contact }) as const,
     ),
     ...groups
