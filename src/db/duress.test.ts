@@ -22,7 +22,13 @@ afterEach(() => setDuress(false));
 const WITHOUT_ROWS = [
   ...[core, fieldEnvelope, wipe].flatMap(Object.keys),
   ...["perProfile", "databaseFolder", "databaseFileOf", "primarySlotOf"],
-  ...["effectiveContactName", "searchableText", "parseDeliveryStatus", "nextDeliveryStatus"],
+  ...[
+    "effectiveContactName",
+    "searchableText",
+    "textForSearch",
+    "parseDeliveryStatus",
+    "nextDeliveryStatus",
+  ],
   ...["dropJobsOfMessage", "dropJobsOfChat"],
   ...[
     "writeOutboxJob",
