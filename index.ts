@@ -3,6 +3,7 @@ import { registerRootComponent } from "expo";
 import "./src/platform/randomSource";
 // The system may start this process for a task alone. Then `App` is never drawn.
 import "./src/notifications/backgroundReconnect";
+import "./src/notifications/scheduledSender";
 import { App } from "./src/App";
 
 // Hot reload swaps screens. A new core can't take over from the one that runs, so the app starts anew.

@@ -58,17 +58,28 @@ export const loadAllScheduled = (): Promise<ScheduledMessage[]> =>
     return (await db.all<ScheduledRow>(all)).map(toScheduled);
   });
 
+/** Null once it has been cancelled. */
+export const getScheduled = (id: string): Promise<ScheduledMessage | null> =>
+  withDb(async (db) => {
+    const row = await db.first<ScheduledRow>("SELECT * FROM scheduled_messages WHERE id = ?", [id]);
+    return row && toScheduled(row);
+  });
+
+/** The text of a message isn't kept here: its bubble may have to disappear. Posts keep theirs. */
+const WITHOUT_TEXT =
+  "post_meta = CASE WHEN group_id IS NULL AND channel_id IS NULL THEN NULL ELSE post_meta END";
+
 export const markScheduledSent = (id: string): Promise<void> =>
   withDb(async (db) => {
-    await db.run("UPDATE scheduled_messages SET status = 'sent' WHERE id = ?", [id]);
+    const sent = `UPDATE scheduled_messages SET status = 'sent', ${WITHOUT_TEXT} WHERE id = ?`;
+    await db.run(sent, [id]);
   });
 
 export const markScheduledFailed = (id: string, retryCount: number): Promise<void> =>
   withDb(async (db) => {
-    await db.run("UPDATE scheduled_messages SET status = 'failed', retry_count = ? WHERE id = ?", [
-      retryCount,
-      id,
-    ]);
+    const failed = `UPDATE scheduled_messages SET status = 'failed', retry_count = ?, ${WITHOUT_TEXT}
+                    WHERE id = ?`;
+    await db.run(failed, [retryCount, id]);
   });
 
 /** Stores the count that the caller has worked out. */

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { TabId } from "@/components/TabBar";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
+import { ScheduledScreen } from "@/screens/chats/ScheduledScreen";
 import { AddContactScreen } from "@/screens/contacts/AddContactScreen";
 import { BlockedContactsScreen } from "@/screens/contacts/BlockedScreen";
 import { ContactDetailScreen } from "@/screens/contacts/ContactDetailScreen";
@@ -35,6 +36,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
     />
   ),
+  scheduled: () => <ScheduledScreen onBack={pop} />,
   add: () => <AddContactScreen onCancel={pop} onAdded={welcome} />,
   scan: () => (
     <ScanQRScreen

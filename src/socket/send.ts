@@ -160,7 +160,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
       const job = directJob(bubble.id, recipient, payload);
       if (isLasting) return { payload, sending: sendOrQueue(job, identity, hints, shown) };
       if (shown) await useMessages.getState().append(shown);
-      return { payload, sending: sendNow(job, identity, hints) };
+      return { payload, sending: sendNow(job, identity, hints).then(() => "sent" as const) };
     });
     const outcome = await sending;
     checkProfile();

@@ -29,6 +29,10 @@ import {
   sendProfileTo,
 } from "@/socket/profile/broadcast";
 import { handleGroupMessage } from "@/socket/receiving/dispatch";
+import { openChannel } from "@/socket/scheduled/channelPost";
+import { sendDueMessages } from "@/socket/scheduled/due";
+import { makeEnvelope } from "@/socket/scheduled/envelope";
+import { sendPostPart } from "@/socket/scheduled/groupPost";
 import { endSessions, withSessionLock } from "@/socket/sessions";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
 import { dropSession, holdBack, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
@@ -38,6 +42,7 @@ import { dropIdentity, useIdentity } from "@/store/identity";
 import * as engine from "@/store/identity/engineHooks";
 import { showHiddenChat } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
+import { encryptForLater, sendDue } from "@/store/scheduledMessages/engineHooks";
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 
 /**
@@ -78,6 +83,8 @@ dropSession.register(endSessions);
 holdBack.register(withSessionLock);
 sendProfileToHook.register(sendProfileTo);
 flushOutboxHook.register(flushOutbox);
+encryptForLater.register(makeEnvelope);
+sendDue.register(sendDueMessages);
 
 // Groups
 announcements.announcementOf.register(announce);
@@ -107,6 +114,9 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.bindUnifiedPushEndpoint,
   services.disableUnifiedPush,
   services.clearNotifyShare,
+  // Scheduled posts
+  sendPostPart,
+  openChannel,
   // Calls
   services.endCall,
   services.fetchTurnConfig,

@@ -1,14 +1,18 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
+import { registerScheduledSender } from "@/notifications/scheduledTask";
 import { appState } from "@/platform/appState";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
 import { connect, disconnect } from "@/socket/client";
 import { settleOrphanedPendingOnce } from "@/socket/outbox";
+import { planNextRun } from "@/socket/scheduled/due";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
+import { useScheduledMessages } from "@/store/scheduledMessages";
 import { namedTimers } from "@/utils/namedTimers";
+import { ss } from "@/utils/secureStore";
 import { lookAtClock } from "@/utils/timers";
 import { shouldConnectSocket } from "./shouldConnectSocket";
 
@@ -16,6 +20,8 @@ import { shouldConnectSocket } from "./shouldConnectSocket";
 
 const PRUNE_INTERVAL_MS = 1_000;
 const MEDIA_PURGE_DELAY_MS = 30_000;
+/** Earlier versions kept scheduled messages there. */
+const OLD_SCHEDULE_ITEM = "orvel.scheduled.v1";
 
 /** "locked": the database doesn't open with the stored key. */
 export type StorageState = "ready" | "locked";
@@ -32,6 +38,7 @@ function start(): Promise<StorageState> {
   void purgeCachedDecryptedMedia().catch(() => {}); // of an app that was ended while it showed them
   followIdentity();
   followAppState();
+  useScheduledMessages.subscribe(planNextRun);
   const storage = openStorage();
   void useIdentity.getState().hydrate();
   const preferences = usePreferences.getState().hydrate();
@@ -54,6 +61,8 @@ function followIdentity(): void {
     if (now.identity && now.identity !== before.identity) {
       profileLoading = loadProfileStores();
       void profileLoading.then(settleOrphanedPendingOnce).catch(() => {});
+      void registerScheduledSender();
+      void ss.delete(OLD_SCHEDULE_ITEM).catch(() => {});
     }
     const keys = ["identity", "status", "publishStatus"] as const;
     if (keys.some((key) => now[key] !== before[key])) connectSoon();

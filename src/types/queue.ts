@@ -21,14 +21,18 @@ export interface OutboxJob {
 export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
 
 export interface ScheduledMessage {
+  /** Of a message also its bubble's and its envelope's. */
   id: string;
+  /** Of a post the group's or the channel's id. */
   recipientOrvelId: string;
+  /** A message's ready envelope; a post's text, sealed. */
   encryptedPayload: string;
   sendAt: number;
   createdAt: number;
   status: "pending" | "sent" | "failed";
   retryCount: number;
   groupId?: string;
+  /** Sealed: a message's text, or a post's options. */
   postMeta?: string;
   channelId?: string;
 }

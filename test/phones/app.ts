@@ -35,7 +35,8 @@ import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
-import { fromB64 } from "@/utils/encoding";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import { fromB64, toB64 } from "@/utils/encoding";
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
 
@@ -54,12 +55,14 @@ export const identity = live(useIdentity);
 export const messages = live(useMessages);
 export const preferences = live(usePreferences);
 export const profiles = live(useProfiles);
+export const scheduled = live(useScheduledMessages);
 
 export * as db from "@/db/local";
 export * as homeRelay from "@/net/homeRelay";
 export * as mailbox from "@/net/mailboxId";
 export { BG_NOTIFICATION_TASK } from "@/notifications/backgroundReconnect";
 export * as push from "@/notifications/push";
+export { SCHEDULED_SENDER_TASK } from "@/notifications/scheduledSender";
 export { startTask } from "@/platform/backgroundTasks/index.node";
 export { bootPlatform } from "@/platform/boot";
 // The phone's own side of the app.
@@ -225,6 +228,19 @@ export async function openMedia(chatId: string): Promise<(Uint8Array | null)[]> 
       return path === null ? null : files.readBytes(path);
     }),
   );
+}
+
+/** As the chat screen after a long press on the send button. */
+export async function schedule(orvelId: string, plaintext: string, sendAt: number): Promise<void> {
+  const { identity, recipientPublicKey } = await recipient(orvelId);
+  const recipientPublicKeyB64 = toB64(recipientPublicKey);
+  await useScheduledMessages.getState().scheduleMessage({
+    identity,
+    recipientOrvelId: orvelId,
+    recipientPublicKeyB64,
+    plaintext,
+    sendAt,
+  });
 }
 
 /** As the chat screen does when it is opened. */

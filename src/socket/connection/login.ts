@@ -13,6 +13,7 @@ import { ss } from "@/utils/secureStore";
 import { flushOutbox } from "../outbox";
 import { broadcastProfileUpdate } from "../profile/broadcast";
 import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
+import { sendDueAfterLogin } from "../scheduled/due";
 import { getDeviceId } from "./deviceId";
 import { renewPreKeys, stopRenewingPreKeys } from "./preKeyRenewal";
 
@@ -60,6 +61,7 @@ export async function followLogin(
   socket.auth.deviceId = deviceId;
 
   void flushOutbox(identity);
+  void sendDueAfterLogin();
   if (REMOTE_PUSH_ENABLED) {
     inBackground(() => registerForPush(identity));
     inBackground(withdrawOldPushToken);

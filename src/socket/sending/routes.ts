@@ -152,6 +152,9 @@ const toMailbox = (
   ...(ring && { ring }),
 });
 
+/** A relay has answered, and doesn't take the envelope. */
+export class RefusedError extends Error {}
+
 /** Completes when the contact's relay has the envelope. */
 async function deliverToForeignRelay(
   contact: Contact,
@@ -172,7 +175,8 @@ async function deliverToForeignRelay(
   if (!mailboxId) throw new Error("foreign_contact_mailbox_root_missing");
   const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };
   const answer = await sendViaForeignRelay(relay, toMailbox(id, mailboxId, wire, hints));
-  if (!answer?.ok) throw new Error(answer?.error || "foreign_relay_unreachable");
+  if (!answer) throw new Error("foreign_relay_unreachable");
+  if (!answer.ok) throw new RefusedError(answer.error || "send_failed");
 }
 
 async function deliverToRelaySocket(
@@ -184,7 +188,7 @@ async function deliverToRelaySocket(
 ): Promise<void> {
   if (!isConnected()) throw new Error("offline"); // lost while a mailbox was tried
   const answer = await requestRelay(event, { id, to: recipientOrvelId, ...wire, ...hints });
-  if (!answer.ok) throw new Error(answer.error || "send_failed");
+  if (!answer.ok) throw new RefusedError(answer.error || "send_failed");
 }
 
 /** Completes when a relay has accepted the envelope, whichever way it went. */

@@ -45,7 +45,7 @@ async function sessionWith(...peer: Parameters<typeof getOrCreateSession>) {
 }
 
 /** `build` encrypts. The advanced session is saved before anything leaves. */
-const encryptInSession = (
+export const encryptInSession = (
   peerId: string,
   peerPublicKeyB64: string,
   identity: Identity,

@@ -1,6 +1,7 @@
 import { resetContacts, useContacts } from "../contacts";
 import { forgetDistribution } from "../distribution";
 import { resetMessages, useMessages } from "../messages";
+import { resetScheduledMessages, useScheduledMessages } from "../scheduledMessages";
 import { useTyping } from "../typing";
 import { emptyGroups, hydrateGroups } from "./engineHooks";
 
@@ -11,6 +12,7 @@ export function emptyProfileStores(): void {
   resetContacts();
   emptyGroups();
   resetMessages();
+  resetScheduledMessages();
   useTyping.setState({ typing: {} });
 }
 
@@ -22,5 +24,6 @@ export async function loadProfileStores(): Promise<void> {
     useMessages.getState().loadAllEphemeralTimers(),
     useMessages.getState().loadChatList(),
     useMessages.getState().loadAllUnreads(),
+    useScheduledMessages.getState().loadPending(),
   ]);
 }

@@ -1,0 +1,30 @@
+import { loadPendingScheduled } from "@/db/local";
+import { backgroundTasks } from "@/platform/backgroundTasks";
+import { isDue, sendDueMessages } from "@/socket/scheduled/due";
+import { boot } from "@/start/boot";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import { isDuress } from "@/store/shownData";
+import { untilState } from "@/utils/untilState";
+import { wakeAndReconnect } from "./backgroundReconnect";
+import { loadedIdentity } from "./loadedIdentity";
+import { SCHEDULED_SENDER_TASK } from "./scheduledTask";
+
+export { SCHEDULED_SENDER_TASK } from "./scheduledTask";
+
+/** Tor may have to start first. */
+const CONNECTION_LIMIT_MS = 30_000;
+
+/** Sends what is due while the app is closed. */
+async function sendInBackground(): Promise<void> {
+  if ((await boot()) !== "ready" || !(await loadedIdentity()) || isDuress()) return;
+  if (!(await loadPendingScheduled()).some(isDue)) return;
+  await wakeAndReconnect(); // or there is no connection to send on
+  await sendDueMessages();
+  await untilState(
+    useScheduledMessages,
+    ({ scheduled }) => !scheduled.some(isDue),
+    CONNECTION_LIMIT_MS,
+  );
+}
+
+backgroundTasks.define(SCHEDULED_SENDER_TASK, sendInBackground);

@@ -1,0 +1,143 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { KeyboardAvoidingView, Modal, Pressable, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { useReduceMotion, useTheme } from "@/theme";
+import { parseDateTime, previewText, withColon, withDashes, writtenDate } from "./dateTime";
+
+const PROPOSED_DELAY_MS = 300_000;
+const MIN_DELAY_MS = 60_000;
+
+interface SchedulePickerProps {
+  visible: boolean;
+  onClose: () => void;
+  /** Epoch ms. */
+  onConfirm: (sendAt: number) => void;
+}
+
+/** Asks when something is to be sent. */
+export function SchedulePicker({ visible, onClose, onConfirm }: SchedulePickerProps) {
+  const { t: translate } = useTranslation();
+  const reduceMotion = useReduceMotion();
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      visible={visible}
+      animationType={reduceMotion ? "none" : "slide"}
+      onRequestClose={onClose}
+    >
+      <KeyboardAvoidingView behavior="padding" style={styles.place}>
+        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+        <Sheet onClose={onClose} onConfirm={onConfirm} />
+      </KeyboardAvoidingView>
+    </Modal>
+  );
+}
+
+function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const [proposed] = useState(() => writtenDate(new Date(Date.now() + PROPOSED_DELAY_MS)));
+  const [date, setDate] = useState(proposed[0]);
+  const [time, setTime] = useState(proposed[1]);
+
+  const confirm = () => {
+    const sendAt = parseDateTime(date, time)?.getTime();
+    const refuse = (reason: "invalidDate" | "tooSoon") =>
+      themedAlert(
+        translate(`schedulePicker.${reason}Title`),
+        translate(`schedulePicker.${reason}Desc`),
+      );
+    if (sendAt === undefined) return refuse("invalidDate");
+    if (sendAt < Date.now() + MIN_DELAY_MS) return refuse("tooSoon");
+    onConfirm(sendAt);
+    onClose();
+  };
+
+  return (
+    <View
+      style={[styles.sheet, { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 16) }]}
+    >
+      <View style={[styles.handle, { backgroundColor: t.borderStrong }]} />
+      <AppText t={t} kind="heading">
+        Programar mensaje
+      </AppText>
+      <View style={[styles.preview, { backgroundColor: t.surface2, borderRadius: t.radius }]}>
+        <AppText t={t} kind="label">
+          SE ENVIARA EL
+        </AppText>
+        <AppText t={t} kind="strong" color={t.accent} aria-live="polite">
+          {previewText(date, time)}
+        </AppText>
+      </View>
+      <View style={styles.line}>
+        <TextField
+          t={t}
+          keyboard="digits"
+          maxLength={10}
+          label="FECHA (YYYY-MM-DD)"
+          aria-label="Fecha de envio"
+          placeholder="2025-12-31"
+          value={date}
+          onChange={(typed) => setDate(withDashes(typed))}
+          style={styles.date}
+        />
+        <TextField
+          t={t}
+          keyboard="digits"
+          maxLength={5}
+          label="HORA (HH:MM)"
+          aria-label="Hora de envio"
+          placeholder="15:30"
+          value={time}
+          onChange={(typed) => setTime(withColon(typed))}
+          onSubmit={confirm}
+          style={styles.half}
+        />
+      </View>
+      <View style={styles.line}>
+        <GhostButton
+          t={t}
+          label="Cancelar"
+          aria-label="Cancelar programacion"
+          onPress={onClose}
+          style={styles.half}
+        />
+        <PrimaryButton
+          t={t}
+          label="Programar"
+          aria-label="Confirmar programacion"
+          onPress={confirm}
+          style={styles.half}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { flex: 1, justifyContent: "flex-end" },
+  dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
+  sheet: {
+    alignSelf: "center",
+    width: "100%",
+    maxWidth: 480,
+    gap: 16,
+    padding: 16,
+    borderTopLeftRadius: 22,
+    borderTopRightRadius: 22,
+  },
+  handle: { alignSelf: "center", width: 40, height: 4, borderRadius: 2 },
+  preview: { gap: 4, padding: 16 },
+  line: { flexDirection: "row", gap: 12 },
+  date: { flex: 1.3 },
+  half: { flex: 1 },
+});

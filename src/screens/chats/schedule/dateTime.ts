@@ -1,0 +1,55 @@
+/** What is typed as a date and a time of day, both local. */
+
+const WEEKDAYS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
+const MONTHS = [
+  ...["Ene", "Feb", "Mar", "Abr", "May", "Jun"],
+  ...["Jul", "Ago", "Sep", "Oct", "Nov", "Dic"],
+];
+
+const pad = (value: number): string => String(value).padStart(2, "0");
+const timeOf = (date: Date): string => `${pad(date.getHours())}:${pad(date.getMinutes())}`;
+
+/** Of the fields: "2025-12-31" and "09:05". */
+export const writtenDate = (date: Date): [date: string, time: string] => [
+  `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`,
+  timeOf(date),
+];
+
+/** "31/12/2025 09:05" */
+export const formatSendAt = (sendAt: number): string => {
+  const date = new Date(sendAt);
+  const day = [pad(date.getDate()), pad(date.getMonth() + 1), date.getFullYear()].join("/");
+  return `${day} ${timeOf(date)}`;
+};
+
+// A number pad has no ":", and often no "-".
+export const withDashes = (typed: string): string =>
+  typed.replace(/^(\d{4})(\d)/, "$1-$2").replace(/^(\d{4}-\d{2})(\d)/, "$1-$2");
+export const withColon = (typed: string): string => typed.replace(/^(\d{2})(\d)/, "$1:$2");
+
+const isWithin = (value: number, least: number, most: number) => value >= least && value <= most;
+
+/** A day beyond the end of its month runs on into the next one. Null when the texts are invalid. */
+export function parseDateTime(dateText: string, timeText: string): Date | null {
+  const numbers = (text: string, separator: string) =>
+    text.split(separator).map((part) => Number.parseInt(part, 10));
+  const day = numbers(dateText, "-");
+  const time = numbers(timeText, ":");
+  if (day.length !== 3 || time.length !== 2) return null;
+  const [year = Number.NaN, month = 0, dayOfMonth = 0] = day;
+  const [hours = -1, minutes = -1] = time;
+  const isValid =
+    isWithin(month, 1, 12) &&
+    isWithin(dayOfMonth, 1, 31) &&
+    isWithin(hours, 0, 23) &&
+    isWithin(minutes, 0, 59);
+  const date = new Date(year, month - 1, dayOfMonth, hours, minutes);
+  return isValid && !Number.isNaN(date.getTime()) ? date : null;
+}
+
+export function previewText(dateText: string, timeText: string): string {
+  const date = parseDateTime(dateText, timeText);
+  if (!date) return "Fecha/hora inválida";
+  const day = [WEEKDAYS[date.getDay()], date.getDate(), MONTHS[date.getMonth()]].join(" ");
+  return `${day} a las ${timeOf(date)}`;
+}

@@ -1,0 +1,318 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import {
+  getMessage,
+  getScheduled,
+  loadAllScheduled,
+  saveContact,
+  saveGroup,
+  saveScheduled,
+  withDb,
+} from "@/db/local";
+import { files } from "@/platform/files";
+import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { resetMessages, useMessages } from "@/store/messages";
+import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
+import type { Contact } from "@/types/contact";
+import type { WireEnvelope } from "@/types/wire";
+import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { cancelOutboxScheduler } from "../outbox";
+import { openChannel } from "./channelPost";
+import { sendDueMessages } from "./due";
+import { sendPostPart } from "./groupPost";
+import { nextWeeklyTime } from "./settle";
+
+const MINUTE_MS = 60_000;
+const NOON = new Date(2026, 2, 26, 12).getTime();
+
+let me: Identity;
+let ana: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  me = createIdentity();
+});
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: NOON });
+  await withDb((db) =>
+    db.execute("DELETE FROM scheduled_messages; DELETE FROM messages; DELETE FROM contacts"),
+  );
+  resetMessages();
+  useIdentity.setState({ identity: me, status: "ready" });
+  await useScheduledMessages.getState().loadPending();
+  ana = await addPeer();
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+  vi.useRealTimers();
+});
+
+const scheduled = () => useScheduledMessages.getState();
+const row = (at = 0) => scheduled().scheduled[at];
+const pass = (ms: number) => vi.setSystemTime(Date.now() + ms);
+
+const schedule = (plaintext: string, inMs = MINUTE_MS, to = ana) =>
+  scheduled().scheduleMessage({
+    identity: me,
+    recipientOrvelId: to.orvelId,
+    recipientPublicKeyB64: to.publicKeyB64,
+    plaintext,
+    sendAt: Date.now() + inMs,
+  });
+
+async function runAfter(ms: number): Promise<void> {
+  pass(ms);
+  await sendDueMessages();
+}
+
+describe("a text", () => {
+  test("leaves when it is due, as any other, and is kept in its chat alone", async () => {
+    const { envelopes } = logInToFakeRelay();
+    await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 60);
+    await schedule("good morning");
+    const id = row()?.id ?? "";
+    expect(JSON.stringify(await getScheduled(id))).not.toContain("good morning");
+    await runAfter(MINUTE_MS - 1);
+    expect(envelopes()).toEqual([]);
+
+    await runAfter(1);
+    await runAfter(MINUTE_MS);
+    expect(envelopes()).toMatchObject([{ id, to: ana.orvelId, ephemeralTtl: 60_000 }]);
+    expect(await getMessage(id)).toMatchObject({
+      body: "good morning",
+      deliveryStatus: "sent",
+      expiresAt: NOON + 2 * MINUTE_MS,
+    });
+    expect(row()?.status).toBe("sent");
+    expect(await getScheduled(id)).toMatchObject({ status: "sent", postMeta: undefined });
+    await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 0);
+  });
+
+  test("waits for a connection, and a minute after each time-out", async () => {
+    logInToFakeRelay();
+    await schedule("late");
+    goOffline();
+    await runAfter(MINUTE_MS);
+    const { envelopes } = logInToFakeRelay(() => {
+      throw new Error("operation has timed out");
+    });
+    await sendDueMessages();
+    await runAfter(10_000);
+    expect(envelopes()).toHaveLength(1);
+    for (let i = 0; i < 5; i++) await runAfter(MINUTE_MS);
+    expect(envelopes()).toHaveLength(6);
+    expect(row()).toMatchObject({ status: "pending", retryCount: 0 });
+
+    const { envelopes: later } = logInToFakeRelay();
+    await runAfter(MINUTE_MS);
+    expect(later()).toMatchObject([{ id: row()?.id }]);
+  });
+
+  test("fails with the third refusal, and can be sent again from its chat", async () => {
+    logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+    await schedule("refused");
+    await schedule("the next one");
+    const counts: unknown[] = [];
+    for (let i = 0; i < 3; i++) {
+      await runAfter(MINUTE_MS);
+      counts.push([row()?.status, row()?.retryCount, row(1)?.retryCount]);
+    }
+    expect(counts).toEqual([
+      ["pending", 1, 0],
+      ["pending", 2, 0],
+      ["failed", 3, 0],
+    ]);
+    expect(await getScheduled(row()?.id ?? "")).toMatchObject({ status: "failed", retryCount: 3 });
+    expect(await getMessage(row()?.id ?? "")).toMatchObject({
+      body: "refused",
+      deliveryStatus: "failed",
+    });
+  });
+
+  test.each([
+    ["was removed", async () => useContacts.getState().removeContact(ana.orvelId)],
+    ["is blocked", async () => useContacts.getState().setBlocked(ana.orvelId, true)],
+    ["is a request", async () => saveContact({ ...ana, pending: true })],
+  ])("fails for someone who %s", async (_, change) => {
+    const { envelopes } = logInToFakeRelay();
+    await schedule("nothing for you");
+    await change();
+    await useContacts.getState().hydrate();
+    const before = envelopes().length;
+    await runAfter(MINUTE_MS);
+    expect(row()).toMatchObject({ status: "failed", retryCount: 0 });
+    expect(envelopes()).toHaveLength(before);
+  });
+
+  test("waits while a changed key isn't trusted, though the app has just started", async () => {
+    const { envelopes } = logInToFakeRelay();
+    await schedule("for your eyes only");
+    await useContacts.getState().setZeroTrust(ana.orvelId, true);
+    const checkKey = vi.fn(async () => {
+      useContacts.getState().noteDirectoryKey(ana.orvelId, "another key");
+      return "another key";
+    });
+    useContacts.setState({ checkKey });
+    await runAfter(MINUTE_MS);
+    expect(checkKey).toHaveBeenCalled();
+    expect(row()).toMatchObject({ status: "pending", retryCount: 0 });
+    expect(envelopes()).toEqual([]);
+
+    useContacts.getState().noteDirectoryKey(ana.orvelId, ana.publicKeyB64);
+    useContacts.setState({ checkKey: async () => null });
+    await runAfter(MINUTE_MS);
+    expect(envelopes()).toHaveLength(1);
+  });
+
+  test("that can't be opened any more leaves in the envelope from before", async () => {
+    const { envelopes } = logInToFakeRelay();
+    await schedule("one");
+    const stored = await getScheduled(row()?.id ?? "");
+    if (stored) await saveScheduled({ ...stored, postMeta: undefined });
+    await runAfter(MINUTE_MS);
+    expect(envelopes()).toMatchObject([JSON.parse(stored?.encryptedPayload ?? "")]);
+    expect(row()?.status).toBe("sent");
+  });
+
+  test("that is cancelled while others leave stays here", async () => {
+    const cancelled: Promise<void>[] = [];
+    const { envelopes } = logInToFakeRelay((envelope: WireEnvelope) => {
+      if (envelope.id === row(0)?.id) cancelled.push(scheduled().cancelScheduled(row(1)?.id ?? ""));
+      return { ok: true };
+    });
+    await schedule("meant");
+    await schedule("regretted");
+    await runAfter(MINUTE_MS);
+    await Promise.all(cancelled);
+    expect(envelopes()).toHaveLength(1);
+    expect(await loadAllScheduled()).toHaveLength(1);
+  });
+
+  test("can't be scheduled for a stranger, nor a first one offline", async () => {
+    await expect(schedule("first")).rejects.toThrow(
+      "Debes estar conectado para cifrar el primer mensaje a este contacto.",
+    );
+    logInToFakeRelay();
+    await expect(schedule("hi", 1, { ...ana, orvelId: "ABC-DEFG-HJKM" })).rejects.toThrow(
+      "Contacto no encontrado",
+    );
+    expect(scheduled().scheduled).toEqual([]);
+  });
+});
+
+describe("a group's post", () => {
+  const groupId = "group_abcdefghi";
+  const sent: { bubbleId: string; text: string; msgType?: string; mediaUri: string | null }[] = [];
+  let isBroken = false;
+
+  async function stage(name: string): Promise<string> {
+    const path = `${files.documentDirectory}scheduledposts/${name}`;
+    await files.writeBytes(path, new Uint8Array([1, 2, 3]));
+    return path;
+  }
+  const exists = async (path: string) => (await files.info(path)).exists;
+
+  beforeEach(async () => {
+    sent.length = 0;
+    isBroken = false;
+    sendPostPart.register(async ({ bubbleId, text, msgType, mediaUri }) => {
+      if (isBroken && sent.length % 2 === 1) {
+        isBroken = false;
+        throw new Error("storage full");
+      }
+      sent.push({ bubbleId, text, msgType, mediaUri });
+    });
+    const members = [me.orvelId, ana.orvelId];
+    await saveGroup({ id: groupId, name: "G", members, createdAt: 1, adminId: me.orvelId });
+  });
+
+  test("goes out in parts, and whole again under the same ids after a failure", async () => {
+    const imagePath = await stage("picture.jpg");
+    await scheduled().scheduleGroupPost({
+      groupId,
+      plaintext: "news",
+      sendAt: NOON,
+      options: {
+        ...DEFAULT_POST_OPTIONS,
+        notify: false,
+        imagePath,
+        linkUrl: "https://a.b",
+        poll: { question: "Well?", options: ["yes", "no"] },
+      },
+    });
+    logInToFakeRelay();
+    isBroken = true;
+    await sendDueMessages();
+    expect(row()).toMatchObject({ status: "pending", retryCount: 1 });
+    expect(await exists(imagePath)).toBe(true);
+    await runAfter(MINUTE_MS);
+    expect(row()?.status).toBe("sent");
+    expect(await exists(imagePath)).toBe(false);
+    const image = "data:image/jpeg;base64,AQID";
+    const post = { text: `[image:${image}][post:gs]news\n\nhttps://a.b`, mediaUri: image };
+    expect(sent).toMatchObject([
+      post,
+      post,
+      { text: "[poll:Well?|yes|no]", msgType: "poll", mediaUri: null },
+    ]);
+    expect(sent[1]?.bubbleId).toBe(sent[0]?.bubbleId);
+    expect(sent[2]?.bubbleId).not.toBe(sent[0]?.bubbleId);
+  });
+
+  test("is repeated every week, with ids and files for each, until the rights are gone", async () => {
+    const imagePath = await stage("weekly.jpg");
+    const options = { ...DEFAULT_POST_OPTIONS, repeatWeekly: true, imagePath };
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "hi", sendAt: NOON, options });
+    await sendDueMessages();
+    const next = new Date(2026, 3, 2, 12).getTime();
+    expect(row()).toMatchObject({ status: "pending", sendAt: next, retryCount: 0 });
+    expect(await exists(imagePath)).toBe(true);
+    vi.setSystemTime(next);
+    await sendDueMessages();
+    expect(new Set(sent.map(({ bubbleId }) => bubbleId)).size).toBe(2);
+
+    await saveGroup({ id: groupId, name: "G", members: [], createdAt: 1, adminId: ana.orvelId });
+    vi.setSystemTime(new Date(2026, 3, 9, 12));
+    await sendDueMessages();
+    expect(row()).toMatchObject({ status: "failed", retryCount: 0 });
+    await scheduled().cancelScheduled(row()?.id ?? "");
+    expect(await exists(imagePath)).toBe(false);
+    expect(await loadAllScheduled()).toEqual([]);
+  });
+
+  test("keeps its weekday and time of day, and skips the weeks that have passed", () => {
+    const monday = new Date(2026, 2, 23, 9);
+    const later = new Date(nextWeeklyTime(monday.getTime(), new Date(2026, 10, 4).getTime()));
+    expect(later).toEqual(new Date(2026, 10, 9, 9));
+  });
+
+  test("that replaces another one takes its place, and the file that it no longer has goes", async () => {
+    const [old, next] = [await stage("old.jpg"), await stage("new.jpg")];
+    const post = { groupId, plaintext: "hi", sendAt: NOON };
+    const withImage = (imagePath: string) => ({ ...DEFAULT_POST_OPTIONS, imagePath });
+    await scheduled().scheduleGroupPost({ ...post, options: withImage(old) });
+    await scheduled().scheduleGroupPost({ ...post, options: withImage(next), id: row()?.id });
+    expect(scheduled().scheduled).toHaveLength(1);
+    expect([await exists(old), await exists(next)]).toEqual([false, true]);
+  });
+});
+
+test("a channel's post goes out without its picture, if need be, and not to a channel of others", async () => {
+  const publish = vi.fn(async () => {});
+  const channels = {
+    mine: { channelType: "readonly", owned: true },
+    theirs: { channelType: "readonly" },
+  };
+  openChannel.register(async (id) => ({ ...channels[id as keyof typeof channels], publish }));
+  const options = { media: { path: "file:///gone/channelposts/a.jpg", kind: "image" } };
+  await scheduled().scheduleChannelPost({ channelId: "mine", body: "news", sendAt: NOON, options });
+  await scheduled().scheduleChannelPost({ channelId: "theirs", body: "spam", sendAt: NOON });
+  logInToFakeRelay();
+  await sendDueMessages();
+  expect(scheduled().scheduled.map(({ status }) => status)).toEqual(["sent", "failed"]);
+  expect(publish).toHaveBeenCalledTimes(1);
+  expect(publish).toHaveBeenCalledWith(expect.objectContaining({ text: "news", media: null }));
+});

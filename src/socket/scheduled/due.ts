@@ -1,0 +1,143 @@
+import type { Identity } from "@/crypto/identity";
+import { getScheduled, loadPendingScheduled, perProfile } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import { isDuress } from "@/store/shownData";
+import type { ScheduledMessage } from "@/types/queue";
+import { inLanes } from "@/utils/inLanes";
+import { namedTimers } from "@/utils/namedTimers";
+import { flushOutbox } from "../outbox";
+import { isConnected } from "../relaySocket";
+import { sendChannelPost } from "./channelPost";
+import { pretendToSend } from "./decoy";
+import { sendGroupPost } from "./groupPost";
+import type { Outcome } from "./outcome";
+import { settle } from "./settle";
+import { sendScheduledText } from "./text";
+
+/**
+ * Sends what the user has scheduled once its time has come: by a timer, at each login, and when the
+ * system wakes the app for it.
+ */
+
+const RETRY_MS = 60_000;
+/** Recipients at once: one whose relay hangs doesn't hold up the others. */
+const LANES = 4;
+
+export const isDue = ({ status, sendAt }: ScheduledMessage): boolean =>
+  status === "pending" && sendAt <= Date.now();
+
+interface Try {
+  /** When it began, epoch ms. */
+  at: number;
+  isRefused: boolean;
+}
+
+const runs = perProfile(() => ({
+  current: null as Promise<void> | null,
+  /** Epoch ms. */
+  latestAt: 0,
+  loginAt: 0,
+  /** The latest one of each row that is still here, by id. */
+  tries: new Map<string, Try>(),
+}));
+
+/** A minute after a try. Who didn't answer may do so on a new connection. */
+function nextTryAt(id: string): number {
+  const { tries, loginAt } = runs();
+  const { at, isRefused } = tries.get(id) ?? { at: 0, isRefused: false };
+  return isRefused || at > loginAt ? at + RETRY_MS : at;
+}
+
+/** To be called at each login. */
+export function sendDueAfterLogin(): Promise<void> {
+  runs().loginAt = Date.now();
+  return sendDueMessages();
+}
+
+/** Whoever calls while a run is under way waits for that one. Never fails. */
+export function sendDueMessages(): Promise<void> {
+  const own = runs();
+  own.current ??= run()
+    .catch(() => {}) // another profile, or the storage: the next run has it again
+    .then(() => {
+      own.current = null;
+      planNextRun();
+    });
+  return own.current;
+}
+
+async function run(): Promise<void> {
+  runs().latestAt = Date.now();
+  if (isDuress()) {
+    return pretendToSend(useScheduledMessages.getState().scheduled.filter(isDue));
+  }
+  const { identity } = useIdentity.getState();
+  if (!identity) return;
+  await runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const due = (await loadPendingScheduled()).filter(isDue);
+    if (due.length === 0) return;
+    await useMessages.getState().loadAllEphemeralTimers();
+    if (isConnected()) await flushOutbox(identity); // what was written before leaves before
+    checkProfile();
+    const byRecipient = new Map<string, string[]>();
+    for (const { id, recipientOrvelId: to } of due) {
+      byRecipient.set(to, [...(byRecipient.get(to) ?? []), id]);
+    }
+    await inLanes([...byRecipient.values()], LANES, (ids) =>
+      sendInOrder(ids, identity, checkProfile),
+    );
+  });
+}
+
+/** To one recipient. The rest waits with one that couldn't be sent. */
+async function sendInOrder(
+  ids: readonly string[],
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<void> {
+  for (const id of ids) {
+    const at = Date.now();
+    if (nextTryAt(id) > at) return;
+    const row = await getScheduled(id);
+    if (!row || !isDue(row)) continue; // cancelled or changed since it was read
+    const outcome = await send(row, identity, checkProfile);
+    await settle(row, outcome);
+    if (outcome === "waits") return;
+    if (outcome === "sent" || outcome === "failed") continue;
+    runs().tries.set(id, { at, isRefused: outcome === "refused" });
+    return;
+  }
+}
+
+async function send(
+  row: ScheduledMessage,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<Outcome> {
+  if (!row.groupId && !row.channelId) return sendScheduledText(row, identity, checkProfile);
+  try {
+    return await (row.groupId ? sendGroupPost : sendChannelPost)(row, identity, checkProfile);
+  } catch {
+    checkProfile();
+    return isConnected() ? "refused" : "unanswered";
+  }
+}
+
+const timers = namedTimers<"run">();
+
+/** To be called whenever the list has changed. */
+export function planNextRun(): void {
+  const { latestAt, loginAt, current } = runs();
+  if (current) return; // and again when it ends
+  const dates = useScheduledMessages
+    .getState()
+    .scheduled.filter(({ status }) => status === "pending")
+    .map(({ id, sendAt }) => Math.max(sendAt, nextTryAt(id)))
+    // What the latest run had to leave waits for something else than time, such as a login.
+    .map((date) => (date <= latestAt && loginAt <= latestAt ? latestAt + RETRY_MS : date));
+  if (dates.length === 0) timers.clear("run");
+  else timers.setDate("run", Math.min(...dates), () => void sendDueMessages());
+}

@@ -1,0 +1,83 @@
+import type { Identity } from "@/crypto/identity";
+import { encryptAndUploadMedia } from "@/crypto/media";
+import { uuidOf } from "@/crypto/uuid";
+import { DECRYPTION_ERROR, decryptBody, getGroup } from "@/db/local";
+import { hook } from "@/runtime/hook";
+import {
+  canScheduleGroupPost,
+  decryptPostOptions,
+  type GroupPostOptions,
+} from "@/store/scheduledMessages";
+import type { ScheduledMessage } from "@/types/queue";
+import { attachmentMarker, buildGroupPostBody } from "../bodyMarkers";
+import type { GroupResend } from "../outbox";
+import { toDataUri } from "../profile/avatarData";
+import { isConnected } from "../relaySocket";
+import type { Outcome } from "./outcome";
+
+/** A scheduled post of a group, when it is due: up to three messages. */
+
+/**
+ * Registered by the groups. Shows the message under `bubbleId` and sends it to all members. One that
+ * comes again under the same id shows nowhere twice. Fails when the group can't have it.
+ */
+export const sendPostPart = hook<(part: GroupResend) => Promise<void>>(async () => {
+  throw new Error("group_not_found");
+});
+
+type Part = Pick<GroupResend, "text" | "msgType" | "mediaUri">;
+
+interface PostMedia {
+  /** Data: the staged file is deleted once the post is out, and the bubble stays. */
+  image: string | null;
+  /** A blob. */
+  file: string | null;
+}
+
+/** In the order in which they are sent. */
+export function partsOfPost(text: string, options: GroupPostOptions, media: PostMedia): Part[] {
+  const { asGroup, pinned, notify, replies, fileName, linkUrl, poll } = options;
+  const { image, file } = media;
+  const written = [text.trim() ? text : "", linkUrl ?? ""].filter(Boolean).join("\n\n");
+  const flags = { asGroup, pinned, silent: !notify, repliesOff: !replies };
+  const post = buildGroupPostBody(written, flags);
+  const parts: Part[] = [];
+  if (image) parts.push({ text: `[image:${image}]${post}`, msgType: "image", mediaUri: image });
+  else if (written) parts.push({ text: post, msgType: undefined, mediaUri: null });
+  if (file) {
+    const marker = attachmentMarker({ type: "file", uri: file, fileName });
+    parts.push({ text: marker, msgType: "file", mediaUri: file });
+  }
+  if (poll && poll.options.length >= 2) {
+    const choices = [poll.question, ...poll.options].join("|");
+    parts.push({ text: `[poll:${choices}]`, msgType: "poll", mediaUri: null });
+  }
+  return parts;
+}
+
+/** Fails when something of it couldn't be sent; all of it is sent again then, under the same ids. */
+export async function sendGroupPost(
+  row: ScheduledMessage,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<Outcome> {
+  const { id, sendAt, recipientOrvelId: groupId } = row;
+  if (!canScheduleGroupPost(await getGroup(groupId), identity.orvelId)) return "failed";
+  const text = await decryptBody(row.encryptedPayload);
+  const options = await decryptPostOptions(row.postMeta);
+  checkProfile();
+  if (text === DECRYPTION_ERROR) return "failed";
+  if (options.filePath && !isConnected()) return "waits";
+
+  const file = options.filePath ? await encryptAndUploadMedia(options.filePath) : null;
+  const image = await toDataUri(options.imagePath);
+  checkProfile();
+  const parts = partsOfPost(text, options, { image, file });
+  if (parts.length === 0) throw new Error("nothing to post");
+  for (const [at, part] of parts.entries()) {
+    const bubbleId = uuidOf(`${id} ${sendAt} ${at}`); // a weekly post has new ones each time
+    await sendPostPart({ ...part, identity, groupId, bubbleId });
+    checkProfile();
+  }
+  return "sent";
+}

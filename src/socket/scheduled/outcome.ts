@@ -1,0 +1,7 @@
+/**
+ * "failed": it never goes out. "refused" counts as an attempt, of which there are three.
+ * "unanswered": the next try is as good as the first. "waits": it couldn't be tried yet.
+ */
+export type Outcome = "sent" | "failed" | "refused" | "unanswered" | "waits";
+
+export const MAX_ATTEMPTS = 3;

@@ -1,0 +1,91 @@
+import { PayloadTooLargeError } from "@/crypto/envelope";
+import type { Identity } from "@/crypto/identity";
+import { DECRYPTION_ERROR, decryptBody, getMessage } from "@/db/local";
+import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import type { ScheduledMessage } from "@/types/queue";
+import { fromB64 } from "@/utils/encoding";
+import { isConnected } from "../relaySocket";
+import { sendMessage } from "../send";
+import { RefusedError } from "../sending/routes";
+import { sendEnvelope } from "./envelope";
+import { MAX_ATTEMPTS, type Outcome } from "./outcome";
+
+/** A scheduled text to one contact, when it is due. */
+
+/** The key that counts is the one that the contact's relay names now. Fails without an answer. */
+async function hasUntrustedKey({ orvelId, zeroTrust }: Contact): Promise<boolean> {
+  if (!zeroTrust) return false;
+  if (!zeroTrustBlocks(orvelId)) await useContacts.getState().checkKey(orvelId);
+  return zeroTrustBlocks(orvelId);
+}
+
+async function loadedContact(orvelId: string): Promise<Contact | null> {
+  const { get, hydrate } = useContacts.getState();
+  if (!get(orvelId)) await hydrate();
+  return findContact(orvelId);
+}
+
+function bubbleOf({ id, recipientOrvelId }: ScheduledMessage, text: string): Message {
+  const createdAt = Date.now();
+  return {
+    id,
+    chatId: recipientOrvelId,
+    direction: "out",
+    body: text,
+    createdAt,
+    type: "direct_msg",
+    expiresAt: useMessages.getState().expiryOfNew(recipientOrvelId, createdAt),
+  };
+}
+
+/**
+ * It appears in the chat once a relay has it, or when it has failed for good, to be sent again from
+ * there. `checkProfile` is the one of `runForProfile`.
+ */
+export async function sendScheduledText(
+  row: ScheduledMessage,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<Outcome> {
+  const shown = await getMessage(row.id); // the phone died before the row was marked
+  if (shown) return shown.deliveryStatus === "failed" ? "failed" : "sent";
+  const contact = await loadedContact(row.recipientOrvelId);
+  // Who was removed, and has written since, is a request.
+  if (!contact || contact.blocked || contact.pending) return "failed";
+  if (!isConnected()) return "waits";
+
+  const text = row.postMeta ? await decryptBody(row.postMeta) : DECRYPTION_ERROR;
+  checkProfile();
+  const bubble = text === DECRYPTION_ERROR ? null : bubbleOf(row, text);
+  const { append } = useMessages.getState();
+  try {
+    if (await hasUntrustedKey(contact)) return "waits";
+    checkProfile();
+    if (!bubble) await sendEnvelope(row.encryptedPayload);
+    else {
+      await sendMessage({
+        identity,
+        recipientOrvelId: contact.orvelId,
+        recipientPublicKey: fromB64(contact.publicKeyB64),
+        plaintext: bubble.body,
+        messageId: row.id,
+        expiresAt: bubble.expiresAt,
+        skipLocalAppend: true,
+        transient: true,
+      });
+    }
+    checkProfile();
+  } catch (error) {
+    checkProfile();
+    const isTooLarge = error instanceof PayloadTooLargeError;
+    if (!isTooLarge && !(error instanceof RefusedError)) return "unanswered";
+    const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
+    if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
+    return isTooLarge ? "failed" : "refused";
+  }
+  if (bubble) await append({ ...bubble, deliveryStatus: "sent" });
+  return "sent";
+}
