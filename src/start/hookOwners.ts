@@ -19,6 +19,7 @@ import {
   forgetGroupAvatarSent,
   resendToGroup,
   sendAnnouncementsSoon,
+  sendPostToGroup,
   sendToGroup,
 } from "@/socket/groups/send";
 import { flushOutbox, sendGroupHook } from "@/socket/outbox";
@@ -94,6 +95,7 @@ announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
 services.sendToGroup.register(sendToGroup);
+sendPostPart.register(sendPostToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());
 
@@ -115,7 +117,6 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.disableUnifiedPush,
   services.clearNotifyShare,
   // Scheduled posts
-  sendPostPart,
   openChannel,
   // Calls
   services.endCall,

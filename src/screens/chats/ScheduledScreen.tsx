@@ -9,9 +9,9 @@ import { IconButton } from "@/components/IconButton";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
-import { loadGroups } from "@/db/local";
 import { MAX_ATTEMPTS } from "@/socket/scheduled/outcome";
 import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
@@ -34,7 +34,7 @@ export function ScheduledScreen({ onBack }: { onBack: () => void }) {
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const scheduled = useScheduledMessages((s) => s.scheduled);
-  const groupNames = useGroupNames(scheduled);
+  const groups = useGroups((s) => s.groups);
   useEffect(() => {
     useScheduledMessages
       .getState()
@@ -78,24 +78,15 @@ export function ScheduledScreen({ onBack }: { onBack: () => void }) {
           </View>
         }
         renderItem={({ item }) => (
-          <ScheduledRow t={t} row={item} groupName={groupNames[item.groupId ?? ""]} />
+          <ScheduledRow
+            t={t}
+            row={item}
+            groupName={groups.find(({ id }) => id === item.groupId)?.name}
+          />
         )}
       />
     </View>
   );
-}
-
-function useGroupNames(scheduled: readonly ScheduledMessage[]): Record<string, string> {
-  const [names, setNames] = useState<Record<string, string>>({});
-  const hasGroups = scheduled.some(({ groupId }) => groupId);
-  useEffect(() => {
-    if (!hasGroups) return;
-    loadGroups().then(
-      (groups) => setNames(Object.fromEntries(groups.map(({ id, name }) => [id, name]))),
-      () => {},
-    );
-  }, [hasGroups]);
-  return names;
 }
 
 const statusLabelKey = (status: ScheduledMessage["status"]): string =>

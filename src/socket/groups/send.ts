@@ -155,21 +155,21 @@ export async function sendToGroup(
   if (isConnected()) await flushOutbox(identity);
 }
 
+const asSent = ({ text, ...message }: GroupResend): OutgoingGroupMessage => ({
+  ...message,
+  plaintext: text,
+  ...(message.msgType === "poll" && { pollId: message.bubbleId }),
+});
+
 /** A failed message once more, under the bubble that is there. Who has got it doesn't get it again. */
 export async function resendToGroup(message: GroupResend): Promise<boolean> {
-  const { identity, groupId, bubbleId, text, msgType, mediaUri } = message;
-  if (!(await getGroup(groupId))) return false;
-  await sendGroupMessage({
-    identity,
-    groupId,
-    plaintext: text,
-    bubbleId,
-    msgType,
-    mediaUri,
-    skipLocalAppend: true,
-  });
+  if (!(await getGroup(message.groupId))) return false;
+  await sendGroupMessage({ ...asSent(message), skipLocalAppend: true });
   return true;
 }
+
+/** A part of a post that was written before. */
+export const sendPostToGroup = (part: GroupResend): Promise<void> => sendGroupMessage(asSent(part));
 
 /** To be stored together with the change that it tells of. */
 export async function announce(
