@@ -81,6 +81,7 @@ const components: TestProjectInlineConfiguration = {
       "expo-font",
       "i18next",
       "libsodium-wrappers-sumo",
+      "mediabunny",
       "react",
       "react-dom",
       "react-dom/client",

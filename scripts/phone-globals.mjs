@@ -22,6 +22,11 @@ const ON_THE_PHONE = `
 /** Only where a library has made sure that it runs in a browser, or in its own tests. */
 const ELSEWHERE = "HTMLElement Image MutationObserver WebTransport getComputedStyle jest";
 
+/** The video library also converts, which needs a browser. The app only copies parts of videos. */
+const VIDEO_LIBRARY = "Vanilagy"; // stands in each of its modules
+const FOR_CONVERTING =
+  "AudioBuffer AudioData AudioDecoder MediaStream MediaStreamTrack Worker btoa crypto".split(" ");
+
 const known = new Set(`${ON_THE_PHONE} ${ELSEWHERE}`.trim().split(/\s+/));
 
 const { bundle } = JSON.parse(readFileSync(`${BUILD}/metadata.json`, "utf8")).fileMetadata.android;
@@ -36,7 +41,19 @@ if (status !== 0) throw new Error(`the phone's engine can't read the bundle:\n${
 
 const used = [...stderr.matchAll(/:(\d+):\d+: warning: the variable "(.+?)" was not declared/g)];
 if (used.length === 0) throw new Error("the compiler names no globals: has its output changed?");
-const missing = used.filter(([, , name]) => !known.has(name));
+
+const lines = readFileSync(`${BUILD}/${bundle}`, "utf8").split("\n");
+const isStart = (line) => line.startsWith("__d(function");
+function isForConverting(line, name) {
+  if (!FOR_CONVERTING.includes(name)) return false;
+  const start = lines.findLastIndex((text, at) => at < line && isStart(text));
+  const next = lines.findIndex((text, at) => at > start && isStart(text));
+  return lines.slice(start, next).some((text) => text.includes(VIDEO_LIBRARY));
+}
+
+const missing = used.filter(
+  ([, line, name]) => !known.has(name) && !isForConverting(Number(line), name),
+);
 for (const [, line, name] of missing) {
   console.error(`"${name}" doesn't exist on a phone: line ${line} of ${BUILD}/${bundle}`);
 }

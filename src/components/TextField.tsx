@@ -44,6 +44,8 @@ interface InputProps extends Pick<TextInputProps, PassedOn> {
   /** Lines that a field with several lines has while it is empty. */
   rows?: number;
   disabled?: boolean;
+  /** Has the accent's border also while it isn't in use. */
+  marked?: boolean;
   /** Before the text. */
   icon?: ReactNode;
   /** Behind the text, such as an `IconButton`. */
@@ -87,10 +89,16 @@ export function TextField({ label, error, style, ...input }: TextFieldProps) {
   );
 }
 
-function Box({ icon, trailing, isWrong, ...input }: InputProps & { isWrong: boolean }) {
+function Box({
+  icon,
+  trailing,
+  marked = false,
+  isWrong,
+  ...input
+}: InputProps & { isWrong: boolean }) {
   const { t, onFocus, onBlur } = input;
   const [inUse, setInUse] = useState(false);
-  const borderColor = isWrong ? t.danger : inUse ? t.accent : t.borderStrong;
+  const borderColor = isWrong ? t.danger : inUse || marked ? t.accent : t.borderStrong;
   return (
     <View
       style={[
@@ -130,7 +138,7 @@ function Input({
   onSubmit,
   style,
   ...rest
-}: Omit<InputProps, "icon" | "trailing"> & { style: StyleProp<TextStyle> }) {
+}: Omit<InputProps, "icon" | "trailing" | "marked"> & { style: StyleProp<TextStyle> }) {
   const isCode = keyboard === "code" || keyboard === "id";
   return (
     <TextInput

@@ -9,6 +9,7 @@ export {
   resolveMediaDetailed,
 } from "./media/openedMedia";
 export {
+  attachmentTypeOf,
   encryptAndUploadAll,
   encryptAndUploadMedia,
   type PickedItem,

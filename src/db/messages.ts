@@ -14,7 +14,7 @@ import {
   noteMediaUses,
   noteStoredMedia,
 } from "./messages/mediaUses";
-import { mediaOfProfile } from "./messages/otherProfiles";
+import { mediaOfProfile, shownByOtherProfiles } from "./messages/otherProfiles";
 import { type PlaceInChat, timeInChat } from "./messages/placeInChat";
 import {
   readMessageRows,
@@ -106,6 +106,19 @@ export const isMediaShown = (reference: string): Promise<boolean> =>
   withDb(async (db) => {
     const file = mediaFileName(reference);
     return (await db.first("SELECT 1 FROM media_uses WHERE file = ?", [file])) !== null;
+  });
+
+/** Those of the references that no message shows, whichever profile has it. */
+export const findUnshownMedia = (references: readonly string[]): Promise<string[]> =>
+  withDb(async (db) => {
+    const names = fileNamesOf(references);
+    const rows = await db.all<{ file: string }>(
+      "SELECT file FROM media_uses WHERE file IN (SELECT value FROM json_each(?))",
+      [JSON.stringify(names)],
+    );
+    const shown = new Set(rows.map(({ file }) => file));
+    for (const name of await shownByOtherProfiles(names)) shown.add(name);
+    return references.filter((reference) => !shown.has(mediaFileName(reference) ?? ""));
   });
 
 /** Files that the message no longer shows go soon; so do these when it was deleted meanwhile. */

@@ -4,6 +4,7 @@ import type { NewJob, OutboxJob } from "@/types/queue";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
+import { IS_CLEARED } from "./messages/clearedChats";
 import { advanceDelivery } from "./messages/deliveryStatus";
 import { replaceRow } from "./rows";
 
@@ -93,6 +94,17 @@ export const loadJobPayload = ({
 /** With its bubble: `saveMessage`. */
 export const enqueueOutboxJob = (job: NewJob): Promise<void> =>
   withDb((db) => writeOutboxJob(db, job));
+
+/** For a message that took its time: false, and no job, when it was deleted meanwhile. */
+export const enqueueJobOfMessage = (job: NewJob): Promise<boolean> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      const isThere = `SELECT 1 FROM messages WHERE id = ? AND deleted = 0 AND NOT ${IS_CLEARED}`;
+      if (!(await db.first(isThere, [job.bubbleId ?? job.msgId]))) return false;
+      await writeOutboxJob(db, job);
+      return true;
+    }),
+  );
 
 /**
  * Older jobs for the same peer come along before their time, so that nothing overtakes them. Only

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { Icon } from "@/components/Icon";
 import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
+import { TrimHost } from "@/screens/media/trim/TrimPage";
 import { NetworkErrorScreen } from "@/screens/shell/NetworkErrorScreen";
 import { Notice } from "@/screens/shell/Notice";
 import { PrivacyCover } from "@/screens/shell/PrivacyCover";
@@ -88,6 +89,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   return (
     <View style={styles.all}>
       {screen === null || isCover(screen) ? <Places isCovered={screen !== null} /> : null}
+      <TrimHost />
       {screen === null ? null : <View style={StyleSheet.absoluteFill}>{draw[screen]()}</View>}
     </View>
   );

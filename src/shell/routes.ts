@@ -1,6 +1,7 @@
 import type { DistributionList } from "@/store/distribution";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
+import type { MultiPreviewAsset } from "@/types/pickedMedia";
 
 type Nothing = Record<never, never>;
 
@@ -28,6 +29,7 @@ export interface RouteParams {
   createProfile: Nothing;
   // media
   attach: { contact: Contact };
+  multiPreview: { contact: Contact; assets: readonly MultiPreviewAsset[] };
   viewonce: { contact: Contact; mediaUri: string; messageId: string };
   viewoncesend: { contact: Contact };
   location: { contact: Contact };

@@ -19,10 +19,14 @@ import { GroupsScreen } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { LocationScreen } from "@/screens/media/LocationScreen";
+import { MultiPreviewScreen } from "@/screens/media/MultiPreviewScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
+import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
+import { AttachPlace } from "./AttachPlace";
+import { sendPreviewed } from "./attachments";
 import { closeAllOf, emptyStack, pop, push, replace, reset, selectTab } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 
@@ -33,6 +37,8 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       contact={contact}
       onBack={pop}
       onContactDetail={opener("contact", { contact })}
+      onAttach={opener("attach", { contact })}
+      onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
     />
   ),
@@ -94,6 +100,23 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
         openGroup(group);
       }}
       onAddContact={() => replace({ name: "add" })}
+    />
+  ),
+  attach: ({ contact }) => (
+    <AttachPlace
+      contact={contact}
+      onOpen={(name) => {
+        pop();
+        openRoute({ name, contact });
+      }}
+    />
+  ),
+  multiPreview: ({ contact, assets }) => (
+    <MultiPreviewScreen
+      assets={assets}
+      recipientName={useContacts.getState().get(contact.orvelId)?.name ?? contact.name}
+      onBack={pop}
+      onSend={(all, caption) => sendPreviewed(contact, all, caption)}
     />
   ),
   firstContact: ({ contact }) => (

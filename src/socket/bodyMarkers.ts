@@ -46,6 +46,14 @@ export const buildMultiPayload = (
 ): string =>
   `${MULTI}${attachments.length}]${attachments.map(attachmentMarker).join("")}${markerCaption(caption)}`;
 
+/** The body of a message with several files whose user has written nothing: for the list of chats. */
+export const namesOf = (attachments: readonly MessageAttachment[]): string =>
+  attachments.map(({ fileName }) => fileName || "file").join(", ");
+
+/** What the user has written to the attachments. */
+export const captionOf = ({ body, attachments }: Pick<Message, "body" | "attachments">): string =>
+  body === namesOf(attachments ?? []) ? "" : body;
+
 function parseAttachment(marker: string): MessageAttachment | null {
   const kindEnd = marker.indexOf(":");
   const kind = marker.slice(0, kindEnd);

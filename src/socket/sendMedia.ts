@@ -1,14 +1,19 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
-import { isDuress } from "@/store/shownData";
+import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { withInlinePictures } from "./media/inlinePictures";
 import { sendBubble } from "./outbox/retryMessage";
 
 /** What the bubble shows: its text, and files on this phone. */
 export type MediaDraft = Pick<Message, "type" | "body" | "mediaUri" | "attachments">;
+
+/** A message that disappears has its whole time after the upload, and this much more for that. */
+const UPLOAD_MAX_MS = 600_000;
 
 interface NewMedia {
   identity: Identity;
@@ -23,18 +28,22 @@ interface NewMedia {
 export async function sendMedia({ identity, contact, draft }: NewMedia): Promise<void> {
   const chatId = contact.orvelId;
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
+  const isStillShown = rememberShownData();
+  const isDecoy = isDuress();
+  const shown = isDecoy ? await withInlinePictures(draft) : draft;
+  if (!isStillShown()) throw new ProfileChangedError();
   const { append, expiryOfNew } = useMessages.getState();
   const createdAt = Date.now();
   const message: Message = {
-    ...draft,
+    ...shown,
     id: randomUuid(),
     chatId,
     direction: "out",
     createdAt,
-    expiresAt: expiryOfNew(chatId, createdAt),
-    deliveryStatus: isDuress() ? "sent" : "pending",
+    deliveryStatus: isDecoy ? "sent" : "pending",
   };
-  await append(message);
-  if (isDuress()) return;
+  const startsAt = isDecoy ? createdAt : createdAt + UPLOAD_MAX_MS;
+  await append({ ...message, expiresAt: expiryOfNew(chatId, startsAt) });
+  if (isDecoy) return;
   if (!(await sendBubble(identity, message))) throw new Error("media_missing");
 }

@@ -14,6 +14,7 @@ import { useScheduledMessages } from "@/store/scheduledMessages";
 import { namedTimers } from "@/utils/namedTimers";
 import { ss } from "@/utils/secureStore";
 import { lookAtClock } from "@/utils/timers";
+import { removeLeftCopies } from "./leftCopies";
 import { shouldConnectSocket } from "./shouldConnectSocket";
 
 /** Everything that the app does by itself, whatever is on screen. */
@@ -40,6 +41,7 @@ function start(): Promise<StorageState> {
   followAppState();
   useScheduledMessages.subscribe(planNextRun);
   const storage = openStorage();
+  void removeLeftCopies(storage).catch(() => {});
   void useIdentity.getState().hydrate();
   const preferences = usePreferences.getState().hydrate();
   setInterval(() => useMessages.getState().pruneExpired(), PRUNE_INTERVAL_MS);

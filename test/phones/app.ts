@@ -1,5 +1,5 @@
 import { exportIdentitySecrets, importIdentity, releaseIdentity } from "@/crypto/identity";
-import { encryptAndUploadAll, type PickedItem, resolveMedia } from "@/crypto/media";
+import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import {
@@ -13,17 +13,12 @@ import {
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
-import { buildMultiPayload } from "@/socket/bodyMarkers";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
-import {
-  enqueueForRetry,
-  flushOutbox,
-  markSendFailedIfNotQueued,
-  retryFailedMessage,
-} from "@/socket/outbox";
+import { enqueueForRetry, flushOutbox, retryFailedMessage } from "@/socket/outbox";
 import { sendMessage } from "@/socket/send";
+import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
@@ -73,6 +68,7 @@ export { setLauncherIcon } from "@/platform/launcherIcon/index.node";
 export { pressNotification } from "@/platform/notifications/index.node";
 export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
+export { stripVideoMetadata } from "@/platform/videoTrim";
 export { recentSearches } from "@/screens/search/recentSearches";
 export { startOver } from "@/shell/lockedStorage";
 export * as client from "@/socket/client";
@@ -81,6 +77,7 @@ export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";
 export { copySensitiveText } from "@/utils/clipboard";
+export { resolveMedia };
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
 export async function setDuress(duressActive: boolean): Promise<void> {
@@ -202,21 +199,23 @@ export async function vote(groupId: string, pollMessageId: string, optionIndex: 
   if (cast) await sendGroupVote({ identity, groupId, pollMessageId, optionIndex, ...cast });
 }
 
-/** As the chat screen sends pictures, videos, voice notes and files, in one message. */
-export async function sendMedia(orvelId: string, items: readonly PickedItem[]): Promise<void> {
-  const { append, setAttachments } = useMessages.getState();
-  const message = await recipient(orvelId);
-  const bubble = { id: message.messageId, chatId: orvelId, body: "", createdAt: Date.now() };
-  await append({ ...bubble, direction: "out", deliveryStatus: "pending" });
-  try {
-    const attachments = await encryptAndUploadAll(items);
-    await setAttachments(orvelId, bubble.id, attachments);
-    const plaintext = buildMultiPayload(attachments, "");
-    await sendMessage({ ...message, plaintext, skipLocalAppend: true });
-  } catch (error) {
-    await markSendFailedIfNotQueued(orvelId, bubble.id);
-    throw error;
-  }
+/** As the chat screen sends pictures, videos, voice notes and files. */
+export async function sendDraft(orvelId: string, draft: MediaDraft): Promise<void> {
+  const { identity } = useIdentity.getState();
+  const contact = await findContact(orvelId);
+  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
+  await sendMedia({ identity, contact, draft });
+}
+
+/** Several files in one message, each with its MIME type. */
+export async function sendFiles(
+  orvelId: string,
+  items: readonly Pick<PickedItem, "uri" | "type" | "fileName">[],
+): Promise<void> {
+  const attachments = items.map((item) => {
+    return { ...item, type: attachmentTypeOf(item), mimeType: item.type };
+  });
+  await sendDraft(orvelId, { type: "file", body: "", attachments });
 }
 
 /** The content of every attachment in a chat, oldest first; null for what doesn't open. */

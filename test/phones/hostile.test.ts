@@ -58,7 +58,7 @@ test("a stranger's pictures are fetched when somebody looks at them, and not bef
   const uri = `${await eve.app.files.documentDirectory()}picture.jpg`;
   await eve.app.files.writeBytes(uri, randomBytes(1000));
   const sendPicture = async (count: number) => {
-    await eve.app.sendMedia(ben.orvelId, [{ uri, type: "image/jpeg" }]);
+    await eve.app.sendFiles(ben.orvelId, [{ uri, type: "image/jpeg" }]);
     await until(async () => (await ben.app.texts(eve.orvelId)).length === count);
   };
   const downloads = () =>

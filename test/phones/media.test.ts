@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
+import { film, toldBy } from "../media/film";
 import { type Phone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
@@ -38,8 +39,8 @@ test("media of every kind arrive whole, leave no decrypted copy behind, and open
     ),
   );
   await Promise.all([
-    anna.app.sendMedia(ben.orvelId, items.slice(0, 3)),
-    ...items.slice(3).map((item) => anna.app.sendMedia(ben.orvelId, [item])),
+    anna.app.sendFiles(ben.orvelId, items.slice(0, 3)),
+    ...items.slice(3).map((item) => anna.app.sendFiles(ben.orvelId, [item])),
   ]);
 
   const all = contents.map((bytes) => bytes.toString("hex", 0, 100)).sort();
@@ -74,7 +75,7 @@ test("a file that is too large is refused, and its message shown as failed", asy
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
   const tooLarge = await pick(anna, "video/mp4", new Uint8Array(50 * MIB + 1));
-  await expect(anna.app.sendMedia(ben.orvelId, [tooLarge])).rejects.toThrow("file_too_large");
+  await expect(anna.app.sendFiles(ben.orvelId, [tooLarge])).rejects.toThrow("file_too_large");
   const [bubble] = await anna.app.messages.loadChat(ben.orvelId);
   expect(bubble?.deliveryStatus).toBe("failed");
 });
@@ -92,7 +93,7 @@ test("a picture whose message is deleted while it comes leaves nothing, not even
     const isAsked = () => relays.official.log.filter(({ name }) => name === DOWNLOAD).length;
     const before = isAsked();
     relays.official.spoil(DOWNLOAD, { delayMs: 1_500 });
-    await anna.app.sendMedia(ben.orvelId, [picture, picture]);
+    await anna.app.sendFiles(ben.orvelId, [picture, picture]);
     await until(() => isAsked() > before);
     await ben.app.messages.clearChat(anna.orvelId);
     if (isKilled) {
@@ -103,4 +104,140 @@ test("a picture whose message is deleted while it comes leaves nothing, not even
     expect(await ben.app.files.list(folder)).toEqual([]);
     expect(isAsked()).toBe(before + 1); // the second one wasn't begun
   }
+});
+
+/** A file as the pickers give it. */
+async function copyOf(phone: Phone, name: string, bytes: Uint8Array): Promise<string> {
+  const uri = `${await phone.app.files.cacheDirectory()}picked/${name}`;
+  await phone.app.files.writeBytes(uri, bytes);
+  return uri;
+}
+
+const pickedCopies = async ({ app }: Phone): Promise<string[]> =>
+  app.files.list(`${await app.files.cacheDirectory()}picked`);
+
+test("every kind of media goes out as a blob, and leaves no copy of what was picked", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 3600);
+  const bytes = randomBytes(50_000);
+  const video = await anna.app.stripVideoMetadata(await copyOf(anna, "film.mp4", film()));
+  const drafts = [
+    { type: "image", body: "At the lake", mediaUri: await copyOf(anna, "a.jpg", bytes) },
+    { type: "video", body: "", mediaUri: video },
+    { type: "audio", body: "[audio:12s]", mediaUri: await copyOf(anna, "b.m4a", bytes) },
+    { type: "file", body: "plan [2]: b.zip", mediaUri: await copyOf(anna, "c.zip", bytes) },
+    {
+      type: "file",
+      body: "Both of them",
+      attachments: await Promise.all(
+        ["d.pdf", "e.pdf"].map(async (fileName) => ({
+          type: "file" as const,
+          uri: await copyOf(anna, fileName, bytes),
+          fileName,
+          mimeType: "application/pdf",
+        })),
+      ),
+    },
+  ];
+  for (const draft of drafts) await anna.app.sendDraft(ben.orvelId, draft);
+
+  const received = () => ben.app.db.loadMessagesByChat(anna.orvelId);
+  await until(async () => (await received()).length === drafts.length);
+  const isTimed = expect.any(Number);
+  expect((await received()).map(({ type, body, expiresAt }) => [type, body, expiresAt])).toEqual([
+    ["image", "At the lake", isTimed],
+    ["video", "", isTimed],
+    ["audio", "[audio:12s]", isTimed],
+    ["file", "plan 2 b.zip", isTimed],
+    [expect.anything(), "Both of them", isTimed],
+  ]);
+  const film2 = await ben.app.resolveMedia((await received())[1]?.mediaUri, "mp4");
+  expect(toldBy(await ben.app.files.readBytes(film2 ?? ""))).toEqual([]);
+
+  const sent = await anna.app.db.loadMessagesByChat(ben.orvelId);
+  const uris = sent.flatMap((one) => one.attachments?.map(({ uri }) => uri) ?? [one.mediaUri]);
+  expect(uris.map((uri) => uri?.slice(0, 5))).toEqual(Array(6).fill("blob:"));
+  await until(async () => (await pickedCopies(anna)).join() === "film.mp4"); // the original is its picker's
+  await anna.kill();
+  await anna.start();
+  await until(async () => (await pickedCopies(anna)).length === 0);
+});
+
+test("what failed keeps its file for another try, also after a restart", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
+  await copyOf(anna, "discarded.jpg", randomBytes(1000));
+  relays.official.spoil("POST /blob/upload", { status: 503, times: 3 });
+  const picture = { type: "image", body: "", mediaUri };
+  await expect(anna.app.sendDraft(ben.orvelId, picture)).rejects.toThrow("upload_http_503");
+  await anna.restart();
+  await until(async () => (await pickedCopies(anna)).join() === "a.jpg");
+  await anna.app.retryFailed(ben.orvelId);
+  await until(async () => (await ben.app.db.loadMessagesByChat(anna.orvelId)).length === 1);
+  await until(async () => (await pickedCopies(anna)).length === 0);
+});
+
+test("a picture that is deleted while it is uploaded isn't sent", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  relays.official.spoil("POST /blob/upload", { delayMs: 500 });
+  const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
+  const sending = anna.app.sendDraft(ben.orvelId, { type: "image", body: "", mediaUri });
+  const isAsked = () => relays.official.log.some(({ name }) => name === "POST /blob/upload");
+  await until(isAsked);
+  const [bubble] = await anna.app.messages.loadChat(ben.orvelId);
+  await anna.app.messages.softDelete(ben.orvelId, bubble?.id ?? "");
+  await sending;
+  await anna.app.write(ben.orvelId, "something else");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length > 0);
+  expect(await ben.app.texts(anna.orvelId)).toEqual(["something else"]);
+  const media = `${await anna.app.files.documentDirectory()}media`;
+  await until(async () => (await anna.app.files.list(media)).length === 0);
+});
+
+test("a message that disappears has its whole time once it is uploaded", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 30);
+  relays.official.spoil("POST /blob/upload", { delayMs: 2_500 });
+  const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
+  const sending = anna.app.sendDraft(ben.orvelId, { type: "image", body: "slow", mediaUri });
+  await until(() => relays.official.log.some(({ name }) => name === "POST /blob/upload"));
+  await relays.jump(50_000);
+  await sending;
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("slow"));
+  const [sent] = await anna.app.db.loadMessagesByChat(ben.orvelId);
+  const [received] = await ben.app.db.loadMessagesByChat(anna.orvelId);
+  expect(sent?.expiresAt).toBe(received?.expiresAt);
+  await relays.jump(31_000);
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 0);
+});
+
+test("nothing is uploaded from the decoy, nor for a contact whose key has changed", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const picture = {
+    type: "image",
+    body: "",
+    mediaUri: await copyOf(anna, "a.jpg", randomBytes(9)),
+  };
+  await anna.app.contacts.setZeroTrust(ben.orvelId, true);
+  await anna.app.contacts.noteDirectoryKey(ben.orvelId, "another key");
+  await expect(anna.app.sendDraft(ben.orvelId, picture)).rejects.toThrow("zero_trust_blocked");
+  expect(await anna.app.db.loadMessagesByChat(ben.orvelId)).toEqual([]);
+
+  await anna.app.setDuress(true);
+  const [decoy] = await anna.app.contacts.contacts();
+  await anna.app.sendDraft(decoy?.orvelId ?? "", picture);
+  const shown = (await anna.app.messages.byChat())[decoy?.orvelId ?? ""];
+  expect(shown?.at(-1)).toMatchObject({ type: "image", deliveryStatus: "sent" });
+  const blobs = relays.official.log.filter(({ name }) => name.includes("/blob"));
+  expect(blobs).toEqual([]);
 });

@@ -34,7 +34,7 @@ test("a picture whose upload the phone didn't survive has failed at the next sta
   relays.official.spoil("POST /blob/upload", { dropped: true });
   const uri = `${await anna.app.files.documentDirectory()}picture.jpg`;
   await anna.app.files.writeBytes(uri, randomBytes(1000));
-  anna.app.sendMedia(ben.orvelId, [{ uri, type: "image/jpeg" }]).catch(() => {});
+  anna.app.sendFiles(ben.orvelId, [{ uri, type: "image/jpeg" }]).catch(() => {});
   const status = async () => (await anna.app.db.loadMessagesByChat(ben.orvelId))[0]?.deliveryStatus;
   await until(async () => (await status()) === "pending");
   await anna.kill();

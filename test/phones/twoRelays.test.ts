@@ -21,7 +21,7 @@ test("people on different relays exchange texts and pictures", async () => {
     await from.app.write(to.orvelId, "look");
     const uri = `${await from.app.files.documentDirectory()}picture.jpg`;
     await from.app.files.writeBytes(uri, picture);
-    await from.app.sendMedia(to.orvelId, [{ uri, type: "image/jpeg" }]);
+    await from.app.sendFiles(to.orvelId, [{ uri, type: "image/jpeg" }]);
     await until(async () => (await to.app.texts(from.orvelId)).length === before + 2);
     const opened = await to.app.openMedia(from.orvelId);
     expect(picture.equals(opened.at(-1) ?? picture.subarray(1))).toBe(true);

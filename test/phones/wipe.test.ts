@@ -48,15 +48,19 @@ test("nothing comes back after a wipe, whatever was under way", async () => {
     const { orvelId } = anna;
     const photo = `${await anna.app.files.cacheDirectory()}photo.jpg`;
     await anna.app.files.writeBytes(photo, new Uint8Array(100_000));
+    const picked = Array.from({ length: 20 }, (_, i) => `${photo}.${i}`); // each goes once it is sent
+    await Promise.all(picked.map((uri) => anna.app.files.copy(photo, uri)));
     const work: (() => Promise<unknown>)[] = [
       () => anna.app.identity.createSlot().then(moment % 20 ? anna.app.identity.switchSlot : null),
       over(() => anna.app.contacts.addByOrvelId(ben.orvelId)),
       over(() => anna.app.write(ben.orvelId, "text")),
-      over(() => anna.app.sendMedia(ben.orvelId, [{ uri: photo, type: "image/jpeg" }])),
+      over(() =>
+        anna.app.sendFiles(ben.orvelId, [{ uri: picked.pop() ?? photo, type: "image/jpeg" }]),
+      ),
       over(() => anna.app.identity.updateProfile("Anna", "#3b82f6", photo)),
       over(() => anna.app.openMedia(ben.orvelId)),
       over(() => ben.app.contacts.addByOrvelId(orvelId)),
-      over(() => ben.app.sendMedia(orvelId, [{ uri: bensPhoto, type: "image/jpeg" }])),
+      over(() => ben.app.sendFiles(orvelId, [{ uri: bensPhoto, type: "image/jpeg" }])),
     ];
     for (const begin of work) begin().catch(() => {});
     await pause(moment);

@@ -134,7 +134,10 @@ export interface PickedItem extends Omit<MessageAttachment, "type" | "mimeType">
   type?: string;
 }
 
-function attachmentTypeOf({ type = "", fileName }: PickedItem): MessageAttachment["type"] {
+export function attachmentTypeOf({
+  type = "",
+  fileName,
+}: Pick<PickedItem, "type" | "fileName">): MessageAttachment["type"] {
   if (type.startsWith("video/")) return "video";
   if (type.startsWith("audio/")) return "audio";
   if (type.startsWith("image/")) return "image";

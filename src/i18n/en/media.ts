@@ -18,7 +18,7 @@ export const media = {
     temporary: "Temporary",
     shareId: "Share ID",
     cryptoWarning:
-      "Everything is encrypted before leaving the device. File EXIF and metadata are automatically removed.",
+      "Everything is encrypted before leaving the device. Photos and videos lose their EXIF and metadata, other files are sent as they are.",
     loading: "LOADING...",
     permissionRequired: "Permission required",
     galleryPermission: "Access to gallery is required.",

@@ -21,7 +21,7 @@ export const media: Translation<typeof english> = {
     temporary: "Temporal",
     shareId: "Compartir ID",
     cryptoWarning:
-      "Todo se cifra antes de salir del dispositivo. Los EXIF y metadatos de los archivos se eliminan automáticamente.",
+      "Todo se cifra antes de salir del dispositivo. Las fotos y los vídeos pierden sus EXIF y metadatos; los demás archivos se envían tal como están.",
     loading: "CARGANDO…",
     permissionRequired: "Permiso necesario",
     galleryPermission: "Se necesita acceso a la galería.",

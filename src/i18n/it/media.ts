@@ -21,7 +21,7 @@ export const media: Translation<typeof english> = {
     temporary: "Temporanea",
     shareId: "Condividi ID",
     cryptoWarning:
-      "Tutto viene cifrato prima di lasciare il dispositivo. EXIF e metadati dei file vengono rimossi automaticamente.",
+      "Tutto viene cifrato prima di lasciare il dispositivo. Foto e video perdono EXIF e metadati; gli altri file vengono inviati così come sono.",
     loading: "CARICAMENTO…",
     permissionRequired: "Permesso necessario",
     galleryPermission: "Serve l'accesso alla galleria.",

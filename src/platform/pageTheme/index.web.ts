@@ -16,7 +16,10 @@ export const applyPageTheme: ApplyPageTheme = ({ dark, background, focus }) => {
   styleElement().textContent = `
     :root { color-scheme: ${dark ? "dark" : "light"}; background: ${background}; }
     body { background: ${background}; }
-    textarea { field-sizing: content; }
+    textarea { field-sizing: content; text-overflow: ellipsis; }
+    textarea[enterkeyhint="send"]::placeholder {
+      overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
+    }
     :focus-visible:not(input, textarea) {
       outline: 2px solid ${focus} !important;
       outline-offset: -2px;

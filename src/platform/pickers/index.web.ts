@@ -28,8 +28,12 @@ function choose(accept: string, multiple: boolean): Promise<File[]> {
 
 async function sidesOf(picture: Blob): Promise<Pick<PickedFile, "width" | "height">> {
   const address = URL.createObjectURL(picture);
-  const image = Object.assign(new Image(), { src: address });
-  await image.decode().catch(() => {}); // not a picture: whoever works with it will tell
+  const image = new Image();
+  await new Promise((resolve) => {
+    image.onload = resolve;
+    image.onerror = resolve; // not a picture: whoever works with it will tell
+    image.src = address;
+  });
   URL.revokeObjectURL(address);
   return image.naturalWidth ? { width: image.naturalWidth, height: image.naturalHeight } : {};
 }

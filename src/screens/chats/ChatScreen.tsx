@@ -15,6 +15,7 @@ import { Composer } from "./chat/Composer";
 import { ForwardModal } from "./chat/ForwardModal";
 import { MessageActions } from "./chat/MessageActions";
 import { MessageList, type MessageListHandle } from "./chat/MessageList";
+import { PickedPicture } from "./chat/PickedPicture";
 import { BlockedNotice, RequestBar } from "./chat/RequestBar";
 import { useChatSearch } from "./chat/useChatSearch";
 import { useKeyCheck } from "./chat/useKeyCheck";
@@ -27,6 +28,9 @@ interface ChatScreenProps {
   onContactDetail?: () => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
   onVerify?: () => void;
+  onAttach?: () => void;
+  /** To the timer of disappearing messages. */
+  onEphemeral?: () => void;
 }
 
 interface Viewed {
@@ -36,7 +40,7 @@ interface Viewed {
 
 /** The conversation with one contact. */
 export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProps) {
-  const { onContactDetail, onViewOnce, onVerify } = leads;
+  const { onContactDetail, onViewOnce, onVerify, onAttach, onEphemeral } = leads;
   const { bottom } = useSafeAreaInsets();
   const contact = useContacts((s) => s.get(opened.orvelId)) ?? opened;
   const chatId = contact.orvelId;
@@ -52,6 +56,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   const [selected, setSelected] = useState<Message | null>(null);
   const [forwarded, setForwarded] = useState<string | null>(null);
   const [viewed, setViewed] = useState<Viewed | null>(null);
+  const showNewest = () => list.current?.showNewest();
   const select = useCallback((message: Message) => {
     if (!message.deleted) setSelected(message);
   }, []);
@@ -99,10 +104,13 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
             contact={contact}
             replyTo={replyTo}
             onReplyEnd={() => setReplyTo(null)}
-            onSent={() => list.current?.showNewest()}
+            onSent={showNewest}
+            onAttach={onAttach}
+            onEphemeral={onEphemeral}
           />
         )}
       </View>
+      <PickedPicture contact={contact} onSent={showNewest} />
       <MessageActions
         message={selected}
         onClose={() => setSelected(null)}

@@ -6,7 +6,7 @@ import {
   resolveMedia,
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
-import { enqueueOutboxJob } from "@/db/local";
+import { enqueueJobOfMessage } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -17,6 +17,7 @@ import type { Message } from "@/types/message";
 import {
   attachmentMarker,
   buildMultiPayload,
+  captionOf,
   isMediaMessage,
   mediaExtFor,
   mediaMimeFor,
@@ -74,11 +75,10 @@ async function showUploaded({ id, chatId }: Message, { mediaUri, attachments }: 
   if (attachments) await setAttachments(chatId, id, attachments);
 }
 
-/** A bubble with files shows their names as its body. */
-function wireTextOf({ type, body, mediaUri, attachments }: Message): string {
-  const isFile = type === "file";
-  if (attachments?.length) return buildMultiPayload(attachments, isFile ? "" : body);
-  if (isFile && mediaUri) return attachmentMarker({ type, uri: mediaUri, fileName: body });
+function wireTextOf(message: Message): string {
+  const { type, body, mediaUri, attachments } = message;
+  if (attachments?.length) return buildMultiPayload(attachments, captionOf(message));
+  if (type === "file" && mediaUri) return attachmentMarker({ type, uri: mediaUri, fileName: body });
   return mediaWireText({ type, body, mediaUri });
 }
 
@@ -113,7 +113,7 @@ export function payloadOfSent(message: Message): string | null {
   return payloadOf(wireTextOf(message), message);
 }
 
-/** False when there is nothing to send. */
+/** False when there is nothing to send. What was deleted meanwhile stays here, and is no failure. */
 async function resend(
   identity: Identity,
   message: Message,
@@ -137,7 +137,8 @@ async function resend(
   if (!contact) return false;
   const expiresAt = await expiryOf(message);
   checkProfile();
-  await enqueueOutboxJob(directJob(bubbleId, contact, payloadOf(text, { ...message, expiresAt })));
+  const job = directJob(bubbleId, contact, payloadOf(text, { ...message, expiresAt }));
+  if (!(await enqueueJobOfMessage(job))) return true;
   if (isConnected()) void flushOutbox(identity);
   else void armOutboxScheduler(identity);
   return true;

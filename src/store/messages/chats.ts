@@ -16,8 +16,9 @@ export interface ChatActions {
   clearChat(chatId: string): Promise<void>;
   /** What still waits for the network doesn't leave any more. */
   failWaiting(chatId: string): Promise<void>;
-  setPendingMedia(uri: string | null): void;
-  setPendingVideo(uri: string | null): void;
+  /** Null: it was taken over. */
+  setPendingMedia(chatId: string, uri: string | null): void;
+  setPendingVideo(chatId: string, uri: string | null): void;
 }
 
 const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData> => ({
@@ -31,6 +32,13 @@ const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData>
   unreadCounts: without(state.unreadCounts, chatId),
   drafts: without(state.drafts, chatId),
 });
+
+const withPending = (
+  pending: Record<string, string>,
+  chatId: string,
+  uri: string | null,
+): Record<string, string> =>
+  uri === null ? without(pending, chatId) : { ...pending, [chatId]: uri };
 
 export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
   saveDraft: (chatId, text) => {
@@ -75,6 +83,8 @@ export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
     for (const id of ids) get().showDelivery(chatId, id, "failed");
   },
 
-  setPendingMedia: (pendingMediaUri) => set({ pendingMediaUri }),
-  setPendingVideo: (pendingVideoUri) => set({ pendingVideoUri }),
+  setPendingMedia: (chatId, uri) =>
+    set((state) => ({ pendingMediaUri: withPending(state.pendingMediaUri, chatId, uri) })),
+  setPendingVideo: (chatId, uri) =>
+    set((state) => ({ pendingVideoUri: withPending(state.pendingVideoUri, chatId, uri) })),
 });

@@ -24,9 +24,9 @@ export interface MessagesData {
   ephemeralTimers: Record<string, number>;
   unreadCounts: Record<string, number>;
   drafts: Record<string, string>;
-  /** Picked outside the chat screen, and waiting for it. */
-  pendingMediaUri: string | null;
-  pendingVideoUri: string | null;
+  /** A picture and a video that were picked for the chat, and haven't been taken over yet. */
+  pendingMediaUri: Record<string, string>;
+  pendingVideoUri: Record<string, string>;
 }
 
 export type MessagesState = MessagesData &
@@ -49,8 +49,8 @@ export const INITIAL_DATA: MessagesData = {
   ephemeralTimers: {},
   unreadCounts: {},
   drafts: {},
-  pendingMediaUri: null,
-  pendingVideoUri: null,
+  pendingMediaUri: {},
+  pendingVideoUri: {},
 };
 
 export function without<T>(byChat: Record<string, T>, chatId: string): Record<string, T> {

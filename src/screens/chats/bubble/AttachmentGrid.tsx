@@ -141,7 +141,9 @@ function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
       onLongPress={onLongPress}
       style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
     >
-      <Icon name={isAudio ? "Mic" : "PaperClip"} size={18} color={ink} />
+      <View>
+        <Icon name={isAudio ? "Mic" : "PaperClip"} size={18} color={ink} />
+      </View>
       <View style={styles.shrink}>
         <AppText t={t} kind="secondary" color={ink} numberOfLines={1}>
           {name}

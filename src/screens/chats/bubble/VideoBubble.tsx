@@ -27,7 +27,11 @@ export function VideoBubble({ context }: { context: BubbleContext }) {
       hasReactions={false}
       style={styles.video}
     >
-      {path ? <VideoPlayer path={path} style={styles.area} /> : <Placeholder t={t} state={state} />}
+      {path ? (
+        <VideoPlayer path={path} style={[styles.area, styles.film]} />
+      ) : (
+        <Placeholder t={t} state={state} />
+      )}
       {m.body ? (
         <FormattedText t={t} body={m.body} onAccent={me} style={[styles.caption, { color: ink }]} />
       ) : null}
@@ -60,6 +64,7 @@ function Placeholder({ t, state }: { t: ThemePalette; state: VideoState }) {
 const styles = StyleSheet.create({
   video: { width: 220 },
   area: { width: 220, height: 160, alignItems: "center", justifyContent: "center", gap: 10 },
+  film: { backgroundColor: "#000000" },
   caption: {
     fontFamily: FONTS.regular,
     fontSize: 14,

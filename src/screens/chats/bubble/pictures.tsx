@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
 import { useMounted } from "@/components/useMounted";
+import { captionOf } from "@/socket/bodyMarkers";
 import { FONTS } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
 import { AttachmentGrid, isVisual, nameOf } from "./AttachmentGrid";
@@ -61,7 +62,7 @@ export function AttachmentsBubble({ context, attachments, onImagePress }: Attach
         t={t}
         attachments={attachments}
         isMe={me}
-        caption={m.body}
+        caption={captionOf(m)}
         onImagePress={(_, index) => onImagePress(uris, index)}
         onFilePress={(attachment) => void openAttachment(attachment.uri, nameOf(attachment), me)}
         onLongPress={onLongPress}

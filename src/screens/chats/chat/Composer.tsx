@@ -1,41 +1,59 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, type TextInput, View } from "react-native";
+import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { GifPicker } from "@/screens/media/GifPicker";
+import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
+import { sendGif } from "@/socket/sendGif";
 import { sendText } from "@/socket/sendText";
 import { SoundFX } from "@/sound/soundFX";
 import { useConnection } from "@/store/connection";
-import { zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { messageOf } from "@/utils/messageOf";
+import { SchedulePicker } from "../schedule/SchedulePicker";
+import { ReplyStrip } from "./ReplyStrip";
+import { ScheduledStrip } from "./ScheduledStrip";
 import { useDraft } from "./useDraft";
+import { VoiceNote } from "./VoiceNote";
 
 interface ComposerProps {
   contact: Contact;
   replyTo: Message | null;
   onReplyEnd: () => void;
   onSent: () => void;
+  onAttach?: () => void;
+  onEphemeral?: () => void;
 }
 
-export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps) {
+const LONG_PRESS_MS = 450;
+
+export function Composer(props: ComposerProps) {
+  const { contact, replyTo, onReplyEnd, onSent, onAttach, onEphemeral } = props;
+  const { orvelId: chatId, publicKeyB64 } = contact;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
+  const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
   const field = useRef<TextInput>(null);
-  const { text, write, clear } = useDraft(contact.orvelId);
+  const { text, write, insert, forget, clear } = useDraft(chatId);
   const hasText = text.trim() !== "";
+  const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
+  const close = () => setOpen(null);
 
   const send = async () => {
     const { identity } = useIdentity.getState();
     const written = text.trim();
-    if (!identity || !written) return;
-    if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
+    if (!identity || !written || refusedByZeroTrust(chatId)) return;
     field.current?.focus();
     const giveBack = clear();
     onReplyEnd();
@@ -45,18 +63,63 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);
-      themedAlert(translate("chat.sendError"), error instanceof Error ? error.message : undefined);
+      themedAlert(translate("chat.sendError"), messageOf(error));
     }
+  };
+
+  const schedule = async (sendAt: number) => {
+    const { identity } = useIdentity.getState();
+    const plaintext = text.trim();
+    if (!identity || !plaintext || refusedByZeroTrust(chatId)) return;
+    const recipient = { recipientOrvelId: chatId, recipientPublicKeyB64: publicKeyB64 };
+    try {
+      const { scheduleMessage } = useScheduledMessages.getState();
+      await scheduleMessage({ identity, ...recipient, plaintext, sendAt });
+      forget(plaintext);
+    } catch (error) {
+      themedAlert(translate("chat.scheduleError"), messageOf(error));
+    }
+  };
+
+  const selectGif = (url: string) => {
+    const { identity } = useIdentity.getState();
+    if (!identity || refusedByZeroTrust(chatId)) return;
+    close();
+    onSent();
+    void sendAndTell(() => sendGif({ identity, contact, url }), { isQuiet: true });
   };
 
   return (
     <View>
+      <ScheduledStrip t={t} chatId={chatId} />
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
       <View style={styles.line}>
+        {onAttach ? (
+          <IconButton t={t} icon="Plus" label="Adjuntar archivo" onPress={onAttach} />
+        ) : null}
+        {hasText ? null : (
+          <>
+            <GifButton
+              t={t}
+              isOpen={open === "gifs"}
+              onPress={() => {
+                Keyboard.dismiss();
+                setOpen(open === "gifs" ? null : "gifs");
+              }}
+            />
+            <IconButton
+              t={t}
+              icon="Mic"
+              label={translate("chat.voiceNote")}
+              onPress={() => setOpen("recorder")}
+            />
+          </>
+        )}
         <TextField
           t={t}
           ref={field}
           multiline
+          marked={isTimed}
           enterKeyHint="send"
           aria-label="Campo de mensaje"
           placeholder={translate(
@@ -64,9 +127,19 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
           )}
           value={text}
           onChange={write}
+          onFocus={close}
           onSubmit={() => void send()}
           style={styles.field}
         />
+        {isTimed && onEphemeral ? (
+          <IconButton
+            t={t}
+            icon="Timer"
+            label="Temporizador de autodestrucción activo"
+            color={t.accent}
+            onPress={onEphemeral}
+          />
+        ) : null}
         <Pressable
           testID="send-button"
           role="button"
@@ -74,6 +147,8 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
           aria-disabled={!hasText}
           disabled={!hasText}
           onPress={() => void send()}
+          delayLongPress={LONG_PRESS_MS}
+          onLongPress={() => setOpen("schedule")}
           style={({ pressed }) => [
             styles.send,
             { backgroundColor: hasText && online ? t.accent : t.surface3 },
@@ -83,34 +158,43 @@ export function Composer({ contact, replyTo, onReplyEnd, onSent }: ComposerProps
           <Icon name="Send" size={20} color={hasText && online ? t.accentInk : t.textDim} />
         </Pressable>
       </View>
+      <GifPicker
+        visible={open === "gifs"}
+        onSelectGif={selectGif}
+        onSelectSticker={(token) => {
+          close();
+          insert(token);
+        }}
+      />
+      <VoiceNote contact={contact} visible={open === "recorder"} onClose={close} onSent={onSent} />
+      <SchedulePicker
+        visible={open === "schedule"}
+        onClose={close}
+        onConfirm={(sendAt) => void schedule(sendAt)}
+      />
     </View>
   );
 }
 
-interface ReplyStripProps {
+interface GifButtonProps {
   t: ThemePalette;
-  message: Message;
-  onClose: () => void;
+  isOpen: boolean;
+  onPress: () => void;
 }
 
-const MEDIA_KEYS: Record<string, string> = {
-  image: "attachSheet.image",
-  video: "attachSheet.video",
-};
-
-function ReplyStrip({ t, message, onClose }: ReplyStripProps) {
-  const { t: translate } = useTranslation();
-  const { deleted, body, type = "" } = message;
-  const key = MEDIA_KEYS[type];
-  const media = key ? `${type === "image" ? "📷" : "📹"} ${translate(key)}` : "…";
+function GifButton({ t, isOpen, onPress }: GifButtonProps) {
   return (
-    <View style={[styles.reply, { borderLeftColor: t.accent, backgroundColor: t.surface }]}>
-      <Icon name="Reply" size={16} color={t.accent} />
-      <AppText t={t} kind="secondary" numberOfLines={1} style={styles.grow}>
-        {deleted ? translate("chat.deletedMessage") : body.slice(0, 300) || media}
+    <Pressable
+      role="button"
+      aria-label="Abrir selector de GIF"
+      aria-expanded={isOpen}
+      onPress={onPress}
+      style={({ pressed }) => [styles.gif, pressed && styles.pressed]}
+    >
+      <AppText t={t} kind="label" color={isOpen ? t.accent : t.text} style={styles.gifText}>
+        GIF
       </AppText>
-      <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
-    </View>
+    </Pressable>
   );
 }
 
@@ -118,22 +202,13 @@ const styles = StyleSheet.create({
   line: {
     flexDirection: "row",
     alignItems: "flex-end",
-    gap: 8,
-    paddingHorizontal: 12,
+    paddingLeft: 2, // the icon has room of its own
+    paddingRight: 8,
     paddingTop: 8,
   },
-  field: { flex: 1 },
+  field: { flex: 1, marginRight: 6 },
+  gif: { width: TOUCH_SIZE, height: TOUCH_SIZE, alignItems: "center", justifyContent: "center" },
+  gifText: { fontSize: 13 },
   send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
   pressed: { opacity: 0.8 },
-  reply: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 10,
-    marginHorizontal: 12,
-    marginTop: 8,
-    paddingLeft: 12,
-    borderLeftWidth: 3,
-    borderRadius: 8,
-  },
-  grow: { flex: 1 },
 });

@@ -60,6 +60,17 @@ export function useDraft(chatId: string) {
       emitTyping(chatId, next !== "");
       if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
     },
+    /** For what isn't typed: neither kept as a draft yet nor told to the peer. */
+    insert(token: string): void {
+      latest.current += token;
+      setText(latest.current);
+    },
+    /** The text has gone another way. What was changed meanwhile stays. */
+    forget(gone: string): void {
+      if (latest.current.trim() !== gone) return;
+      keep("");
+      saveNow();
+    },
     /** The text is being sent. Gives what takes it back when that fails, also after the screen has gone. */
     clear(): (unsent: string) => void {
       const isStillShown = rememberShownData();

@@ -4,6 +4,7 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
+import { ContactPickerSheet } from "@/components/ContactPickerSheet";
 import { FloatingMenu } from "@/components/FloatingMenu";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
@@ -17,11 +18,15 @@ const PICTURE = { imageUri: samplePicture(1200, 800), imageWidth: 1200, imageHei
 const LINK =
   "https://corvane.example/a#v1/04H-MASW-9NF6/ASNFZ4mrze8BI0VniavN7wEjRWeJq83vASNFZ4mrze8%3D";
 
+const PEOPLE = ["Alice", "Bob"].map((name, place) => {
+  return { orvelId: `04H-MASW-9NF${place}`, publicKeyB64: name, name, verified: true, addedAt: 0 };
+});
+
 const nothing = () => {};
 
 export function OverlaysPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
-  const [open, setOpen] = useState<"menu" | "link" | "crop" | null>(null);
+  const [open, setOpen] = useState<"menu" | "link" | "people" | "crop" | null>(null);
   const [cropped, setCropped] = useState<string>();
   const close = () => setOpen(null);
 
@@ -49,6 +54,7 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
       ))}
       <GhostButton t={t} label="Floating menu" onPress={() => setOpen("menu")} />
       <GhostButton t={t} label="Link to share" onPress={() => setOpen("link")} />
+      <GhostButton t={t} label="Contacts to choose from" onPress={() => setOpen("people")} />
       <GhostButton t={t} label="Avatar crop" onPress={() => setOpen("crop")} />
       <View style={styles.sounds}>
         {Object.entries(SoundFX).map(([name, play]) => (
@@ -90,6 +96,16 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
         ]}
       />
       <ShareLinkSheet visible={open === "link"} onClose={close} link={LINK} />
+      <ContactPickerSheet
+        t={t}
+        visible={open === "people"}
+        contacts={PEOPLE}
+        title={text("attach.shareContactTitle")}
+        emptyText={text("attach.shareContactEmpty")}
+        trailingIcon="send"
+        onClose={close}
+        onPick={close}
+      />
       <AvatarCropModal
         t={t}
         visible={open === "crop"}

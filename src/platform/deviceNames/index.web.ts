@@ -1,0 +1,3 @@
+import type { DeviceNames } from "./types";
+
+export const deviceNames: DeviceNames = () => [];

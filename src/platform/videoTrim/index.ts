@@ -1,0 +1,103 @@
+import type { EncodedPacket, EncodedPacketSink, Input, InputTrack } from "mediabunny";
+import { guarded } from "../faults";
+import { files } from "../files";
+import { placeForPicked } from "../pickers/picked";
+import { readInBlocks } from "./readInBlocks";
+
+/**
+ * Copies parts of videos, without decoding them. Nothing else gets into the copy: no place, no
+ * title, and no scene from outside the part. The original stays as it is.
+ */
+
+interface VideoPart {
+  startS: number;
+  endS: number;
+}
+
+const WHOLE: VideoPart = { startS: 0, endS: Number.POSITIVE_INFINITY };
+
+/** Large, and needed by few. */
+const load = () => import("mediabunny");
+
+async function withVideo<T>(uri: string, work: (input: Input) => Promise<T>): Promise<T> {
+  const { ALL_FORMATS, CustomSource, Input } = await load();
+  const { exists, size } = await files.info(uri);
+  if (!exists) throw new Error("file_not_found");
+  const source = new CustomSource({ getSize: () => size, read: readInBlocks(uri) });
+  const input = new Input({ source, formats: ALL_FORMATS });
+  try {
+    return await work(input);
+  } finally {
+    input.dispose();
+  }
+}
+
+export const videoDurationS = (uri: string): Promise<number> =>
+  guarded("videoTrim", "duration", () =>
+    withVideo(uri, async (input) => {
+      const duration = (await input.getDurationFromMetadata()) ?? (await input.computeDuration());
+      if (!(duration > 0) || !(await input.getPrimaryVideoTrack())) throw new Error("not_a_video");
+      return duration;
+    }),
+  );
+
+/**
+ * Where the copy begins. A player needs a whole picture first; from an earlier one, scenes that were
+ * cut away would come along.
+ */
+async function firstWholePicture(
+  pictures: EncodedPacketSink,
+  startS: number,
+): Promise<EncodedPacket | null> {
+  const before = (await pictures.getKeyPacket(startS)) ?? (await pictures.getFirstKeyPacket());
+  if (!before || before.timestamp >= startS) return before;
+  return pictures.getNextKeyPacket(before);
+}
+
+/** Gives a new file. Fails when nothing would be seen or heard of the part, or once `signal` says so. */
+export const cutVideo = (
+  uri: string,
+  { startS, endS }: VideoPart,
+  signal?: AbortSignal,
+): Promise<string> =>
+  guarded("videoTrim", "cut", () =>
+    withVideo(uri, async (input) => {
+      const { BufferTarget, Conversion, EncodedPacketSink, Mp4OutputFormat, Output } = await load();
+      const video = await input.getPrimaryVideoTrack();
+      const first = video && (await firstWholePicture(new EncodedPacketSink(video), startS));
+      if (!first || first.timestamp >= endS) throw new Error("no_picture_in_part");
+
+      const output = new Output({ format: new Mp4OutputFormat(), target: new BufferTarget() });
+      const conversion = await Conversion.init({
+        input,
+        output,
+        tracks: "primary",
+        trim: { start: first.timestamp, end: endS },
+        tags: {}, // else title and place are copied
+        copy: {
+          mode: "forced",
+          boundaryPolicy: "shrink",
+          shiftTolerance: Number.POSITIVE_INFINITY,
+        },
+        showWarnings: false,
+      });
+      const isCopied = (track: InputTrack | null) =>
+        !track || conversion.utilizedTracks.includes(track);
+      if (!isCopied(video) || !isCopied(await input.getPrimaryAudioTrack())) {
+        throw new Error("unknown_video_format");
+      }
+      const stop = () => void conversion.cancel();
+      signal?.addEventListener("abort", stop);
+      if (!signal?.aborted) await conversion.execute();
+      signal?.removeEventListener("abort", stop);
+
+      const { buffer } = output.target;
+      if (!buffer || signal?.aborted) throw new Error("cancelled");
+      const copy = placeForPicked(".mp4");
+      await files.writeBytes(copy, new Uint8Array(buffer));
+      return copy;
+    }),
+  );
+
+/** A copy of the whole video that tells neither where nor with what it was taken. */
+export const stripVideoMetadata = (uri: string): Promise<string> => cutVideo(uri, WHOLE);

@@ -1,0 +1,45 @@
+import { expect, test, vi } from "vitest";
+import { film, longFilm, SECRETS_OF_FILM, toldBy } from "../../../test/media/film";
+import { files } from "../files";
+import { cutVideo, stripVideoMetadata, videoDurationS } from ".";
+
+async function keep(name: string, bytes: Uint8Array): Promise<string> {
+  const uri = `${files.cacheDirectory}${name}`;
+  await files.writeBytes(uri, bytes);
+  return uri;
+}
+
+test("a copy tells nothing of place, title and what was cut away", async () => {
+  const uri = await keep("film.mp4", film());
+  expect(toldBy(film())).toEqual(SECRETS_OF_FILM);
+
+  const whole = await stripVideoMetadata(uri);
+  expect(toldBy(await files.readBytes(whole))).toEqual([]);
+  expect(await videoDurationS(whole)).toBeCloseTo(6, 0);
+
+  // The next whole picture after 1.5 s is the one at 2 s.
+  const part = await cutVideo(uri, { startS: 1.5, endS: 4 });
+  expect(toldBy(await files.readBytes(part))).toEqual([]);
+  expect(await videoDurationS(part)).toBeCloseTo(2, 1);
+  expect((await files.info(uri)).exists).toBe(true);
+});
+
+test("what can't be cut fails, and leaves nothing", async () => {
+  const uri = await keep("film.mp4", film());
+  const text = await keep("text.mp4", new TextEncoder().encode("no video at all"));
+  const before = await files.list(`${files.cacheDirectory}picked`);
+  await expect(cutVideo(uri, { startS: 4.2, endS: 4.8 })).rejects.toThrow("no_picture_in_part");
+  await expect(cutVideo(uri, { startS: 0, endS: 4 }, AbortSignal.abort())).rejects.toThrow();
+  await expect(stripVideoMetadata(text)).rejects.toThrow();
+  await expect(videoDurationS(text)).rejects.toThrow();
+  expect(await files.list(`${files.cacheDirectory}picked`)).toEqual(before);
+});
+
+test("of a long video only the part is read", async () => {
+  const MIB = 1 << 20;
+  const uri = await keep("long.mp4", await longFilm(120, MIB));
+  const read = vi.spyOn(files, "readBytes");
+  await cutVideo(uri, { startS: 60, endS: 70 });
+  const bytes = await Promise.all(read.mock.results.map(({ value }) => value));
+  expect(bytes.reduce((sum, { length }) => sum + length, 0)).toBeLessThan(30 * MIB);
+});

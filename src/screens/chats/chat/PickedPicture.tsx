@@ -1,0 +1,59 @@
+import { useTranslation } from "react-i18next";
+import { useIsShown } from "@/components/shown";
+import { MediaEditorModal } from "@/screens/media/MediaEditorModal";
+import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
+import { sendMedia } from "@/socket/sendMedia";
+import { sendViewOnce } from "@/socket/sendViewOnce";
+import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+import { discardFiles } from "@/utils/discardFiles";
+
+interface PickedPictureProps {
+  contact: Contact;
+  onSent: () => void;
+}
+
+interface EditedPicture {
+  uri: string;
+  caption: string;
+  isViewOnce: boolean;
+}
+
+/** Opens the editor for a picture that was picked for this chat. It waits for its chat until then. */
+export function PickedPicture({ contact, onSent }: PickedPictureProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { orvelId: chatId } = contact;
+  const picked = useMessages((s) => s.pendingMediaUri[chatId]);
+  const isShown = useIsShown();
+
+  const close = (kept?: string) => {
+    useMessages.getState().setPendingMedia(chatId, null);
+    if (picked && picked !== kept) discardFiles([picked]);
+  };
+  const send = ({ uri, caption, isViewOnce }: EditedPicture) => {
+    const { identity } = useIdentity.getState();
+    if (!identity || refusedByZeroTrust(chatId)) return;
+    close(uri);
+    onSent();
+    void sendAndTell(() =>
+      isViewOnce
+        ? sendViewOnce({ identity, contact, kind: "image", uri, caption })
+        : sendMedia({ identity, contact, draft: { type: "image", body: caption, mediaUri: uri } }),
+    );
+  };
+
+  return (
+    <MediaEditorModal
+      t={t}
+      visible={isShown && picked !== undefined}
+      imageUri={picked ?? null}
+      captionPlaceholder={translate("chat.addCaption")}
+      allowViewOnce
+      onCancel={() => close()}
+      onSend={send}
+    />
+  );
+}

@@ -1,0 +1,49 @@
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import type { ThemePalette } from "@/theme";
+import type { Message } from "@/types/message";
+
+interface ReplyStripProps {
+  t: ThemePalette;
+  message: Message;
+  onClose: () => void;
+}
+
+const MEDIA_KEYS: Record<string, string> = {
+  image: "attachSheet.image",
+  video: "attachSheet.video",
+};
+
+/** What the next text answers. */
+export function ReplyStrip({ t, message, onClose }: ReplyStripProps) {
+  const { t: translate } = useTranslation();
+  const { deleted, body, type = "" } = message;
+  const key = MEDIA_KEYS[type];
+  const media = key ? `${type === "image" ? "📷" : "📹"} ${translate(key)}` : "…";
+  return (
+    <View style={[styles.reply, { borderLeftColor: t.accent, backgroundColor: t.surface }]}>
+      <Icon name="Reply" size={16} color={t.accent} />
+      <AppText t={t} kind="secondary" numberOfLines={1} style={styles.grow}>
+        {deleted ? translate("chat.deletedMessage") : body.slice(0, 300) || media}
+      </AppText>
+      <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  reply: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 10,
+    marginHorizontal: 12,
+    marginTop: 8,
+    paddingLeft: 12,
+    borderLeftWidth: 3,
+    borderRadius: 8,
+  },
+  grow: { flex: 1 },
+});

@@ -1,0 +1,39 @@
+import { Modal, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
+import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
+import { sendMedia } from "@/socket/sendMedia";
+import { useIdentity } from "@/store/identity";
+import { useTheme } from "@/theme";
+import type { Contact } from "@/types/contact";
+
+interface VoiceNoteProps {
+  contact: Contact;
+  visible: boolean;
+  onClose: () => void;
+  onSent: () => void;
+}
+
+/** The recorder over the chat. */
+export function VoiceNote({ contact, visible, onClose, onSent }: VoiceNoteProps) {
+  const { t } = useTheme();
+  const { top } = useSafeAreaInsets();
+  const send = (uri: string, durationMs: number) => {
+    const { identity } = useIdentity.getState();
+    if (!identity || refusedByZeroTrust(contact.orvelId)) return;
+    onClose();
+    onSent();
+    const body = `[audio:${Math.max(1, Math.round(durationMs / 1000))}s]`;
+    const draft = { type: "audio", body, mediaUri: uri };
+    void sendAndTell(() => sendMedia({ identity, contact, draft }));
+  };
+  return (
+    <Modal statusBarTranslucent visible={visible} animationType="slide" onRequestClose={onClose}>
+      <View style={[styles.page, { paddingTop: top, backgroundColor: t.bg }]}>
+        {visible ? <VoiceRecorderScreen onBack={onClose} onSend={send} /> : null}
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({ page: { flex: 1 } });

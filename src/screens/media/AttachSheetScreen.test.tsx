@@ -1,0 +1,124 @@
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { files } from "@/platform/files";
+import { PickerDeniedError, pickers } from "@/platform/pickers";
+import type { PickedFile } from "@/platform/pickers/types";
+import { pictures } from "@/platform/pictures";
+import "@/shell/attachments";
+import { sendMedia } from "@/socket/sendMedia";
+import { useMessages } from "@/store/messages";
+import type { Contact } from "@/types/contact";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
+import { AttachSheetScreen } from "./AttachSheetScreen";
+import { TrimHost } from "./trim/TrimPage";
+
+vi.mock("@/socket/sendMedia", () => ({ sendMedia: vi.fn(async () => {}) }));
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+});
+
+const inCache = () => files.list(`${files.cacheDirectory}picked`);
+
+async function pickedFile(name: string, bytes: Uint8Array): Promise<PickedFile> {
+  const uri = `${files.cacheDirectory}picked/${name}`;
+  await files.writeBytes(uri, bytes);
+  return { uri, name };
+}
+
+async function photo(name: string, width = 800): Promise<PickedFile> {
+  const canvas = new OffscreenCanvas(width, width / 2);
+  canvas.getContext("2d")?.fillRect(0, 0, 1, 1);
+  const jpeg = await canvas.convertToBlob({ type: "image/jpeg" });
+  return { ...(await pickedFile(name, new Uint8Array(await jpeg.arrayBuffer()))), width };
+}
+
+async function openSheet() {
+  const onBack = vi.fn();
+  const onMultipleImages = vi.fn();
+  let ben: Contact | undefined;
+  await renderScreen(async () => {
+    ben = await addPerson("Ben");
+    const sheet = { chatId: ben.orvelId, onBack, onPick: () => {}, onMultipleImages };
+    return (
+      <>
+        <AttachSheetScreen {...sheet} />
+        <TrimHost />
+      </>
+    );
+  });
+  return { chatId: ben?.orvelId ?? "", onBack, onMultipleImages };
+}
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+/** The next alert waits until this one is answered. */
+async function dismiss(alert: string): Promise<void> {
+  await screen.findByText(alert);
+  press("OK");
+}
+
+test("one photo waits for its chat, re-encoded and without the original", async () => {
+  const { chatId, onBack } = await openSheet();
+  vi.spyOn(pickers, "pickPictures").mockResolvedValue([await photo("a.jpg")]);
+  press("Photo");
+  await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
+  const uri = useMessages.getState().pendingMediaUri[chatId] ?? "";
+  const jpeg = new Blob([new Uint8Array(await files.readBytes(uri))]);
+  expect(await createImageBitmap(jpeg)).toMatchObject({ width: 1280, height: 640 });
+  await waitFor(async () => expect(await inCache()).toEqual([]));
+});
+
+test("several photos keep their order, and are worked on two at a time", async () => {
+  const { onMultipleImages } = await openSheet();
+  const names = ["1.jpg", "2.jpg", "3.jpg", "4.jpg", "5.jpg"];
+  vi.spyOn(pickers, "pickPictures").mockResolvedValue(
+    await Promise.all(names.map((name) => photo(name))),
+  );
+  const { edit } = pictures;
+  let running = 0;
+  let most = 0;
+  vi.spyOn(pictures, "edit").mockImplementation(async (...args) => {
+    most = Math.max(most, ++running);
+    return edit(...args).finally(() => running--);
+  });
+  press("Photo");
+  await waitFor(() => expect(onMultipleImages).toHaveBeenCalledOnce());
+  expect(onMultipleImages.mock.lastCall?.[0].map(({ name }: PickedFile) => name)).toEqual(names);
+  expect(most).toBe(2);
+});
+
+test("when one photo can't be re-encoded, none is passed on", async () => {
+  const { onBack, onMultipleImages } = await openSheet();
+  const broken = await pickedFile("b.jpg", new Uint8Array(100));
+  vi.spyOn(pickers, "pickPictures").mockResolvedValue([await photo("a.jpg"), broken]);
+  press("Photo");
+  await dismiss("Could not open gallery: Could not process image securely");
+  expect([onBack, onMultipleImages].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  await waitFor(async () => expect(await inCache()).toEqual([]));
+});
+
+test("a refused camera is told", async () => {
+  await openSheet();
+  vi.spyOn(pickers, "takePicture").mockRejectedValue(new PickerDeniedError());
+  press("Camera");
+  await dismiss("Access to camera is required.");
+});
+
+test("a trimmed video is sent to the chat for which it was picked", async () => {
+  const { chatId, onBack } = await openSheet();
+  const film = await fetch("/test/media/film.mp4");
+  const picked = await pickedFile("film.mp4", new Uint8Array(await film.arrayBuffer()));
+  vi.spyOn(pickers, "pickVideo").mockResolvedValue(picked);
+  press("Video");
+  await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
+  await screen.findByText("00:06.014");
+  await act(async () => {}); // the buttons know of it too
+  press("Save");
+  fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
+  await waitFor(() => expect(sendMedia).toHaveBeenCalledOnce());
+  const { contact, draft } = vi.mocked(sendMedia).mock.lastCall?.[0] ?? {};
+  expect(contact?.orvelId).toBe(chatId);
+  expect(draft?.type).toBe("video");
+  expect(await inCache()).toEqual([draft?.mediaUri?.split("/").at(-1)]);
+});

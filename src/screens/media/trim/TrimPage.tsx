@@ -1,0 +1,229 @@
+import { useVideoPlayer, VideoView } from "expo-video";
+import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
+import { ActivityIndicator, Modal, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { IconButton } from "@/components/IconButton";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { themedAlert } from "@/components/themedAlert";
+import { useViewUri } from "@/components/useViewUri";
+import { cutVideo, videoDurationS } from "@/platform/videoTrim";
+import { VAULT_DARK } from "@/theme";
+import { firstPart, type Part, timeText } from "./part";
+import { RangeBar } from "./RangeBar";
+import { type TrimRequest, useTrimming } from "./trimVideo";
+
+const t = VAULT_DARK; // a dark page in both palettes
+
+/** Shows the trim page while a video waits for it. The app has exactly one. */
+export function TrimHost() {
+  const request = useTrimming((s) => s.request);
+  return (
+    <Modal
+      statusBarTranslucent
+      visible={request !== null}
+      animationType="slide"
+      onRequestClose={() => request && confirmCancel(() => request.finish(null))}
+    >
+      {request ? <TrimPage key={request.uri} request={request} /> : null}
+    </Modal>
+  );
+}
+
+const confirm = (title: string, question: string, proceed: () => void): void =>
+  themedAlert(title, question, [
+    { text: "Close", style: "cancel" },
+    { text: "Proceed", onPress: proceed },
+  ]);
+
+const confirmCancel = (proceed: () => void): void =>
+  confirm("Warning!", "Are you sure want to cancel?", proceed);
+
+const tellUnreadable = (): void =>
+  themedAlert("Error", "Fail to load media. Possibly invalid file or no network connection", [
+    { text: "Close" },
+  ]);
+
+function TrimPage({ request }: { request: TrimRequest }) {
+  const { uri, maxS, finish } = request;
+  const { top, bottom } = useSafeAreaInsets();
+  const [durationS, setDurationS] = useState<number | null>(null);
+  const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
+  const [cutting, setCutting] = useState<AbortController | null>(null);
+  const source = useViewUri(uri);
+  useEffect(() => {
+    let isWanted = true;
+    videoDurationS(uri).then(
+      (found) => {
+        if (!isWanted) return;
+        setDurationS(found);
+        setPart(firstPart(found, maxS));
+      },
+      () => {
+        if (!isWanted) return;
+        tellUnreadable();
+        finish(null);
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [uri, maxS, finish]);
+
+  useEffect(() => () => cutting?.abort(), [cutting]); // the back key closes the page as well
+
+  const save = async () => {
+    const closing = new AbortController();
+    setCutting(closing);
+    try {
+      finish(await cutVideo(uri, part, closing.signal));
+    } catch {
+      if (closing.signal.aborted) return finish(null);
+      setCutting(null);
+      tellUnreadable();
+    }
+  };
+
+  return (
+    <View style={[styles.page, { backgroundColor: t.bg, paddingTop: top, paddingBottom: bottom }]}>
+      {durationS !== null && source ? (
+        <Preview
+          source={source}
+          part={part}
+          durationS={durationS}
+          maxS={maxS}
+          isPaused={cutting !== null}
+          onChange={setPart}
+        />
+      ) : (
+        <ActivityIndicator color={t.accent} style={styles.grow} />
+      )}
+      <View style={styles.buttons}>
+        <GhostButton
+          t={t}
+          label="Cancel"
+          onPress={() => confirmCancel(() => finish(null))}
+          style={styles.grow}
+        />
+        <PrimaryButton
+          t={t}
+          label="Save"
+          disabled={durationS === null || cutting !== null}
+          onPress={() => confirm("Confirmation!", "Are you sure want to save?", () => void save())}
+          style={styles.grow}
+        />
+      </View>
+      {cutting ? <Cutting onCancel={() => cutting.abort()} /> : null}
+    </View>
+  );
+}
+
+function Cutting({ onCancel }: { onCancel: () => void }) {
+  const ask = () => confirm("Warning!", "Are you sure want to cancel trimming?", onCancel);
+  return (
+    <View role="status" style={styles.cutting}>
+      <ActivityIndicator color={t.accent} size="large" />
+      <AppText t={t}>Trimming video...</AppText>
+      <GhostButton t={t} label="Cancel" full={false} onPress={ask} style={styles.centred} />
+    </View>
+  );
+}
+
+type Player = NonNullable<ComponentProps<typeof VideoView>["player"]>; // the package types the two platforms apart
+
+interface PreviewProps {
+  source: string;
+  part: Part;
+  durationS: number;
+  maxS: number;
+  isPaused: boolean;
+  onChange: (part: Part) => void;
+}
+
+/** Plays the chosen part, and shows where its end is while that is drawn. */
+function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewProps) {
+  const player = useVideoPlayer(source, (made) => {
+    made.timeUpdateEventInterval = 0.1;
+  }) as Player;
+  const [isPlaying, setPlaying] = useState(false);
+  const [positionS, setPositionS] = useState(0);
+  const follow = useEffectEvent(({ currentTime }: { currentTime: number }) => {
+    setPositionS(currentTime);
+    if (player.playing && currentTime >= part.endS) player.pause();
+  });
+
+  useEffect(() => {
+    const position = player.addListener("timeUpdate", (event) => follow(event));
+    const playing = player.addListener("playingChange", (event) => setPlaying(event.isPlaying));
+    return () => {
+      position.remove();
+      playing.remove();
+    };
+  }, [player]);
+  useEffect(() => {
+    if (isPaused) player.pause();
+  }, [player, isPaused]);
+
+  const seek = (seconds: number) => {
+    player.currentTime = seconds;
+    setPositionS(seconds);
+  };
+  const play = () => {
+    if (isPlaying) return player.pause();
+    if (positionS < part.startS || positionS >= part.endS - 0.1) seek(part.startS);
+    player.play();
+  };
+
+  return (
+    <>
+      <VideoView player={player} nativeControls={false} contentFit="contain" style={styles.grow} />
+      <View style={styles.times}>
+        <AppText t={t} kind="mono">
+          {timeText(part.startS)}
+        </AppText>
+        <IconButton
+          t={t}
+          icon={isPlaying ? "Pause" : "Play"}
+          label={isPlaying ? "Pause" : "Play"}
+          onPress={play}
+        />
+        <AppText t={t} kind="mono">
+          {timeText(part.endS)}
+        </AppText>
+      </View>
+      <RangeBar
+        t={t}
+        part={part}
+        durationS={durationS}
+        maxS={maxS}
+        positionS={positionS}
+        onChange={(next, moved) => {
+          player.pause();
+          onChange(next);
+          seek(moved === "start" ? next.startS : next.endS);
+        }}
+      />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, gap: 12 },
+  grow: { flex: 1 },
+  times: {
+    flexDirection: "row",
+    alignItems: "center",
+    justifyContent: "space-between",
+    paddingHorizontal: 16,
+  },
+  buttons: { flexDirection: "row", gap: 12, padding: 16 },
+  cutting: {
+    ...StyleSheet.absoluteFill,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 20,
+    backgroundColor: "rgba(0,0,0,0.8)",
+  },
+  centred: { alignSelf: "center" },
+});

@@ -1,0 +1,39 @@
+import { findUnshownMedia } from "@/db/local";
+import { files } from "@/platform/files";
+
+/**
+ * What was picked, recorded or edited lies in the cache until it is sent or discarded. An app that
+ * was ended before that has left it there.
+ */
+
+/** Ours, and those of the packages that pick, record and edit. */
+const FOLDERS = [
+  "picked",
+  "pictures",
+  "ImagePicker",
+  "ImageManipulator",
+  "DocumentPicker",
+  "Audio",
+];
+const LOOSE = /^(edited_|gif_|recording-|ReactNative-snapshot-image)/;
+
+async function findCopies(): Promise<string[]> {
+  const { cacheDirectory: cache } = files;
+  const loose = (await files.list(cache)).filter((name) => LOOSE.test(name));
+  const inFolders = FOLDERS.map(async (folder) =>
+    (await files.list(`${cache}${folder}`)).map((name) => `${folder}/${name}`),
+  );
+  return [...loose, ...(await Promise.all(inFolders)).flat()].map((name) => cache + name);
+}
+
+/**
+ * To be called before anybody can pick something new. Those of messages that still have to be sent
+ * stay, and so does everything when the database can't tell of them.
+ */
+export async function removeLeftCopies(whenStorageIsReady: Promise<unknown>): Promise<void> {
+  const copies = await findCopies();
+  if (copies.length === 0) return;
+  await whenStorageIsReady;
+  const left = await findUnshownMedia(copies);
+  await Promise.allSettled(left.map(files.remove));
+}
