@@ -31,7 +31,7 @@ export function checkSignedRequest(
 ): void {
   const signedWindow = Math.floor(numberOf(fields, "ts") / SIGNED_WINDOW_MS);
   if (Math.abs(signedWindow - Math.floor(now / SIGNED_WINDOW_MS)) > 1) {
-    throw new Refusal("stale_signature", 401);
+    throw new Refusal("stale_signature", 401, { now }); // for phones whose clock is wrong
   }
   const message = utf8(`${orvelId}:${purpose}:${signedWindow}`);
   checkSignature(fields, "sig", message, fromB64(signingPublicKeyB64));

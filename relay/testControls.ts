@@ -16,12 +16,14 @@ export interface Spoilt {
   dropped?: true;
   /** So often; 1 unless said otherwise. */
   times?: number;
+  /** Spoils only one in so many. */
+  every?: number;
 }
 
 /** Lets tests see what clients sent, and spoil what the relay does. */
 export class TestControls {
   readonly log: LogEntry[] = [];
-  private readonly spoilt = new Map<string, Spoilt & { times: number }>();
+  private readonly spoilt = new Map<string, Spoilt & { times: number; asked: number }>();
 
   private copies = 1;
 
@@ -40,7 +42,7 @@ export class TestControls {
 
   /** `name` is a route's or an event's, as in the log. */
   spoil(name: string, how: Spoilt): void {
-    this.spoilt.set(name, { times: 1, ...how });
+    this.spoilt.set(name, { times: 1, asked: 0, ...how });
   }
 
   /** Undefined when the answer got lost. */
@@ -52,7 +54,7 @@ export class TestControls {
   ): Promise<T | undefined> {
     if (this.keepLog) this.log.push({ name, body });
     const how = this.spoilt.get(name);
-    if (!how) return work();
+    if (!how || ++how.asked % (how.every ?? 1) !== 0) return work();
     if (--how.times === 0) this.spoilt.delete(name);
     if (how.delayMs) await new Promise((resolve) => setTimeout(resolve, how.delayMs));
     if (how.dropped) return undefined;

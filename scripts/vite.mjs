@@ -23,3 +23,16 @@ export const alias = [
 ];
 
 export const define = { __DEV__: "true", "process.env.EXPO_OS": '"web"' };
+
+/** Runs a module of TypeScript in Node. What it imports later is loaded when its turn comes. */
+export async function importForNode(path) {
+  const { createServer, createServerModuleRunner } = await import("vite");
+  const server = await createServer({
+    configFile: false,
+    appType: "custom",
+    server: { middlewareMode: true, hmr: false, ws: false, watch: null },
+    define,
+    resolve: { extensions: extensions.forNode, alias },
+  });
+  return createServerModuleRunner(server.environments.ssr).import(path);
+}

@@ -37,6 +37,15 @@ describe("registration", () => {
     });
   });
 
+  it.each([
+    ["slow", 120_000],
+    ["fast", -240_000],
+    ["right again", 120_000],
+  ])("works with a clock that is %s: the relay tells its time", async (_, jumpMs) => {
+    network.official.jump(jumpMs);
+    expect(await ensureRegistered(identity)).toEqual({ ok: true });
+  });
+
   it("never publishes the same prekeys twice", async () => {
     await ensureRegistered(identity);
     const relayBaseUrl = `http://${network.selfHosted.onion}`;

@@ -16,6 +16,7 @@ import {
 } from "@/db/local";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { fetchPowChallenge, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { learnRelayTime, relayNow } from "@/net/relayClock";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import { toB64, utf8 } from "@/utils/encoding";
 import { isNumber, parseRecord } from "@/utils/json";
@@ -37,6 +38,8 @@ interface Refusal extends RegistrationFailure {
   isKnown?: boolean;
   /** The answer got lost, or tells nothing: what was sent may have been taken. */
   isInDoubt?: boolean;
+  /** It counted as signed at another time. Now that the relay has told its own, it may be taken. */
+  isClockSet?: boolean;
 }
 
 interface IdentityUpload {
@@ -60,7 +63,7 @@ function signRelayRequest(
   { orvelId, signingSecretKey }: Identity,
   purpose: "prekeys" | "delete" | "turn",
 ): { sig: string; ts: number } {
-  const ts = Date.now();
+  const ts = relayNow();
   const message = `${orvelId}:${purpose}:${Math.floor(ts / SIGNED_WINDOW_MS)}`;
   return { sig: toB64(vault.sign(signingSecretKey, utf8(message))), ts };
 }
@@ -110,6 +113,7 @@ async function post(step: string, url: string, body: object): Promise<Refusal | 
     retryAfterMs: parseRetryAfterMs(text, response),
     isKnown: status === 409 || /conflict|already/i.test(text),
     isInDoubt: status >= 500,
+    isClockSet: status === 401 && learnRelayTime(text),
   };
 }
 
@@ -142,14 +146,15 @@ async function uploadIdentityAndPrekeys(upload: IdentityUpload): Promise<{ ok: t
   }
 
   await noteSetSent(keyId);
-  const prekeysRefusal = await post("prekeys", `${relay}/prekeys`, {
-    orvelId,
-    ...signRelayRequest(identity, "prekeys"),
-    signedPreKey,
-    oneTimePreKeys,
-    pqSignedPreKey,
-  });
-  checkProfile();
+  const publish = async () => {
+    const signature = signRelayRequest(identity, "prekeys");
+    const keys = { signedPreKey, oneTimePreKeys, pqSignedPreKey };
+    const refusal = await post("prekeys", `${relay}/prekeys`, { orvelId, ...signature, ...keys });
+    checkProfile();
+    return refusal;
+  };
+  const firstRefusal = await publish();
+  const prekeysRefusal = firstRefusal?.isClockSet ? await publish() : firstRefusal;
   if (prekeysRefusal) {
     if (!prekeysRefusal.isInDoubt) await noteSetRefused(keyId);
     return prekeysRefusal;

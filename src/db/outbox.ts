@@ -137,10 +137,6 @@ export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<Outbo
     return Promise.all(rows.map(toJob));
   });
 
-/** False once it has left, or was taken back. */
-export const hasOutboxJob = (jobId: string): Promise<boolean> =>
-  withDb(async (db) => (await db.first("SELECT 1 FROM outbox WHERE job_id = ?", [jobId])) !== null);
-
 export const loadOutboxJobs = (): Promise<OutboxJob[]> =>
   withDb(async (db) =>
     Promise.all((await db.all<OutboxRow>("SELECT * FROM outbox ORDER BY created_at")).map(toJob)),
@@ -215,6 +211,15 @@ export const markOutboxAttemptFailed = (jobId: string, nextAttemptAt: number): P
       "UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ? WHERE job_id = ?",
       [nextAttemptAt, jobId],
     );
+  });
+
+/** It waits for another one, and hasn't failed itself. */
+export const postponeOutboxJob = (jobId: string, nextAttemptAt: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE outbox SET next_attempt_at = max(next_attempt_at, ?) WHERE job_id = ?", [
+      nextAttemptAt,
+      jobId,
+    ]);
   });
 
 export const countOutboxJobs = (): Promise<number> =>

@@ -307,6 +307,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "expires_at INTEGER",
       "attachments TEXT",
       "sender_id TEXT",
+      "sent_at INTEGER",
     ],
   },
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },

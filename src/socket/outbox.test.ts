@@ -198,7 +198,9 @@ describe("a flush", () => {
     const { socket } = logInToFakeRelay();
     await flushOutbox(me);
     expect(socket.sent).toHaveLength(1);
-    expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([1, 1, 1]);
+    const jobs = await loadOutboxJobs();
+    expect(jobs.map(({ attempts }) => attempts)).toEqual([1, 0, 0]);
+    expect(new Set(jobs.map(({ nextAttemptAt }) => nextAttemptAt)).size).toBe(1);
   });
 
   test("drops what was written to a contact that has been removed since", async () => {
@@ -237,25 +239,48 @@ describe("a flush", () => {
     expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "three", "new"]);
   });
 
-  test("holds back what follows a message that fails, but only once", async () => {
-    for (const id of ["one", "two", "three"]) await waiting(id);
+  test("holds back what follows a message that is refused, but not for long", async () => {
+    for (const id of ["one", "two", "three"])
+      await waiting(id, ana, { createdAt: Date.now() - 15_000 });
     const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
+    for (const refusals of [1, 2, 3]) {
+      await flushOutbox(me);
+      await flushOutbox(me);
+      expect(envelopes().map(({ id }) => id)).toEqual(Array(refusals).fill("one"));
+      await withDb((db) => db.execute("UPDATE outbox SET next_attempt_at = 0"));
+    }
     await flushOutbox(me);
-    await flushOutbox(me);
-    expect(envelopes().map(({ id }) => id)).toEqual(["one"]);
-    await withDb((db) => db.execute("UPDATE outbox SET next_attempt_at = 0"));
-    await flushOutbox(me);
-    await flushOutbox(me);
-    expect(envelopes().map(({ id }) => id)).toEqual(["one", "one", "two", "three"]);
+    expect(
+      envelopes()
+        .slice(3)
+        .map(({ id }) => id),
+    ).toEqual(["one", "two", "three"]);
   });
 
   test("sends old messages before a new one, but none that is refused again holds it up", async () => {
-    for (const id of ["one", "two"]) await waiting(id);
+    for (const id of ["one", "two"]) await waiting(id, ana, { createdAt: Date.now() - 15_000 });
+    await withDb((db) => db.execute("UPDATE outbox SET attempts = 3 WHERE msg_id = 'one'"));
     const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
-    await flushOutbox(me);
     expect(await sendOrQueue(directJob("new", ana, "{}"), me, {})).toBe("sent");
-    expect(envelopes().map(({ id }) => id)).toEqual(["one", "one", "two", "new"]);
-    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 2 }]);
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "new"]);
+    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 4 }]);
+  });
+
+  test("a text leaves when the relay has the one before, and waits with it when that is refused", async () => {
+    let isBusy = true;
+    const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
+    const write = (id: string) => sendOrQueue(directJob(id, ana, "{}"), me, {});
+    const outcomes = await Promise.allSettled(["one", "two", "three"].map(write));
+    expect(outcomes.map(({ status }) => status)).toContain("rejected");
+    isBusy = false;
+    await write("four");
+    const accepted = new Map(envelopes().map(({ id }, at) => [id, at])); // at its last attempt
+    expect([...accepted].sort(([, a], [, b]) => a - b).map(([id]) => id)).toEqual([
+      "one",
+      "two",
+      "three",
+      "four",
+    ]);
   });
 
   test("a group's bubble is sent when its last job is", async () => {

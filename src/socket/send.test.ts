@@ -166,8 +166,8 @@ test("one call of the key store that hangs holds up a chat for seconds, and not 
   vi.useRealTimers();
   await sending;
   hanging.mockRestore();
-  expect(await statusOf("held up")).toBe("pending"); // goes with the outbox
-  expect(envelopes().map(({ id }) => id)).toContain("behind it");
+  await send("later");
+  expect(envelopes().map(({ id }) => id)).toEqual(["first", "held up", "behind it", "later"]);
 });
 
 test("texts written at once leave in that order, however long one takes to prepare", async () => {

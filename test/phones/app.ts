@@ -13,11 +13,13 @@ import {
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
-import { sendReadReceipts } from "@/socket/controlMessages";
+import { sendDeleteForEveryone, sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
-import { enqueueForRetry, flushOutbox, retryFailedMessage } from "@/socket/outbox";
+import { retryFailedMessage } from "@/socket/outbox";
+import { introduceTo } from "@/socket/profile/broadcast";
 import { sendMessage } from "@/socket/send";
+import { transmit } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { useConnection } from "@/store/connection";
@@ -126,7 +128,9 @@ export async function scanCode(code: string): Promise<void> {
   const address = parseIdentityQR(code);
   if (!address) throw new Error(`no identity code: ${code}`);
   const { orvelId, publicKeyB64, relay, mailboxRootB64 } = address;
-  await useContacts.getState().addFromQR(orvelId, publicKeyB64, null, relay, mailboxRootB64);
+  const { addFromQR } = useContacts.getState();
+  const added = await addFromQR(orvelId, publicKeyB64, null, relay, mailboxRootB64);
+  if (added.kind !== "mitm_detected") introduceTo(added.contact);
 }
 
 async function recipient(orvelId: string) {
@@ -138,9 +142,9 @@ async function recipient(orvelId: string) {
 }
 
 /** As the chat screen sends a text. Gives the message's id; fails when the first attempt does. */
-export async function write(orvelId: string, text: string): Promise<string> {
+export async function write(orvelId: string, text: string, replyToId?: string): Promise<string> {
   const message = await recipient(orvelId);
-  await sendMessage({ ...message, plaintext: text });
+  await sendMessage({ ...message, plaintext: text, replyToId });
   return message.messageId;
 }
 
@@ -153,13 +157,14 @@ export async function broadcast(members: readonly string[], text: string): Promi
   return outcomes.filter(Boolean).length;
 }
 
-/** As a modified app: any payload, in the session that is there. */
-export async function sendPayload(orvelId: string, payload: object): Promise<void> {
+/** Whatever another app than ours might send, in the session that is there. */
+export async function sendPayload(orvelId: string, payload: object | string, id = randomUuid()) {
   const { identity } = useIdentity.getState();
   const contact = await findPeer(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
-  await enqueueForRetry(identity, contact, JSON.stringify(payload));
-  await flushOutbox(identity);
+  const message = { id, recipientOrvelId: orvelId, recipientPublicKeyB64: contact.publicKeyB64 };
+  const content = typeof payload === "string" ? payload : JSON.stringify(payload);
+  await transmit({ ...message, payload: content }, identity);
 }
 
 /** What this phone would send to the group now, with other content. */
@@ -216,6 +221,12 @@ export async function sendFiles(
     return { ...item, type: attachmentTypeOf(item), mimeType: item.type };
   });
   await sendDraft(orvelId, { type: "file", body: "", attachments });
+}
+
+/** As the chat screen deletes a message for everyone. */
+export async function takeBack(orvelId: string, messageId: string): Promise<void> {
+  await useMessages.getState().softDelete(orvelId, messageId);
+  sendDeleteForEveryone(orvelId, messageId);
 }
 
 /** The content of every attachment in a chat, oldest first; null for what doesn't open. */

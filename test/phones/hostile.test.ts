@@ -73,3 +73,63 @@ test("a stranger's pictures are fetched when somebody looks at them, and not bef
   await sendPicture(2);
   await until(() => downloads() === 2);
 });
+
+test("whatever a peer's payload holds, it changes nothing outside its own chat", async () => {
+  const relays = await startRelays();
+  const [anna, ben, eve] = await startPhones(relays, "Anna", "Ben", "Eve");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const annas = await anna.app.write(ben.orvelId, "from Anna");
+  await ben.app.isNewest(anna.orvelId, "from Anna");
+  const bens = await ben.app.write(anna.orvelId, "from Ben");
+  await anna.app.isNewest(ben.orvelId, "from Ben");
+  await eve.app.contacts.addByOrvelId(ben.orvelId);
+  await eve.app.write(ben.orvelId, "first");
+  await ben.app.isNewest(eve.orvelId, "first");
+  await ben.app.contacts.acceptContact(eve.orvelId);
+  const stateOfOthers = async () => ({
+    chat: await ben.app.db.loadMessagesByChat(anna.orvelId),
+    contact: await ben.app.contacts.get(anna.orvelId),
+    root: await ben.app.mailbox.getContactMailboxRoot(anna.orvelId),
+    own: [await ben.app.identity.displayName(), await ben.app.identity.avatarColor()],
+    chats: Object.keys(await ben.app.db.loadChatPreviews()).sort(),
+  });
+  await until(async () => (await ben.app.db.getMessage(bens))?.deliveryStatus === "delivered");
+  const before = await stateOfOthers();
+
+  const texts: unknown[] = [null, 5, {}, ["x"], "{}", "[", JSON.stringify([annas, bens, 7, null])];
+  const types = [
+    ...["direct_msg", "location", "view_once", "typing", "read_receipt", "msg_delete"],
+    ...["sender_key_dist", "call_signal", "profile_update", "group_msg", "self_copy"],
+    ...["__proto__", "constructor"],
+  ];
+  const payloads = [
+    ...types.flatMap((type) => texts.map((text) => ({ type, text }))),
+    ...[annas, bens].flatMap((text) => [
+      { type: "msg_delete", text },
+      { type: "msg_delete", text, groupId: anna.orvelId },
+      { type: "direct_msg", text: "reply", replyToId: text, expiresAt: "soon", senderName: {} },
+    ]),
+    { type: {}, text: "typeless", expiresAt: -1, senderImage: 7, senderColor: [] },
+    { type: "profile_update", mailboxRelay: {}, mailboxRoot: "x", deliveryToken: 3, caps: "all" },
+    { type: "profile_update", mailboxRelay: "../../x", mailboxRoot: annas, caps: [null, {}] },
+    { type: "direct_msg", text: "[image:file:///data/user/0/secret.db]" },
+    { type: "direct_msg", text: "[file:../../../x:blob:id:key:nonce]" },
+    { type: "direct_msg", text: `[audio:1s:[image:${"[multi:".repeat(1000)}]` },
+    { type: "direct_msg", text: "\u202e".repeat(1000) },
+    { type: "direct_msg", text: "x".repeat(500_000) },
+  ];
+  for (const payload of payloads) {
+    await eve.app.sendPayload(ben.orvelId, JSON.stringify(payload)).catch(() => {});
+  }
+  for (const id of [annas, bens, "../../x", ""]) {
+    await eve.app.sendPayload(ben.orvelId, "under a stolen id", id).catch(() => {});
+  }
+  await until(async () => {
+    await eve.app.write(ben.orvelId, "last");
+    return (await ben.app.texts(eve.orvelId)).includes("last");
+  });
+  expect(await ben.app.texts(eve.orvelId)).toContain("[image:file:///data/user/0/secret.db]");
+  expect(await stateOfOthers()).toEqual(before);
+  await ben.restart();
+  expect(await stateOfOthers()).toEqual(before);
+});

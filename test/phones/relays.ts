@@ -1,8 +1,11 @@
 import { type Network, type NetworkOptions, startNetwork } from "../../relay/network";
+import { type Relay, startRelay } from "../../relay/relay";
 import type { Phone } from "./phone";
 import { endLater } from "./started";
 
 export interface Relays extends Pick<Network, "official" | "selfHosted" | "findRelay"> {
+  /** One more that is nobody's but its owner's. */
+  startAnother(): Promise<Relay>;
   readonly phones: Set<Phone>;
   readonly aheadMs: number;
   /**
@@ -16,27 +19,35 @@ export interface Relays extends Pick<Network, "official" | "selfHosted" | "findR
 const WORK_BITS = 4;
 const PINGS = { pingIntervalMs: 100, pingTimeoutMs: 60_000 };
 
+const nameOf = (index: number): string => String.fromCharCode(97 + index).repeat(56);
+
 export async function startRelays(options: NetworkOptions["relay"] = {}): Promise<Relays> {
-  const network = await startNetwork({
-    ports: [],
-    relay: { workBits: WORK_BITS, ...PINGS, ...options },
-  });
+  const relay = { workBits: WORK_BITS, ...PINGS, ...options };
+  const network = await startNetwork({ ports: [], relay });
   endLater(network.stop);
-  const { official, selfHosted, findRelay } = network;
+  const { official, selfHosted } = network;
+  const others: Relay[] = [];
   const phones = new Set<Phone>();
   let aheadMs = 0;
   return {
     official,
     selfHosted,
-    findRelay,
+    findRelay: (host, port) =>
+      network.findRelay(host, port) ?? others.find(({ onion }) => onion === host)?.port,
+    async startAnother() {
+      const another = await startRelay({ ...relay, onion: `${nameOf(others.length)}.onion` });
+      endLater(another.stop);
+      another.jump(aheadMs);
+      others.push(another);
+      return another;
+    },
     phones,
     get aheadMs() {
       return aheadMs;
     },
     async jump(ms) {
       aheadMs += ms;
-      official.jump(ms);
-      selfHosted.jump(ms);
+      for (const each of [official, selfHosted, ...others]) each.jump(ms);
       await Promise.all([...phones].map((phone) => phone.jump(ms)));
     },
   };

@@ -75,6 +75,7 @@ test("what is written before a lost session is noticed arrives all the same, on 
     [ben, anna],
   ] as const) {
     await seesTexts(loser, peer, known);
+    for (let i = 0; i < 2; i++) await relays.jump(40_000); // once a minute a session is opened anew
     await loser.restart();
     await loser.isOnline();
     await loser.app.db.deleteAllSessions(peer.orvelId); // as when the phone is a new one

@@ -22,7 +22,8 @@ export const insertReceivedMessage = (
     const row = await toMessageRow(message);
     return inTransaction(db, async () => {
       const createdAt = await timeInChat(db, message, place);
-      if (!(await insertNewRow(db, "messages", { ...row, created_at: createdAt }))) return null;
+      const placed = { ...row, created_at: createdAt, sent_at: message.createdAt };
+      if (!(await insertNewRow(db, "messages", placed))) return null;
       await noteMediaUses(db, message);
       if (isUnread) await countUnread(db, message.chatId);
       if (receipt) await writeReceipt(db, receipt);

@@ -1,8 +1,11 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Message } from "@/types/message";
 
-/** "end": below what is there already, as it was written later, whatever the clocks say. */
-export type PlaceInChat = "own_time" | "end";
+/**
+ * "end": below what is there already, as it was written later, whatever the clocks say. "late": newer
+ * ones of its sender were there before; it belongs above them, and below the older ones.
+ */
+export type PlaceInChat = "own_time" | "end" | "late";
 
 /** Clocks that differ by more are wrong, and the order that they give is as good as any. */
 const MAX_DIFFERENCE_MS = 5 * 60_000;
@@ -13,10 +16,12 @@ const MAX_DIFFERENCE_MS = 5 * 60_000;
  */
 export async function timeInChat(
   db: SqliteConnection,
-  { id, chatId, createdAt }: Message,
+  message: Message,
   place: PlaceInChat,
 ): Promise<number> {
-  if (place === "own_time") return createdAt;
+  if (place === "own_time") return message.createdAt;
+  if (place === "late") return timeOfLate(db, message);
+  const { id, chatId, createdAt } = message;
   const row = await db.first<{ known: number | null; newest: number | null }>(
     `SELECT (SELECT created_at FROM messages WHERE id = ?) AS known,
             (SELECT max(created_at) FROM messages WHERE chat_id = ?) AS newest`,
@@ -24,6 +29,20 @@ export async function timeInChat(
   );
   const { known = null, newest = null } = row ?? {};
   if (known !== null) return known;
-  const isBefore = newest !== null && createdAt < newest;
+  const isBefore = newest !== null && createdAt <= newest;
   return isBefore && newest - createdAt <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
+}
+
+/** The older ones may stand under a later time than their own: then it shares that of the last. */
+async function timeOfLate(
+  db: SqliteConnection,
+  { chatId, senderId = null, createdAt }: Message,
+): Promise<number> {
+  const row = await db.first<{ older: number | null }>(
+    `SELECT max(created_at) AS older FROM messages
+     WHERE chat_id = ?1 AND created_at > ?2 AND created_at <= ?2 + ${2 * MAX_DIFFERENCE_MS}
+       AND sender_id = ?3 AND sent_at < ?2`,
+    [chatId, createdAt, senderId],
+  );
+  return row?.older ?? createdAt;
 }

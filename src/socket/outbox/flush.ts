@@ -4,7 +4,6 @@ import { randomUuid } from "@/crypto/uuid";
 import {
   enqueueOutboxJob,
   guardProfile,
-  hasOutboxJob,
   loadDueOutboxJobs,
   loadJobPayload,
   loadOutboxJobsBefore,
@@ -39,9 +38,23 @@ const LANES = 8;
 
 /** A refusal comes sooner. Who hasn't answered by then won't answer the next message either. */
 const REFUSAL_LIMIT_MS = 5000;
+/**
+ * So often, and for so long, a message is tried before later ones may overtake it. Each new one tries
+ * the old ones as well, so that the attempts alone are soon used up.
+ */
+const HOLDING_ATTEMPTS = 3;
+const HOLDING_MS = 15_000;
 
-/** Jobs that a direct send has in hand; a flush leaves them to it. */
-const inHand = new Set<string>();
+/** What somebody waits for, and how it went. */
+interface DirectSend {
+  hints: RelayHints;
+  isSent?: true;
+  /** Of the last attempt. */
+  error?: unknown;
+}
+
+/** By job. A flush leaves them to the passes below. */
+const inHand = new Map<string, DirectSend>();
 
 /**
  * Stores the job, together with a new bubble where it has one, and sends it at once if that is
@@ -54,11 +67,12 @@ export async function sendOrQueue(
   hints: RelayHints,
   bubble?: Message,
 ): Promise<"sent" | "queued"> {
-  inHand.add(job.jobId);
+  const direct: DirectSend = { hints };
+  inHand.set(job.jobId, direct);
   try {
     if (bubble) await useMessages.getState().append(bubble, job);
     const isStored = bubble !== undefined || (await isQueued(job));
-    return await sendStored(job, identity, hints, isStored);
+    return await sendStored(job, identity, direct, isStored);
   } finally {
     inHand.delete(job.jobId);
   }
@@ -73,50 +87,53 @@ const isQueued = (job: NewJob): Promise<boolean> =>
 async function sendStored(
   job: NewJob,
   identity: Identity,
-  hints: RelayHints,
+  direct: DirectSend,
   isStored: boolean,
 ): Promise<"sent" | "queued"> {
   const checkProfile = guardProfile(identity.secretKey.slot);
+  let failure: unknown;
   try {
     needRoomFor(job.payload);
-    await sendOlder(job.recipientOrvelId, identity, checkProfile);
-    const isTakenBack = isStored && (await tryForProfile(hasOutboxJob(job.jobId))) === false;
-    if (isTakenBack) return "queued";
-    if (canReach(identity, job.recipientOrvelId)) {
-      await attempt(job, identity, { hints });
-      return "sent";
-    }
-    if (!isStored) throw new Error("message_not_queued");
-    void armOutboxScheduler(identity);
-    return "queued";
+    if (!direct.isSent) await sendAllTo(job.recipientOrvelId, identity, checkProfile);
+    if (!isStored) await sendUnstored(job, identity, direct);
   } catch (error) {
     checkProfile();
     if (error instanceof PayloadTooLargeError) await endJob(job, "failed");
-    else if (isStored) await postpone([job]);
-    else await setJobMessageStatus(job, "failed");
-    void armOutboxScheduler(identity);
-    throw error;
+    else if (!isStored) await setJobMessageStatus(job, "failed");
+    failure = error;
   }
+  if (direct.isSent) return "sent";
+  void armOutboxScheduler(identity);
+  failure = direct.error ?? failure;
+  if (failure) throw failure;
+  return "queued";
 }
 
-/** By peer: the next pass of `sendOlder`. */
+async function sendUnstored(job: NewJob, identity: Identity, direct: DirectSend): Promise<void> {
+  const { recipientOrvelId: peerId } = job;
+  if (!canReach(identity, peerId)) throw new Error("message_not_queued");
+  await inTurn(locks.outboxTo(peerId), () => attempt(job, identity, { hints: direct.hints }));
+  direct.isSent = true;
+}
+
+/** By peer: the pass that hasn't begun. */
 const nextPasses = perProfile(() => new Map<string, Promise<void>>());
 
 /**
- * What waits for the peer leaves before a new message. Fails when that has to wait as well. All that
- * are written before a pass begins share it, so that a relay that hangs is waited for once.
+ * Sends what waits for the peer, new messages after the old ones: one leaves when the relay has the
+ * one before. All that are written before a pass begins share it, so that a relay that hangs is
+ * waited for once. Fails when something has to wait on.
  */
-function sendOlder(peerId: string, identity: Identity, checkProfile: () => void): Promise<void> {
+function sendAllTo(peerId: string, identity: Identity, checkProfile: () => void): Promise<void> {
   const passes = nextPasses();
   const begin = async () => {
     passes.delete(peerId);
     checkProfile();
     if (!canReach(identity, peerId)) return;
     const now = Date.now();
-    const alreadyInHand = new Set(inHand);
     const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
-    const older = waiting.filter((job) => !alreadyInHand.has(job.jobId) && !isTooLate(job, now));
-    await sendToPeer(older, identity, checkProfile);
+    const jobs = waiting.filter((job) => !isTooLate(job, now));
+    await sendToPeer(jobs, identity, checkProfile);
   };
   const pass = passes.get(peerId) ?? inTurn(locks.outboxTo(peerId), begin);
   passes.set(peerId, pass);
@@ -162,7 +179,7 @@ async function sendDueJobs(
   checkProfile: () => void,
 ): Promise<void> {
   // What is taken in hand from now on is stored after this reading, and so isn't part of it.
-  const alreadyInHand = new Set(inHand);
+  const alreadyInHand = new Set(inHand.keys());
   const now = Date.now();
   const due = (await loadDueOutboxJobs(now)).filter(({ jobId }) => !alreadyInHand.has(jobId));
   void settleOrphanedPendingOnce().catch(() => {});
@@ -203,8 +220,8 @@ async function loadContactsFirst(): Promise<void> {
 
 /**
  * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
- * with a message that fails for the first time, but is not held up by one that is refused again and
- * again. Fails when some have to wait.
+ * with a message that fails, but is not held up by one that is refused again and again. Fails when
+ * some have to wait.
  */
 async function sendToPeer(
   jobs: readonly OutboxJob[],
@@ -213,15 +230,16 @@ async function sendToPeer(
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
-    const stored = await loadJobPayload(job);
-    if (stored === null) continue; // has left since it was read, or was taken back
+    const payload = await loadJobPayload(job);
+    if (payload === null) continue; // has left since it was read, or was taken back
+    const direct = inHand.get(job.jobId);
     const begunAt = Date.now();
     try {
-      const payload = await withCurrentProfile(stored, job.recipientOrvelId);
-      const hints = { wakeHint: silentWakeHintFor(payload) };
-      await attempt({ ...job, payload }, identity, { hints, marksOpening: true });
+      await sendJob({ ...job, payload }, identity, direct?.hints);
+      if (direct) direct.isSent = true;
     } catch (error) {
       checkProfile();
+      if (direct) direct.error = error;
       if (error instanceof PayloadTooLargeError) {
         await endJob(job, "failed");
         continue;
@@ -230,11 +248,19 @@ async function sendToPeer(
         await endJob(job, "sent"); // to all who can be reached
         continue;
       }
-      const holdsOthers = job.attempts === 0 || error instanceof NoSessionError;
-      await postpone(holdsOthers ? jobs.slice(at) : [job]);
+      const isNew = job.attempts < HOLDING_ATTEMPTS || begunAt - job.createdAt < HOLDING_MS;
+      const holdsOthers = isNew || error instanceof NoSessionError;
+      await postpone(job, holdsOthers ? jobs.slice(at + 1) : []);
       if (holdsOthers || Date.now() - begunAt > REFUSAL_LIMIT_MS) throw error;
     }
   }
+}
+
+async function sendJob(job: OutboxJob, identity: Identity, hints?: RelayHints): Promise<void> {
+  if (hints) return attempt(job, identity, { hints });
+  const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
+  const wakeHint = silentWakeHintFor(payload);
+  await attempt({ ...job, payload }, identity, { hints: { wakeHint }, marksOpening: true });
 }
 
 const timers = namedTimers<"flush">();

@@ -1,6 +1,11 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { DECRYPTION_ERROR, markOutboxAttemptFailed, tryForProfile } from "@/db/local";
+import {
+  DECRYPTION_ERROR,
+  markOutboxAttemptFailed,
+  postponeOutboxJob,
+  tryForProfile,
+} from "@/db/local";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
@@ -73,16 +78,16 @@ export const canSend = (): boolean => isConnected() && !isDuress();
 export const canReach = (identity: Identity, peerId: string): boolean =>
   canSend() && !mustWait(identity, peerId);
 
-type Job = NewJob & Partial<Pick<OutboxJob, "attempts">>;
 type Manner = Pick<Transmission, "hints" | "marksOpening">;
 
-/** Counts a failure of the first job, for which the others wait as well. */
-export async function postpone(jobs: readonly Job[]): Promise<void> {
-  const nextAttemptAt = Date.now() + nextOutboxDelayMs(jobs[0]?.attempts ?? 0);
-  for (const { jobId } of jobs) await tryForProfile(markOutboxAttemptFailed(jobId, nextAttemptAt));
+/** Counts the job's failure, and lets the others wait as long. */
+export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Promise<void> {
+  const nextAttemptAt = Date.now() + nextOutboxDelayMs(job.attempts);
+  await tryForProfile(markOutboxAttemptFailed(job.jobId, nextAttemptAt));
+  for (const { jobId } of others) await tryForProfile(postponeOutboxJob(jobId, nextAttemptAt));
 }
 
-async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<void> {
+async function transmitJob(job: NewJob, identity: Identity, how: Manner): Promise<void> {
   const { msgId, recipientOrvelId, payload } = job;
   if (payload === DECRYPTION_ERROR) throw new Error("unreadable_payload");
   const isMember = job.kind === "group";
@@ -92,7 +97,7 @@ async function transmitJob(job: Job, identity: Identity, how: Manner): Promise<v
   await transmit({ ...message, ...how }, identity);
 }
 
-export async function attempt(job: Job, identity: Identity, how: Manner): Promise<void> {
+export async function attempt(job: NewJob, identity: Identity, how: Manner): Promise<void> {
   await transmitJob(job, identity, how);
   await endJob(job, "sent");
 }

@@ -5,12 +5,15 @@ export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome
 
 const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
 
+/** A phone's clock may be that slow; the order of what the relay delivers counts all the same. */
+const MAX_AHEAD_MS = 5 * 60_000;
+
 /**
- * Never later than now: the latest time decides which message is the newest and which session is the
- * current one, so a time in the future would hold on to both for good.
+ * Never much later than now: the latest time decides which message is the newest and which session is
+ * the current one, so a time in the future would hold on to both for good.
  */
 const timeOf = (createdAt: unknown): number | undefined =>
-  isNumber(createdAt) ? Math.min(createdAt, Date.now()) : undefined;
+  isNumber(createdAt) ? Math.min(createdAt, Date.now() + MAX_AHEAD_MS) : undefined;
 
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {

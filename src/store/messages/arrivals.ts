@@ -126,7 +126,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       if (isDuress()) throw new Error("duress_mode");
       const isStillShown = rememberShownData();
       const isSeen = isOnScreen(message.chatId);
-      const place = isLate ? "own_time" : "end";
+      const place = isLate ? "late" : "end";
       const stored = await insertReceivedMessage(message, !isSeen, receipt, place);
       if (!stored) return "known";
       if (isStillShown()) showIncoming(stored, isSeen);
