@@ -6,6 +6,7 @@ import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { AlertHost } from "@/components/AlertHost";
 import { ErrorBoundary } from "@/components/ErrorBoundary";
+import { endDragsWithoutClick } from "@/platform/mouseDrag";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { DevGallery } from "@/screens/gallery/devGallery";
 import { StartProblem } from "@/screens/shell/StartProblem";
@@ -23,6 +24,7 @@ export function App() {
   const [state, setState] = useState<StartState | null>(null);
   useEffect(() => {
     pressWithSpaceKey();
+    endDragsWithoutClick();
     void boot().then(setState);
   }, []);
 

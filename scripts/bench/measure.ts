@@ -5,7 +5,7 @@ export interface BenchResult {
   limitX25519?: number;
 }
 
-const middleOf = (times: number[]): number =>
+export const middleOf = (times: number[]): number =>
   times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 
 /** Median time of one call, after a warm-up. */

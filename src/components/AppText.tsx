@@ -41,7 +41,7 @@ export function AppText({ t, kind = "body", color, style, children, ...rest }: A
     <Text
       role={HEADINGS.includes(kind) ? "heading" : undefined}
       {...rest}
-      style={[styles[kind], { color: ink }, style]}
+      style={[styles[kind], numberOfLines === 1 && styles.line, { color: ink }, style]}
     >
       {kind === "label" ? capitals(shown) : shown}
     </Text>
@@ -49,6 +49,8 @@ export function AppText({ t, kind = "body", color, style, children, ...rest }: A
 }
 
 const styles = StyleSheet.create({
+  /** A name in Arabic stands where the others do. */
+  line: { textAlign: "left" },
   title: { fontFamily: FONTS.semiBold, fontSize: 24, lineHeight: 30 },
   heading: { fontFamily: FONTS.semiBold, fontSize: 18, lineHeight: 24 },
   body: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 22 },

@@ -4,6 +4,7 @@ import { type StyleProp, View, type ViewStyle } from "react-native";
 import { resolveMediaDetailed } from "@/crypto/media";
 import { keepOpen } from "./keepOpen";
 import { useViewUri } from "./useViewUri";
+import { useWhenLeft } from "./useWhenLeft";
 
 export type VideoState = "loading" | "ready" | "expired" | "failed";
 
@@ -58,5 +59,6 @@ type Player = ComponentProps<typeof VideoView>["player"]; // the package types t
 
 function LoadedPlayer({ source, style }: { source: string; style?: StyleProp<ViewStyle> }) {
   const player = useVideoPlayer(source) as Player;
+  useWhenLeft(() => player?.pause());
   return <VideoView player={player} nativeControls contentFit="contain" style={style} />;
 }

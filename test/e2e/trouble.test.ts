@@ -1,10 +1,12 @@
 import { type Browser, chromium, type Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { vault } from "@/crypto/vault";
+import type { useIdentity } from "@/store/identity";
 import { toB64, utf8 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { reachInside } from "./inside";
 import { press, takeIdentity } from "./steps";
 
 /** What takes the whole screen from the user, and what is there afterwards. */
@@ -27,6 +29,7 @@ afterAll(async () => {
 /** With an identity, on the list of chats. */
 async function newPhone(): Promise<{ page: Page; orvelId: string }> {
   const context = await browser.newContext({ viewport: { width: 360, height: 740 } });
+  await reachInside(context);
   const page = await context.newPage();
   await page.goto(network.addresses[0] ?? "");
   return { page, orvelId: await takeIdentity(page) };
@@ -77,8 +80,9 @@ test("what was typed is still there when the relay comes back", async () => {
   expect(await field.inputValue()).toBe("ABC-D");
 });
 
-test("a wipe link that starts the app erases everything, if it is the user's own", async () => {
+test("a wipe link that starts the app erases all profiles, if it is the user's own", async () => {
   const { page, orvelId } = await newPhone();
+  await page.evaluate(() => inApp<typeof useIdentity>("useIdentity").getState().createSlot());
   const signed = await signerOf(page);
   const config = { remoteToken: "token", remoteTokenSig: signed("token") };
   await changeItems(page, { "orvel.panic.v1": JSON.stringify(config) });
@@ -89,8 +93,12 @@ test("a wipe link that starts the app erases everything, if it is the user's own
   };
   await open(signed("another"));
   await page.getByText(orvelId).waitFor();
+  const keysOf = async () =>
+    Object.keys(await changeItems(page, {})).filter((name) => name.includes("SecretKey"));
+  expect(await keysOf()).not.toEqual([]);
   await open(signed("token"));
   await page.getByRole("button", { name: "Generate my identity" }).waitFor();
+  expect(await keysOf()).toEqual([]);
   await page.reload();
   await page.getByRole("button", { name: "Generate my identity" }).waitFor();
 });

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet, View } from "react-native";
 import Animated, {
@@ -17,31 +17,41 @@ import type { ThemePalette } from "@/theme";
 const RING_DELAYS_MS = [0, 400, 800];
 const RING_MS = 2_400;
 
+interface EmptyHeroProps {
+  t: ThemePalette;
+  onAdd?: () => void;
+  /** Scrolls with it. */
+  above?: ReactNode;
+}
+
 /** The chats tab before there is anybody to talk to. */
-export function EmptyHero({ t, onAdd }: { t: ThemePalette; onAdd?: () => void }) {
+export function EmptyHero({ t, onAdd, above }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
   return (
     <ScrollView contentContainerStyle={styles.page} alwaysBounceVertical={false}>
-      <View style={styles.emblem}>
-        {RING_DELAYS_MS.map((delayMs) => (
-          <Ring key={delayMs} t={t} delayMs={delayMs} />
-        ))}
-        <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
-          <OrvelMark t={t} size={40} mono />
+      {above}
+      <View style={styles.hero}>
+        <View style={styles.emblem}>
+          {RING_DELAYS_MS.map((delayMs) => (
+            <Ring key={delayMs} t={t} delayMs={delayMs} />
+          ))}
+          <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
+            <OrvelMark t={t} size={36} mono />
+          </View>
         </View>
+        <AppText t={t} kind="title" style={styles.centred}>
+          {translate("home.emptyPersonalTitle")}
+        </AppText>
+        <AppText t={t} color={t.textDim} style={styles.centred}>
+          {translate("home.emptyPersonalDesc")}
+        </AppText>
+        {onAdd ? (
+          <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
+        ) : null}
+        <AppText t={t} kind="label" color={t.textFaint}>
+          QR · ENLACE · ID
+        </AppText>
       </View>
-      <AppText t={t} kind="title" style={styles.centred}>
-        {translate("home.emptyPersonalTitle")}
-      </AppText>
-      <AppText t={t} color={t.textDim} style={styles.centred}>
-        {translate("home.emptyPersonalDesc")}
-      </AppText>
-      {onAdd ? (
-        <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
-      ) : null}
-      <AppText t={t} kind="label" color={t.textFaint}>
-        QR · ENLACE · ID
-      </AppText>
     </ScrollView>
   );
 }
@@ -62,11 +72,19 @@ function Ring({ t, delayMs }: { t: ThemePalette; delayMs: number }) {
   return <Animated.View style={[styles.ring, { borderColor: t.accent }, look]} />;
 }
 
-const EMBLEM = 168;
-const PLATE = 88;
+const EMBLEM = 112;
+const PLATE = 68;
 
 const styles = StyleSheet.create({
-  page: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 18, padding: 32 },
+  page: { flexGrow: 1 },
+  hero: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 12,
+    paddingHorizontal: 32,
+    paddingVertical: 14,
+  },
   emblem: { width: EMBLEM, height: EMBLEM, alignItems: "center", justifyContent: "center" },
   ring: {
     position: "absolute",

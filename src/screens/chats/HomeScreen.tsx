@@ -56,9 +56,9 @@ export function HomeScreen(props: HomeScreenProps) {
 
   const hasNothing = !showArchived && active.length === 0 && archived.length === 0;
   const { pinContact, archiveContact } = useContacts.getState();
-  return (
-    <View style={styles.page}>
-      <Header t={t} {...props} />
+  // They scroll with the chats, or would leave them no room on a small screen.
+  const notices = (
+    <>
       <UpdateBanner />
       <NotifPreviewPrompt />
       {hasNothing ? (
@@ -70,10 +70,16 @@ export function HomeScreen(props: HomeScreenProps) {
       {showArchived ? (
         <ArchiveHeader t={t} count={archived.length} onBack={() => setShowArchived(false)} />
       ) : null}
+    </>
+  );
+  return (
+    <View style={styles.page}>
+      <Header t={t} {...props} />
       {hasNothing ? (
-        <EmptyHero t={t} onAdd={onAddContact} />
+        <EmptyHero t={t} onAdd={onAddContact} above={notices} />
       ) : (
         <FlatList
+          ListHeaderComponent={notices}
           data={showArchived ? archived : active}
           keyExtractor={({ orvelId }) => orvelId}
           renderItem={({ item: contact }) => (
@@ -164,7 +170,7 @@ function IdentityStrip({ t, ownId }: { t: ThemePalette; ownId: string | null }) 
   return (
     <View style={styles.strip}>
       <Icon name="Lock" size={12} color={t.textDim} />
-      <AppText t={t} kind="label" numberOfLines={1} style={styles.stripText}>
+      <AppText t={t} kind="label" style={styles.stripText}>
         {`${ownId ?? NO_ID} · ${translate("home.e2eeStatus")}`}
       </AppText>
     </View>
@@ -265,7 +271,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 16,
     paddingBottom: 10,
   },
-  stripText: { flexShrink: 1, fontSize: 10 },
+  stripText: { flexShrink: 1, fontSize: 10, lineHeight: 14, letterSpacing: 0.4 },
   card: {
     flexDirection: "row",
     alignItems: "center",

@@ -76,10 +76,10 @@ function RelayRow({ t, label, state, detail, last }: RelayRowProps) {
   return (
     <View style={[styles.relay, !last && { borderBottomWidth: 1, borderBottomColor: t.divider }]}>
       <View style={[styles.dot, { backgroundColor: color }]} />
-      <AppText t={t} kind="mono" style={styles.name}>
+      <AppText t={t} kind="mono" style={[styles.small, styles.name]}>
         {label}
       </AppText>
-      <AppText t={t} kind="mono" color={color}>
+      <AppText t={t} kind="mono" color={color} style={styles.small}>
         {`${state.toUpperCase()} · ${detail}`}
       </AppText>
     </View>
@@ -117,6 +117,7 @@ const styles = StyleSheet.create({
   relays: { alignSelf: "stretch", borderWidth: 1, borderRadius: 14 },
   relay: { flexDirection: "row", alignItems: "center", gap: 10, padding: 14 },
   dot: { width: 7, height: 7, borderRadius: 4 },
+  small: { fontSize: 12, lineHeight: 17 },
   name: { flex: 1 },
   explain: { minHeight: 48, justifyContent: "center", marginTop: -16 },
   centred: { textAlign: "center" },

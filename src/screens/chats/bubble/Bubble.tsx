@@ -27,6 +27,7 @@ import { AudioBubble, ViewOnceAudioBubble } from "./voiceNotes";
 
 interface BubbleProps {
   t: ThemePalette;
+  ground: ThemePalette;
   m: Message;
   online: boolean;
   quotedMsg?: Message;
@@ -44,10 +45,11 @@ const isLoadedUnasked = (kind: BubbleKind): boolean =>
 
 /** One message, in the form that fits what it carries. */
 export function Bubble(props: BubbleProps) {
-  const { t, m, online, onLongPress } = props;
+  const { t, ground, m, online, onLongPress } = props;
   const [isWanted, setWanted] = useState(false);
   const context: BubbleContext = {
     t,
+    ground,
     m,
     me: m.direction === "out",
     sendState: sendStateOf(m, online),

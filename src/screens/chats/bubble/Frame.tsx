@@ -9,6 +9,8 @@ import { ReactionPills, TimestampRow } from "./Status";
 /** What every form of a message needs to be drawn. */
 export interface BubbleContext {
   t: ThemePalette;
+  /** Of what stands beside the bubble: wallpapers are dark in every palette. */
+  ground: ThemePalette;
   m: Message;
   me: boolean;
   sendState: SendState | null;
@@ -40,7 +42,7 @@ interface FrameProps {
 /** One message at its side of the list, with its reactions and its status under it. */
 export function Frame(props: FrameProps) {
   const { context, children, onPress, label, isBare = false, style } = props;
-  const { t, m, me, sendState, onLongPress } = context;
+  const { t, ground, m, me, sendState, onLongPress } = context;
   const isDimmed = (props.isDimmed ?? true) && sendState !== null;
   return (
     <View testID="message" style={[styles.column, me && styles.own]}>
@@ -63,7 +65,7 @@ export function Frame(props: FrameProps) {
         <ReactionPills t={t} reactions={m.reactions} me={me} />
       )}
       <TimestampRow
-        t={t}
+        t={ground}
         sendState={sendState}
         time={timeOfDay(m.createdAt)}
         starred={m.starred ?? false}

@@ -14,5 +14,12 @@ export const StickerBubble = ({ context, stickerKey }: StickerBubbleProps) => (
 );
 
 const styles = StyleSheet.create({
-  tile: { width: 130, height: 130, alignItems: "center", justifyContent: "center" },
+  tile: {
+    width: 130,
+    height: 130,
+    alignItems: "center",
+    justifyContent: "center",
+    borderRadius: 16,
+    backgroundColor: "#0a0e0d",
+  },
 });

@@ -16,7 +16,7 @@ import type { BubbleKind } from "./kind";
 
 type Of<Kind extends BubbleKind["kind"]> = Extract<BubbleKind, { kind: Kind }>;
 
-export function DeletedBubble({ context: { t, m, me } }: { context: BubbleContext }) {
+export function DeletedBubble({ context: { t, ground, m, me } }: { context: BubbleContext }) {
   const { t: translate } = useTranslation();
   return (
     <View testID="message" style={[styles.column, me && styles.own]}>
@@ -26,7 +26,7 @@ export function DeletedBubble({ context: { t, m, me } }: { context: BubbleContex
           {translate("chat.deletedMessage")}
         </AppText>
       </View>
-      <AppText t={t} kind="caption" color={t.textDim} style={styles.time}>
+      <AppText t={ground} kind="caption" color={ground.textDim} style={styles.time}>
         {timeOfDay(m.createdAt)}
       </AppText>
     </View>
@@ -112,7 +112,7 @@ const CALL_LABELS = {
 } as const;
 
 export function CallLine({ context, call }: { context: BubbleContext; call: Of<"call"> }) {
-  const { t, m, me } = context;
+  const { ground: t, m, me } = context;
   const { t: translate } = useTranslation();
   const { status, media, duration } = call;
   const isUnanswered = status === "missed" || status === "declined";
@@ -171,7 +171,7 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
         onPress={() => void add()}
         style={[styles.action, { borderTopColor: t.border }]}
       >
-        <AppText t={t} kind="label" color={ink}>
+        <AppText t={t} kind="label" color={ink} style={styles.centred}>
           {translate("chat.addContact")}
         </AppText>
       </Pressable>
@@ -213,18 +213,26 @@ interface IconAndTextsProps {
   icon: IconName;
   title: string;
   hint?: string;
+  isItalic?: boolean;
   children?: ReactNode;
 }
 
 /** An icon beside one or two lines. */
-export function IconAndTexts({ context, icon, title, hint, children }: IconAndTextsProps) {
+export function IconAndTexts(props: IconAndTextsProps) {
+  const { context, icon, title, hint, isItalic = false, children } = props;
   const { t } = context;
   const ink = inkOf(context);
   return (
     <View style={styles.person}>
       <Icon name={icon} size={20} color={ink} />
       <View style={styles.shrink}>
-        <AppText t={t} kind="secondary" color={ink} numberOfLines={2}>
+        <AppText
+          t={t}
+          kind="secondary"
+          color={ink}
+          numberOfLines={2}
+          style={isItalic && styles.italic}
+        >
           {title}
         </AppText>
         {hint ? (
@@ -242,7 +250,7 @@ export function IconAndTexts({ context, icon, title, hint, children }: IconAndTe
 export function OldGif({ context }: { context: BubbleContext }) {
   return (
     <Frame context={context} style={[styles.notice, { borderColor: context.t.border }]}>
-      <IconAndTexts context={context} icon="Globe" title="GIF (formato legacy)" />
+      <IconAndTexts context={context} icon="Globe" title="GIF (formato legacy)" isItalic />
     </Frame>
   );
 }
@@ -293,7 +301,9 @@ const styles = StyleSheet.create({
     minHeight: 44,
     alignItems: "center",
     justifyContent: "center",
+    padding: 8,
     borderTopWidth: 1,
   },
+  centred: { textAlign: "center" },
   notice: { maxWidth: 260, borderWidth: 1 },
 });

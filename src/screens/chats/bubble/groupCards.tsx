@@ -19,7 +19,7 @@ export function GroupInviteBubble({ context }: { context: BubbleContext }) {
 }
 
 export function JoinRequestBubble({ context, group }: { context: BubbleContext; group: string }) {
-  const { t, m, me } = context;
+  const { ground: t, m, me } = context;
   const { t: translate } = useTranslation();
   const name = useContacts((s) => s.get(m.chatId)?.name) ?? m.chatId;
   if (me) {
@@ -29,7 +29,7 @@ export function JoinRequestBubble({ context, group }: { context: BubbleContext; 
         <AppText t={t} kind="secondary" style={styles.shrink}>
           {translate("chat.joinRequestSentCard", { group })}
         </AppText>
-        <AppText t={t} kind="caption">
+        <AppText t={t} kind="caption" style={styles.time}>
           {timeOfDay(m.createdAt)}
         </AppText>
       </View>
@@ -94,4 +94,5 @@ const styles = StyleSheet.create({
     borderRadius: 18,
   },
   shrink: { flexShrink: 1 },
+  time: { flexShrink: 0 },
 });

@@ -133,5 +133,5 @@ const styles = StyleSheet.create({
     paddingVertical: 8,
   },
   file: { flexDirection: "row", alignItems: "center", gap: 10, minHeight: 44, padding: 12 },
-  shrink: { flexShrink: 1 },
+  shrink: { flexShrink: 1, minWidth: 0 },
 });

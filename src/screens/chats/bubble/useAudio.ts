@@ -1,7 +1,11 @@
 import { useEffect, useRef, useState } from "react";
+import { useWhenLeft } from "@/components/useWhenLeft";
 import { resolveMedia } from "@/crypto/media";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
+
+/** Ends the voice note that plays: there is never more than one. */
+let stopPlaying: (() => void) | null = null;
 
 /** Plays one voice note. The file is decrypted anew if its last copy is gone. */
 export function useAudio(uri: string | null | undefined, onFinished?: () => void) {
@@ -17,15 +21,20 @@ export function useAudio(uri: string | null | undefined, onFinished?: () => void
     player.current = null;
   };
   const stop = () => {
+    if (!start.current) return;
     end();
+    stopPlaying = null;
     setPlaying(false);
     setPosMs(0);
   };
+  useWhenLeft(stop);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the note goes
   useEffect(() => end, []);
 
   const play = async (rate = 1) => {
     if (!uri || start.current) return;
+    stopPlaying?.();
+    stopPlaying = stop;
     const own = Symbol();
     start.current = own;
     setPlaying(true);

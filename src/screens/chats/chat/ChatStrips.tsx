@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
@@ -30,7 +30,11 @@ export function ChatStrips(props: ChatStripsProps) {
   const { t } = useTheme();
   const onVerify = props.onVerify ?? props.onContactDetail;
   return (
-    <>
+    <ScrollView
+      style={styles.strips}
+      alwaysBounceVertical={false}
+      keyboardShouldPersistTaps="handled"
+    >
       <SearchResults t={t} search={search} />
       <Offline t={t} />
       {changedKey ? (
@@ -40,7 +44,7 @@ export function ChatStrips(props: ChatStripsProps) {
       )}
       <Pinned t={t} chatId={contact.orvelId} onShow={onShowMessage} />
       <Encrypted t={t} />
-    </>
+    </ScrollView>
   );
 }
 
@@ -236,6 +240,8 @@ function Encrypted({ t }: { t: ThemePalette }) {
 }
 
 const styles = StyleSheet.create({
+  /** Large letters would leave the messages, and the answer to a request, no room. */
+  strips: { flexGrow: 0, maxHeight: "45%" },
   line: {
     flexDirection: "row",
     alignItems: "center",

@@ -14,7 +14,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
-import { type ThemePalette, useTheme } from "@/theme";
+import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { Bubble } from "../bubble/Bubble";
@@ -50,6 +50,7 @@ export function MessageList(props: MessageListProps) {
   const { ref, contact, search, hasWallpaper, onReply, onLongPress, onViewOnce } = props;
   const { onImagePress } = props;
   const { t } = useTheme();
+  const ground = hasWallpaper ? VAULT_DARK : t;
   const online = useConnection((s) => s.online);
   const chatId = contact.orvelId;
   const { messages, isLoaded, hasNewer, firstNewId, byId, loadOlder, loadNewer } =
@@ -93,6 +94,7 @@ export function MessageList(props: MessageListProps) {
     ({ item }: { item: ChatRow }) => (
       <Row
         t={t}
+        ground={ground}
         {...item}
         online={online}
         isFound={item.message.id === found}
@@ -103,10 +105,10 @@ export function MessageList(props: MessageListProps) {
         onImagePress={onImagePress}
       />
     ),
-    [t, online, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
+    [t, ground, online, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
   );
 
-  if (rows.length === 0) return isLoaded ? <NoMessages t={t} /> : <View style={styles.all} />;
+  if (rows.length === 0) return isLoaded ? <NoMessages t={ground} /> : <View style={styles.all} />;
   return (
     <View style={[styles.all, !hasWallpaper && { backgroundColor: t.bg }]}>
       <FlatList
@@ -142,6 +144,7 @@ const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: NEAR_END_P
 
 interface RowProps extends ChatRow {
   t: ThemePalette;
+  ground: ThemePalette;
   online: boolean;
   isFound: boolean;
   mayFetch: boolean;
@@ -153,17 +156,18 @@ interface RowProps extends ChatRow {
 
 /** Drawn anew only when something in it has changed, not with every message that comes. */
 const Row = memo(function Row(props: RowProps) {
-  const { t, message, quoted, startsDay, startsNews, online, isFound, mayFetch, onReply } = props;
-  const { onLongPress, onViewOnce, onImagePress } = props;
+  const { t, ground, message, quoted, startsDay, startsNews, online, isFound, mayFetch } = props;
+  const { onReply, onLongPress, onViewOnce, onImagePress } = props;
   const reply = useCallback(() => onReply(message), [onReply, message]);
   return (
     <View style={styles.row}>
-      {startsNews ? <NewsLine t={t} /> : null}
+      {startsNews ? <NewsLine t={ground} /> : null}
       {startsDay ? <DayPill t={t} time={message.createdAt} /> : null}
-      <View style={isFound && { backgroundColor: t.accentDeep, borderRadius: t.radiusS }}>
+      <View style={isFound && { backgroundColor: ground.accentDeep, borderRadius: t.radiusS }}>
         <SwipeableMessage disabled={message.deleted} onReply={reply}>
           <Bubble
             t={t}
+            ground={ground}
             m={message}
             online={online}
             quotedMsg={quoted}
@@ -238,7 +242,7 @@ const styles = StyleSheet.create({
     paddingVertical: 4,
     borderRadius: 12,
   },
-  empty: { paddingTop: 48, paddingHorizontal: 32 },
+  empty: { paddingTop: 48, paddingHorizontal: 32, overflow: "hidden" },
   centred: { textAlign: "center" },
   jump: {
     position: "absolute",

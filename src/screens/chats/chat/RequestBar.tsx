@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
+import { ButtonRow } from "@/components/ButtonRow";
 import { themedAlert } from "@/components/themedAlert";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
@@ -33,27 +34,26 @@ export function RequestBar({ contact: { orvelId }, onDeleted }: RequestBarProps)
     onDeleted();
   };
   const button = (key: string, work: () => Promise<unknown>, ink = t.text) => (
-    <View style={styles.button}>
-      <Button
-        t={t}
-        label={translate(key)}
-        ink={ink}
-        look={{ borderColor: ink === t.text ? t.borderStrong : ink }}
-        disabled={isBusy}
-        onPress={() => void answer(work)}
-      />
-    </View>
+    <Button
+      t={t}
+      label={translate(key)}
+      ink={ink}
+      look={{ borderColor: ink === t.text ? t.borderStrong : ink }}
+      disabled={isBusy}
+      style={styles.button}
+      onPress={() => void answer(work)}
+    />
   );
   return (
     <View style={styles.bar}>
       <AppText t={t} kind="secondary" style={styles.centred}>
         {translate("chat.requestPrompt")}
       </AppText>
-      <View style={styles.buttons}>
+      <ButtonRow>
         {button("chat.requestAccept", () => acceptContact(orvelId))}
         {button("chat.requestBlock", () => setBlocked(orvelId, true))}
         {button("chat.requestDelete", remove, t.danger)}
-      </View>
+      </ButtonRow>
     </View>
   );
 }
@@ -73,6 +73,5 @@ export function BlockedNotice() {
 const styles = StyleSheet.create({
   bar: { gap: 12, paddingHorizontal: 16, paddingTop: 12 },
   centred: { textAlign: "center" },
-  buttons: { flexDirection: "row", gap: 8 },
-  button: { flex: 1 },
+  button: { flexGrow: 1, paddingHorizontal: 8 },
 });

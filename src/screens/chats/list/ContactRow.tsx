@@ -194,7 +194,7 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
             {isTyping ? translate("home.typing") : previewLine(preview, translate)}
           </AppText>
           {isPassing ? (
-            <AppText t={t} kind="caption" color={t.accent}>
+            <AppText t={t} kind="caption" color={t.accent} style={styles.tag}>
               ⏱ ephemeral
             </AppText>
           ) : null}
@@ -236,7 +236,8 @@ const styles = StyleSheet.create({
   preview: { flexShrink: 1 },
   medium: { fontFamily: FONTS.medium },
   typing: { fontStyle: "italic" },
-  end: { alignItems: "flex-end", alignSelf: "stretch", justifyContent: "space-around", gap: 4 },
+  tag: { flexShrink: 0 },
+  end: { alignItems: "flex-end", alignSelf: "stretch", gap: 5, paddingTop: 3 },
   badge: {
     minWidth: 22,
     height: 22,

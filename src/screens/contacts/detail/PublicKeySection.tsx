@@ -95,8 +95,14 @@ export function PublicKeySection({ contact, isChanged, onVerify }: PublicKeySect
 const styles = StyleSheet.create({
   content: { gap: 4, paddingHorizontal: 16, paddingTop: 14, paddingBottom: 8 },
   groups: { fontSize: 17, lineHeight: 26 },
-  state: { flexDirection: "row", alignItems: "center", gap: 12, paddingVertical: 6 },
-  stateText: { flex: 1 },
+  state: {
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    gap: 12,
+    paddingVertical: 6,
+  },
+  stateText: { flexGrow: 1 },
   verify: {
     justifyContent: "center",
     minHeight: TOUCH_SIZE,

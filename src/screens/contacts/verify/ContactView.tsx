@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
@@ -70,7 +71,7 @@ export function ContactView({ contact, onBack, onScan, onShowOwn }: ContactViewP
           </AppText>
         </View>
       ) : null}
-      <View style={styles.buttons}>
+      <ButtonRow>
         <ScanButton t={t} onPress={onScan} style={styles.button} />
         <PrimaryButton
           t={t}
@@ -79,7 +80,7 @@ export function ContactView({ contact, onBack, onScan, onShowOwn }: ContactViewP
           onPress={() => void markVerified().catch(() => {})}
           style={styles.button}
         />
-      </View>
+      </ButtonRow>
     </Page>
   );
 }
@@ -89,6 +90,5 @@ const styles = StyleSheet.create({
   centred: { alignSelf: "center" },
   unavailable: { textAlign: "center" },
   verified: { flexDirection: "row", alignItems: "center", justifyContent: "center", gap: 8 },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
+  button: { flexGrow: 1, paddingHorizontal: 12 },
 });

@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { ButtonRow } from "@/components/ButtonRow";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
@@ -47,7 +48,7 @@ export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
           {fingerprint}
         </AppText>
       </View>
-      <View style={styles.buttons}>
+      <ButtonRow>
         <ScanButton t={t} onPress={onScan} style={styles.button} />
         <PrimaryButton
           t={t}
@@ -57,7 +58,7 @@ export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
           onPress={() => setIsSharing(true)}
           style={styles.button}
         />
-      </View>
+      </ButtonRow>
       <ShareLinkSheet
         visible={isSharing}
         onClose={() => setIsSharing(false)}
@@ -71,6 +72,5 @@ export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
 const styles = StyleSheet.create({
   id: { textAlign: "center" },
   fingerprint: { gap: 8 },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
+  button: { flexGrow: 1, paddingHorizontal: 12 },
 });

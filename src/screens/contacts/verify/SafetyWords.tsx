@@ -1,13 +1,15 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useLargeText } from "@/components/useLargeText";
 import type { ThemePalette } from "@/theme";
 
 const ROWS = 4;
 
-/** In two columns, numbered, to be read out in order. */
+/** In two columns where they fit, numbered, to be read out in order. */
 export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly string[] }) {
   const { t: translate } = useTranslation();
+  const isLarge = useLargeText();
   const numbered = words.map((word, index) => ({
     word,
     number: String(index + 1).padStart(2, "0"),
@@ -17,9 +19,9 @@ export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly str
       <AppText t={t} kind="label">
         {translate("verify.orWords")}
       </AppText>
-      <View style={styles.columns}>
+      <View style={[styles.columns, !isLarge && styles.row]}>
         {[numbered.slice(0, ROWS), numbered.slice(ROWS)].map((column) => (
-          <View key={column[0]?.number} style={styles.column}>
+          <View key={column[0]?.number} style={[styles.column, !isLarge && styles.half]}>
             {column.map(({ number, word }) => (
               <View
                 key={number}
@@ -42,7 +44,9 @@ export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly str
 
 const styles = StyleSheet.create({
   words: { gap: 8 },
-  columns: { flexDirection: "row", gap: 8 },
-  column: { flex: 1, gap: 8 },
+  columns: { gap: 8 },
+  row: { flexDirection: "row" },
+  column: { gap: 8 },
+  half: { flex: 1 },
   cell: { flexDirection: "row", gap: 10, paddingHorizontal: 12, paddingVertical: 10 },
 });

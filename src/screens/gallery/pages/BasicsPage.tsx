@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
+import { ButtonRow } from "@/components/ButtonRow";
 import { Card } from "@/components/Card";
 import { ConstellationVisual } from "@/components/ConstellationVisual";
 import { GhostButton } from "@/components/GhostButton";
@@ -46,6 +47,10 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
           <PrimaryButton t={t} full={false} label={text("common.save")} onPress={nothing} />
           <GhostButton t={t} full={false} disabled label={text("common.retry")} onPress={nothing} />
         </View>
+        <ButtonRow>
+          <GhostButton t={t} label={text("common.cancel")} onPress={nothing} />
+          <PrimaryButton t={t} label={text("common.confirm")} onPress={nothing} />
+        </ButtonRow>
         <Card t={t}>
           <AppText t={t} kind="label">
             {text("addContact.yourOrvelId")}

@@ -1,0 +1,4 @@
+import type { EndDragsWithoutClick } from "./types";
+
+/** There is no mouse. */
+export const endDragsWithoutClick: EndDragsWithoutClick = () => {};

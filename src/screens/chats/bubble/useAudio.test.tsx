@@ -1,0 +1,33 @@
+import { act, renderHook } from "@testing-library/react";
+import type { ReactNode } from "react";
+import { expect, it, vi } from "vitest";
+import { ShownContext } from "@/components/shown";
+import { resolveMedia } from "@/crypto/media/openedMedia";
+import { audioPlayer } from "@/platform/audioPlayer";
+import { useAudio } from "./useAudio";
+
+vi.mock("@/crypto/media/openedMedia", { spy: true });
+
+it("plays one voice note at a time, and none once its screen is covered", async () => {
+  vi.mocked(resolveMedia).mockResolvedValue("file:///note.m4a");
+  const release = vi.fn();
+  const playing = { release, seek: () => {}, setRate: () => {} };
+  vi.spyOn(audioPlayer, "play").mockResolvedValue(playing);
+  let isShown = true;
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <ShownContext value={isShown}>{children}</ShownContext>
+  );
+  const notes = ["first", "second"].map((uri) => renderHook(() => useAudio(uri), { wrapper }));
+  const state = () => notes.map(({ result }) => result.current.isPlaying);
+
+  await act(async () => notes[0]?.result.current.play());
+  expect(state()).toEqual([true, false]);
+  await act(async () => notes[1]?.result.current.play());
+  expect(state()).toEqual([false, true]);
+  expect(release).toHaveBeenCalledOnce();
+
+  isShown = false;
+  for (const { rerender } of notes) rerender();
+  expect(state()).toEqual([false, false]);
+  expect(release).toHaveBeenCalledTimes(2);
+});
