@@ -1,4 +1,5 @@
 import type { Route } from "./http";
+import { Refusal } from "./input";
 
 /** A few small animations, drawn here. This relay asks no other service. */
 
@@ -135,7 +136,8 @@ const ANIMATIONS: Record<string, () => Buffer> = {
 const drawn = new Map<string, Buffer>();
 
 function gifOf(name: string): Buffer | undefined {
-  const gif = drawn.get(name) ?? ANIMATIONS[name]?.();
+  const draw = Object.hasOwn(ANIMATIONS, name) ? ANIMATIONS[name] : undefined;
+  const gif = drawn.get(name) ?? draw?.();
   if (gif) drawn.set(name, gif);
   return gif;
 }
@@ -158,7 +160,8 @@ export function gifRoutes(onion: string): Route[] {
       name: "GET /proxy/gif/:name",
       handle: ({ param }) => {
         const gif = gifOf(param.replace(/\.gif$/, ""));
-        return gif ? { status: 200, body: gif } : { status: 404 };
+        if (!gif) throw new Refusal("no_such_gif", 404);
+        return { status: 200, body: gif };
       },
     },
   ];

@@ -84,6 +84,7 @@ test("malformed, oversized and hostile requests are refused, and the relay stays
     ["POST /blob/upload?powChallenge=a&powNonce=00000000", "blob", 403],
     ["GET /blob/download/none?t=none", undefined, 404],
     ["GET /proxy/linkpreview?url=nowhere", undefined, 404],
+    ["GET /proxy/gif/constructor", undefined, 404],
   ];
   for (const [route, body, status] of cases) {
     const answer = await client.call(route, body);
@@ -186,4 +187,14 @@ test("media need a proof of work and a token, and expire", async () => {
   expect((await download("wrong")).status).toBe(404);
   relay.jump(33 * DAY_MS);
   expect((await download(token)).status).toBe(410);
+});
+
+test("GIFs are found by a word, and served under the relay's own address", async () => {
+  const { body } = await createClient(relay).call("GET /proxy/gif?q=%20Sun");
+  const urls = body.results.map((one: { media_formats: { tinygif: { url: string } } }) =>
+    one.media_formats.tinygif.url.replace(`http://${ONION}`, `http://127.0.0.1:${relay.port}`),
+  );
+  expect(urls).toHaveLength(1);
+  const gif = Buffer.from(await (await fetch(urls[0])).arrayBuffer());
+  expect(gif.toString("latin1", 0, 6)).toBe("GIF89a");
 });

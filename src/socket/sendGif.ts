@@ -10,15 +10,14 @@ import { sendMedia } from "./sendMedia";
 
 const MAX_GIF_BYTES = 10 * 1024 * 1024;
 
-/** It would take too long to send. */
-export class GifTooLargeError extends Error {}
-
 /** A file of its own for each, whatever the address ends with. Fails before there is a bubble. */
 export async function fetchGif(url: string): Promise<string> {
   const file = `${files.cacheDirectory}gif_${randomUuid()}.gif`;
   try {
     if ((await torDownloadTo(url, file)) !== 200) throw new Error("GIF download failed");
-    if ((await files.info(file)).size > MAX_GIF_BYTES) throw new GifTooLargeError();
+    if ((await files.info(file)).size > MAX_GIF_BYTES) {
+      throw new Error("GIF demasiado grande (máx. 10 MB)");
+    }
     return file;
   } catch (error) {
     await files.remove(file).catch(() => {});

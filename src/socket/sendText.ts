@@ -4,16 +4,21 @@ import { countOutboxJobsForBubble } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";
 import { sendMessage } from "./send";
+import type { PayloadType } from "./sending/payload";
 
 interface NewText {
   identity: Identity;
   contact: Contact;
   text: string;
   replyToId?: string;
+  /** "direct_msg" when missing. */
+  type?: PayloadType;
+  /** Epoch ms; the chat's own by default. */
+  expiresAt?: number;
 }
 
 /** Fails only when the text won't go out by itself any more. */
-export async function sendText({ identity, contact, text, replyToId }: NewText): Promise<void> {
+export async function sendText({ identity, contact, text, ...rest }: NewText): Promise<void> {
   const messageId = randomUuid();
   try {
     await sendMessage({
@@ -22,7 +27,7 @@ export async function sendText({ identity, contact, text, replyToId }: NewText):
       recipientPublicKey: fromB64(contact.publicKeyB64),
       plaintext: text,
       messageId,
-      replyToId,
+      ...rest,
     });
   } catch (error) {
     const jobs = await countOutboxJobsForBubble(messageId).catch(() => 0);

@@ -4,11 +4,26 @@ import {
   requestForegroundPermissionsAsync,
   reverseGeocodeAsync,
 } from "expo-location";
+import { guarded } from "../faults";
 import type { Location } from "./types";
 
 export const location: Location = {
-  requestAccess: async () => (await requestForegroundPermissionsAsync()).granted,
-  current: async () => (await getCurrentPositionAsync({ accuracy: Accuracy.Balanced })).coords,
-  nameOf: async ({ latitude, longitude }) =>
-    (await reverseGeocodeAsync({ latitude, longitude }))[0] ?? null,
+  requestAccess: () =>
+    guarded(
+      "location",
+      "requestAccess",
+      async () => (await requestForegroundPermissionsAsync()).granted,
+    ),
+  current: () =>
+    guarded(
+      "location",
+      "current",
+      async () => (await getCurrentPositionAsync({ accuracy: Accuracy.Balanced })).coords,
+    ),
+  nameOf: ({ latitude, longitude }) =>
+    guarded(
+      "location",
+      "nameOf",
+      async () => (await reverseGeocodeAsync({ latitude, longitude }))[0] ?? null,
+    ),
 };

@@ -1,3 +1,4 @@
+import { guarded } from "../faults";
 import type { Location } from "./types";
 
 const LIMIT_MS = 15_000;
@@ -10,16 +11,18 @@ const locate = (): Promise<GeolocationPosition> =>
     });
   });
 
+async function requestAccess(): Promise<boolean> {
+  const { state } = await navigator.permissions.query({ name: "geolocation" });
+  if (state !== "prompt") return state === "granted";
+  return locate().then(
+    () => true,
+    ({ code }: GeolocationPositionError) => code !== GeolocationPositionError.PERMISSION_DENIED,
+  );
+}
+
 /** A browser asks for permission with the position, and knows no names of places. */
 export const location: Location = {
-  async requestAccess() {
-    const { state } = await navigator.permissions.query({ name: "geolocation" });
-    if (state !== "prompt") return state === "granted";
-    return locate().then(
-      () => true,
-      ({ code }: GeolocationPositionError) => code !== 1,
-    );
-  },
-  current: async () => (await locate()).coords,
-  nameOf: async () => null,
+  requestAccess: () => guarded("location", "requestAccess", requestAccess),
+  current: () => guarded("location", "current", async () => (await locate()).coords),
+  nameOf: () => guarded("location", "nameOf", () => null),
 };

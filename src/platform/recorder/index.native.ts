@@ -5,12 +5,16 @@ import {
   setAudioModeAsync,
 } from "expo-audio";
 import type { NativeAudioModule } from "expo-audio/build/AudioModule.types";
+import { isNumber, isRecord, isText } from "@/utils/json";
+import { pause } from "@/utils/pause";
+import { guarded } from "../faults";
 import { files } from "../files";
-import type { Recorder } from "./types";
+import type { Recorder, Recording } from "./types";
 
 /** The types of the package are the browser's here. */
 const AudioModule = AnyAudioModule as unknown as NativeAudioModule;
 
+const OPTIONS = { ...RecordingPresets.HIGH_QUALITY, isMeteringEnabled: true };
 const SILENCE_DB = -60;
 /** The microphone may still be let go by whoever had it. */
 const RETRY_DELAY_MS = 150;
@@ -24,47 +28,63 @@ const allowRecording = (allowsRecording: boolean): Promise<void> =>
     shouldRouteThroughEarpiece: false,
   });
 
-async function prepare() {
-  const options = { ...RecordingPresets.HIGH_QUALITY, isMeteringEnabled: true };
-  const recorder = new AudioModule.AudioRecorder(options);
-  await recorder.prepareToRecordAsync(options);
-  return recorder;
+async function begin() {
+  await allowRecording(true);
+  const recording = new AudioModule.AudioRecorder(OPTIONS);
+  try {
+    await recording.prepareToRecordAsync(OPTIONS);
+    recording.record();
+    return recording;
+  } catch (error) {
+    recording.release();
+    await allowRecording(false).catch(() => {});
+    throw error;
+  }
+}
+
+async function start(): Promise<Recording> {
+  const recording = await begin().catch(async () => {
+    await pause(RETRY_DELAY_MS);
+    return begin();
+  });
+  const { uri: file } = recording;
+  const end = async (): Promise<unknown> => {
+    try {
+      return await recording.stop();
+    } finally {
+      recording.release();
+      await allowRecording(false).catch(() => {});
+    }
+  };
+  const remove = async () => {
+    if (file) await files.remove(file).catch(() => {});
+  };
+  return {
+    level: () => recording.getStatus().metering ?? SILENCE_DB,
+    async stop() {
+      const elapsedMs = recording.getStatus().durationMillis;
+      const ended = await end();
+      // Android names no file when it couldn't finish it.
+      if (!isRecord(ended) || !isText(ended.url)) {
+        await remove();
+        throw new Error("nothing was recorded");
+      }
+      const { url: uri, durationMillis } = ended;
+      return { uri, durationMs: isNumber(durationMillis) ? durationMillis : elapsedMs };
+    },
+    async discard() {
+      await end().catch(() => {});
+      await remove();
+    },
+  };
 }
 
 export const recorder: Recorder = {
-  requestAccess: async () => (await requestRecordingPermissionsAsync()).granted,
-
-  async start() {
-    await allowRecording(true);
-    const recording = await prepare().catch(async () => {
-      await allowRecording(false);
-      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
-      await allowRecording(true);
-      return prepare();
-    });
-    recording.record();
-    const end = async () => {
-      try {
-        await recording.stop();
-      } finally {
-        recording.release();
-        await allowRecording(false).catch(() => {});
-      }
-    };
-    return {
-      level: () => recording.getStatus().metering ?? SILENCE_DB,
-      async stop() {
-        const durationMs = recording.getStatus().durationMillis;
-        const { uri } = recording;
-        await end();
-        if (!uri) throw new Error("nothing was recorded");
-        return { uri, durationMs };
-      },
-      async discard() {
-        const { uri } = recording;
-        await end().catch(() => {});
-        if (uri) await files.remove(uri).catch(() => {});
-      },
-    };
-  },
+  requestAccess: () =>
+    guarded(
+      "recorder",
+      "requestAccess",
+      async () => (await requestRecordingPermissionsAsync()).granted,
+    ),
+  start: () => guarded("recorder", "start", start),
 };

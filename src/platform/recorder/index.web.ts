@@ -1,7 +1,8 @@
+import { guarded } from "../faults";
 import { files } from "../files";
-import type { Recorder } from "./types";
+import type { Recorder, Recording } from "./types";
 
-/** Chromium can't write AAC, but this is the right container. */
+/** Chromium can't write AAC everywhere, but the container is the right one. */
 const TYPES = ["audio/mp4;codecs=mp4a.40.2", "audio/mp4;codecs=opus", "audio/webm;codecs=opus"];
 const SILENCE_DB = -60;
 
@@ -26,46 +27,58 @@ function meter(stream: MediaStream): { level(): number; end(): void } {
   };
 }
 
-export const recorder: Recorder = {
-  async requestAccess() {
-    try {
-      close(await open());
-      return true;
-    } catch {
-      return false;
-    }
-  },
+function record(stream: MediaStream): Recording {
+  const mimeType = TYPES.find((type) => MediaRecorder.isTypeSupported(type));
+  const recording = new MediaRecorder(stream, { mimeType });
+  const parts: Blob[] = [];
+  recording.ondataavailable = ({ data }) => parts.push(data);
+  const isOver = new Promise((resolve) => {
+    recording.onstop = resolve;
+  });
+  const { level, end: endMeter } = meter(stream);
+  recording.start();
+  const startedAt = performance.now();
+  const end = async () => {
+    if (recording.state !== "inactive") recording.stop();
+    close(stream); // at once, whatever the rest takes
+    endMeter();
+    await isOver;
+  };
+  return {
+    level,
+    async stop() {
+      const durationMs = performance.now() - startedAt;
+      await end();
+      const sound = new Blob(parts);
+      if (sound.size === 0) throw new Error("nothing was recorded");
+      const uri = `${files.cacheDirectory}recording-${crypto.randomUUID()}.m4a`;
+      await files.writeBytes(uri, new Uint8Array(await sound.arrayBuffer()));
+      return { uri, durationMs };
+    },
+    discard: end,
+  };
+}
 
-  async start() {
-    const stream = await open();
-    const mimeType = TYPES.find((type) => MediaRecorder.isTypeSupported(type));
-    const recording = new MediaRecorder(stream, { mimeType });
-    const parts: Blob[] = [];
-    recording.ondataavailable = ({ data }) => parts.push(data);
-    const { level, end: endMeter } = meter(stream);
-    const startedAt = performance.now();
-    recording.start();
-    const end = async () => {
-      endMeter();
-      const isOver = new Promise((resolve) => {
-        recording.onstop = resolve;
-      });
-      if (recording.state !== "inactive") {
-        recording.stop();
-        await isOver;
+export const recorder: Recorder = {
+  requestAccess: () =>
+    guarded("recorder", "requestAccess", () =>
+      open().then(
+        (stream) => {
+          close(stream);
+          return true;
+        },
+        () => false,
+      ),
+    ),
+
+  start: () =>
+    guarded("recorder", "start", async () => {
+      const stream = await open();
+      try {
+        return record(stream);
+      } catch (error) {
+        close(stream);
+        throw error;
       }
-      close(stream);
-    };
-    return {
-      level,
-      async stop() {
-        const durationMs = performance.now() - startedAt;
-        await end();
-        const uri = `${files.cacheDirectory}recording_${Date.now()}.m4a`;
-        await files.writeBytes(uri, new Uint8Array(await new Blob(parts).arrayBuffer()));
-        return { uri, durationMs };
-      },
-      discard: end,
-    };
-  },
+    }),
 };

@@ -1,9 +1,15 @@
+export interface RecordedFile {
+  /** In the cache; whoever gets it sends or deletes it. */
+  uri: string;
+  durationMs: number;
+}
+
 /** One that is under way. */
 export interface Recording {
   /** In dB: 0 is the loudest, -60 and less is silence. */
   level(): number;
-  /** Ends it. The file is the caller's. */
-  stop(): Promise<{ uri: string; durationMs: number }>;
+  /** Ends it. */
+  stop(): Promise<RecordedFile>;
   /** Ends it, and nothing of it is left. */
   discard(): Promise<void>;
 }

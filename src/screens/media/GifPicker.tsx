@@ -149,6 +149,7 @@ function Gifs({ search, onSelect }: GifsProps) {
             label="Retry"
             aria-label="Retry loading GIFs"
             onPress={search.search}
+            style={styles.retry}
           />
         ) : null}
       </View>
@@ -159,7 +160,9 @@ function Gifs({ search, onSelect }: GifsProps) {
     <FlatList
       data={state.gifs}
       numColumns={COLUMNS}
-      initialNumToRender={12}
+      maxToRenderPerBatch={10}
+      windowSize={8}
+      removeClippedSubviews={false}
       keyExtractor={({ id }, place) => `${id} ${place}`}
       keyboardShouldPersistTaps="handled"
       columnWrapperStyle={styles.columns}
@@ -223,12 +226,13 @@ function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
 }
 
 const styles = StyleSheet.create({
-  panel: { borderTopWidth: 1 },
+  panel: { marginTop: 8, borderTopWidth: 1 },
   header: { flexDirection: "row", gap: 8, paddingHorizontal: MARGIN, paddingTop: 10 },
   tab: { minHeight: 36, justifyContent: "center", paddingHorizontal: 16, borderRadius: 18 },
   search: { gap: 6, paddingHorizontal: MARGIN, paddingTop: 10 },
   notice: { flex: 1, alignItems: "center", justifyContent: "center", gap: 8, padding: 16 },
   centred: { textAlign: "center" },
+  retry: { alignSelf: "center" },
   grid: { gap: GAP, paddingHorizontal: MARGIN, paddingVertical: 10 },
   columns: { gap: GAP },
   gif: { borderRadius: 10, overflow: "hidden" },

@@ -8,12 +8,12 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
-import { sendMessage } from "@/socket/send";
+import { useMounted } from "@/components/useMounted";
+import { sendText } from "@/socket/sendText";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import {
   DURATION_KEYS,
@@ -35,10 +35,11 @@ interface LocationScreenProps {
 export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { located, isDenied } = useLocated();
   const [duration, setDuration] = useState<Duration>("1h");
   const [isExact, setExact] = useState(true);
+  const { located, isDenied } = useLocated(isExact);
   const [isSending, setSending] = useState(false);
+  const mounted = useMounted();
 
   const share = async () => {
     const { identity } = useIdentity.getState();
@@ -46,16 +47,15 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
     if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
     setSending(true);
     try {
-      await sendMessage({
+      await sendText({
         identity,
-        recipientOrvelId: contact.orvelId,
-        recipientPublicKey: fromB64(contact.publicKeyB64),
-        plaintext: locationMessage(located, isExact, duration, translate),
+        contact,
+        text: locationMessage(located, isExact, duration, translate),
         type: "location",
         expiresAt: expiryOf(duration, Date.now()),
       });
       themedAlert(translate("location.sharedSuccess"), translate("location.sharedSuccessDesc"));
-      onShare();
+      if (mounted.current) onShare();
     } catch (error) {
       themedAlert(translate("location.sendErrorTitle"), messageOf(error));
     } finally {
@@ -64,7 +64,6 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
   };
 
   const warning = [
-    "⚠\uFE0F",
     isDenied && translate("location.permissionDenied"),
     translate("location.permissionError"),
   ];
@@ -79,7 +78,7 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
       </View>
       {located ? (
         <AppText t={t} kind="label" color={t.text} style={styles.centred}>
-          {placeText(located, isExact, translate).toUpperCase()}
+          {placeText(located, isExact, translate)}
         </AppText>
       ) : null}
       <AppText t={t} kind="secondary" style={styles.centred}>
@@ -87,29 +86,33 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
       </AppText>
       {located?.isSimulated ? (
         <AppText t={t} role="alert" color={t.danger} style={styles.centred}>
-          {warning.filter(Boolean).join(" ")}
+          {`⚠\uFE0F ${warning.filter(Boolean).join("\n")}`}
         </AppText>
       ) : null}
-      <Section t={t} label={translate("location.duration").toUpperCase()}>
-        {DURATIONS.map((one) => (
-          <DurationRow
-            key={one}
-            duration={one}
-            isChosen={one === duration}
-            onChoose={() => setDuration(one)}
+      <View style={styles.sections}>
+        <Section t={t} label={translate("location.duration")}>
+          <View role="radiogroup" aria-label={translate("location.duration")}>
+            {DURATIONS.map((one) => (
+              <DurationRow
+                key={one}
+                duration={one}
+                isChosen={one === duration}
+                onChoose={() => setDuration(one)}
+              />
+            ))}
+          </View>
+        </Section>
+        <Section t={t} label={translate("location.precision")}>
+          <Toggle
+            t={t}
+            noBorder
+            label={translate("location.precision")}
+            sub={translate("location.precisionSub")}
+            value={isExact}
+            onChange={setExact}
           />
-        ))}
-      </Section>
-      <Section t={t} label={translate("location.precision").toUpperCase()}>
-        <Toggle
-          t={t}
-          noBorder
-          label={translate("location.precision")}
-          sub={translate("location.precisionSub")}
-          value={isExact}
-          onChange={setExact}
-        />
-      </Section>
+        </Section>
+      </View>
       <PrimaryButton
         t={t}
         label={translate(isSending ? "common.loading" : "location.share")}
@@ -131,7 +134,12 @@ function DurationRow({ duration, isChosen, onChoose }: DurationRowProps) {
   const { t: translate } = useTranslation();
   const [label, description] = DURATION_KEYS[duration];
   return (
-    <Pressable role="radio" aria-checked={isChosen} onPress={onChoose} style={styles.row}>
+    <Pressable
+      role="radio"
+      aria-checked={isChosen}
+      onPress={onChoose}
+      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
+    >
       <View style={[styles.radio, { borderColor: isChosen ? t.accent : t.borderStrong }]}>
         {isChosen ? <View style={[styles.dot, { backgroundColor: t.accent }]} /> : null}
       </View>
@@ -156,6 +164,7 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   centred: { textAlign: "center" },
+  sections: { marginHorizontal: -16 }, // they bring margins of their own
   row: {
     flexDirection: "row",
     alignItems: "center",

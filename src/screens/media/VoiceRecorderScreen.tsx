@@ -1,13 +1,16 @@
-import { useEffect } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
-import { FONTS, useTheme } from "@/theme";
+import { appState } from "@/platform/appState";
+import type { RecordedFile } from "@/platform/recorder/types";
+import { useTheme } from "@/theme";
+import { formatMs } from "@/utils/formatMs";
 import { messageOf } from "@/utils/messageOf";
 import { LevelMeter } from "./voice/LevelMeter";
 import { usePlayback } from "./voice/usePlayback";
@@ -15,16 +18,11 @@ import { useVoiceRecorder } from "./voice/useVoiceRecorder";
 
 interface VoiceRecorderScreenProps {
   onBack: () => void;
-  /** The file is the caller's. */
+  /** Whoever takes the file closes this page. It can be sent again otherwise. */
   onSend: (uri: string, durationMs: number) => void;
 }
 
-/** "01:05" */
-export function formatMs(ms: number): string {
-  const seconds = Math.floor(ms / 1000);
-  const pad = (value: number) => String(value).padStart(2, "0");
-  return `${pad(Math.floor(seconds / 60))}:${pad(seconds % 60)}`;
-}
+const DOUBLE_TAP_MS = 1_000;
 
 /** Records a voice note, lets the user hear it, and hands it over. */
 export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps) {
@@ -32,7 +30,9 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
   const { t: translate } = useTranslation();
   const voice = useVoiceRecorder();
   const playback = usePlayback();
-  const { phase, durationMs, error } = voice;
+  const [file, setFile] = useState<RecordedFile | null>(null);
+  const sentAt = useRef<number | null>(null);
+  const { phase, durationMs, error, reason, stop, discard } = voice;
 
   useEffect(() => {
     if (error === "denied") {
@@ -40,49 +40,70 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
         translate("voiceRecorder.permissionTitle"),
         translate("voiceRecorder.permissionMessage"),
       );
-    } else if (error) themedAlert(translate("common.error"));
-  }, [error, translate]);
+    } else if (error) themedAlert(translate("common.error"), reason);
+  }, [error, reason, translate]);
+  useEffect(
+    () => () => {
+      if (sentAt.current === null) void discard();
+    },
+    [discard],
+  );
+  useEffect(() => {
+    if (phase !== "recording") return;
+    // Android records nothing but silence from then on.
+    return appState.onChange((status) => {
+      if (status === "background") void stop().then(setFile);
+    });
+  }, [phase, stop]);
 
+  const leave = () => {
+    sentAt.current = null;
+    onBack();
+  };
   const play = () => {
-    const uri = voice.fileUri;
-    if (!uri) return;
-    playback.play(uri).catch((reason) => {
+    if (!file) return;
+    playback.play(file.uri).catch((reason) => {
       themedAlert(translate("common.error"), messageOf(reason));
     });
   };
-  const discard = () => {
+  const startOver = () => {
     playback.stop();
-    void voice.discard();
+    setFile(null);
+    void discard();
   };
   const send = () => {
+    const now = performance.now();
+    if (!file || now - (sentAt.current ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS) return;
+    sentAt.current = now;
     playback.stop();
-    const file = voice.take();
-    if (file) onSend(file.uri, file.durationMs);
+    onSend(file.uri, file.durationMs);
   };
 
   const isRecorded = phase === "recorded";
   const hint = playback.isPlaying ? "playing" : isRecorded ? "send" : phase;
   const shownMs = playback.isPlaying ? playback.positionMs : durationMs;
   return (
-    <View style={styles.page}>
+    <View style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar
         t={t}
         title={translate("attachSheet.audio")}
-        left={<BackButton t={t} onPress={onBack} />}
+        left={<BackButton t={t} onPress={leave} />}
       />
       <View style={styles.content}>
         <LevelMeter
           t={t}
           levels={phase === "recording" ? voice.levels : undefined}
           durationMs={isRecorded ? durationMs : undefined}
-          progress={playback.isPlaying ? playback.positionMs / durationMs : 1}
+          positionMs={playback.isPlaying ? playback.positionMs : durationMs}
         />
-        <Text
-          allowFontScaling={false}
-          style={[styles.time, { color: phase === "recording" ? t.danger : t.text }]}
+        <AppText
+          t={t}
+          kind="mono"
+          color={phase === "recording" ? t.danger : t.text}
+          style={styles.time}
         >
           {formatMs(shownMs)}
-        </Text>
+        </AppText>
         <View style={styles.controls}>
           {isRecorded ? (
             <>
@@ -91,7 +112,7 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
                 label={translate("common.delete")}
                 color={t.surface2}
                 ink={t.danger}
-                onPress={discard}
+                onPress={startOver}
               />
               <RoundButton
                 large
@@ -115,7 +136,7 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
               label={translate("voiceRecorder.stop")}
               color={t.danger}
               ink="#fff"
-              onPress={() => void voice.stop()}
+              onPress={() => void stop().then(setFile)}
             />
           ) : (
             <RoundButton
@@ -182,7 +203,7 @@ function RoundButton({ icon, label, color, ink, large, disabled, onPress }: Roun
 const styles = StyleSheet.create({
   page: { flex: 1 },
   content: { flex: 1, alignItems: "center", justifyContent: "center", gap: 28, padding: 24 },
-  time: { fontFamily: FONTS.mono, fontSize: 44 },
+  time: { fontSize: 44, lineHeight: 56 },
   controls: { flexDirection: "row", alignItems: "center", gap: 28, minHeight: 84 },
   button: { alignItems: "center", justifyContent: "center" },
   dimmed: { opacity: 0.7 },

@@ -3,15 +3,13 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useMessages } from "@/store/messages";
+import { formatMs } from "@/utils/formatMs";
 import { AudioWaveform } from "./AudioWaveform";
 import { IconAndTexts } from "./cards";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { useAudio } from "./useAudio";
 
 const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
-
-const minutesAndSeconds = (seconds: number): string =>
-  [Math.floor(seconds / 60), seconds % 60].map((n) => String(n).padStart(2, "0")).join(":");
 
 export function AudioBubble({ context }: { context: BubbleContext }) {
   const { t, m, me } = context;
@@ -47,7 +45,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
             onSeek={seek}
           />
           <AppText t={t} kind="mono" color={ink} style={styles.time}>
-            {minutesAndSeconds(isPlaying ? Math.floor(posMs / 1000) : durationS)}
+            {formatMs(isPlaying ? posMs : durationS * 1000)}
           </AppText>
         </View>
         <Pressable

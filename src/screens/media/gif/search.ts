@@ -29,27 +29,23 @@ interface Format {
 }
 
 function formatOf(value: unknown): Format | null {
-  if (!isRecord(value) || !isText(value.url) || !isSecureUrl(value.url)) return null;
+  if (!isRecord(value)) return null;
   const [width, height] = Array.isArray(value.dims) ? value.dims : [];
   const size = (side: unknown) => (isNumber(side) && side > 0 ? side : DEFAULT_SIZE);
-  return { url: value.url, width: size(width), height: size(height) };
+  return { url: isText(value.url) ? value.url : "", width: size(width), height: size(height) };
 }
 
+/** Null without a GIF that may be fetched. */
 export function parseGif(value: unknown): GifResult | null {
   if (!isRecord(value) || !isRecord(value.media_formats)) return null;
   const { nanogif, tinygif, gif } = value.media_formats;
-  const main = formatOf(tinygif ?? gif);
-  const preview = formatOf(nanogif ?? tinygif);
-  const isForeign = (nanogif ?? tinygif) !== undefined && !preview; // named, but not to be asked
-  if (!main || isForeign) return null;
+  const main = formatOf(tinygif) ?? formatOf(gif);
+  const preview = formatOf(nanogif) ?? formatOf(tinygif);
+  const url = main?.url ?? "";
+  const previewUrl = preview?.url || url;
+  if (!isSecureUrl(url) || !isSecureUrl(previewUrl)) return null;
   const { width, height } = preview ?? { width: DEFAULT_SIZE, height: DEFAULT_SIZE };
-  return {
-    id: String(value.id ?? main.url),
-    url: main.url,
-    previewUrl: preview?.url ?? main.url,
-    width,
-    height,
-  };
+  return { id: String(value.id), url, previewUrl, width, height };
 }
 
 /** By way of the home relay, which asks in its own name. */

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { type GifResult, NoGifServiceError, searchGifs } from "./search";
 
 const TYPING_PAUSE_MS = 400;
@@ -40,10 +40,12 @@ export function useGifSearch(isShown: boolean) {
     void search("");
   }, [search]);
 
-  const isNew = state === null;
+  const searchAgain = () => void search(query);
+  const hasNone = state === null || (state.kind === "found" && state.gifs.length === 0);
+  const open = useEffectEvent(() => hasNone && searchAgain());
   useEffect(() => {
-    if (isShown && isNew) void search("");
-  }, [isShown, isNew, search]);
+    if (isShown) open();
+  }, [isShown]);
   useEffect(
     () => () => {
       run.current += 1;
@@ -51,5 +53,5 @@ export function useGifSearch(isShown: boolean) {
     },
     [],
   );
-  return { query, state, type, clear, search: () => void search(query) };
+  return { query, state, type, clear, search: searchAgain };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { en } from "@/i18n/en";
 import { parseLocationMessage } from "@/screens/chats/bubble/locationText";
-import { expiryOf, type Located, locationMessage, SIMULATED } from "./place";
+import { expiryOf, type Located, locationMessage, NOWHERE } from "./place";
 
 /** As the interface does it, in English. */
 function translate(key: string, values: Record<string, string> = {}): string {
@@ -28,8 +28,7 @@ test("an approximate place tells neither the street nor the exact digits", () =>
 });
 
 test("without a position the place says that it is none", () => {
-  const nowhere = { position: SIMULATED.position, place: null, isSimulated: true };
-  expect(locationMessage(nowhere, true, "eod", translate)).toContain("(SIMULADA)");
+  expect(locationMessage(NOWHERE, true, "eod", translate)).toContain("(SIMULADA)");
 });
 
 test("a place goes at its time", () => {

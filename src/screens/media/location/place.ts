@@ -14,12 +14,6 @@ export const DURATION_KEYS: Record<Duration, readonly [label: string, descriptio
   eod: ["location.durationEod", "location.durationEodDesc"],
 };
 
-/** In place of a position that can't be had. The screen says so, and the name does as well. */
-export const SIMULATED: { position: Position; name: string } = {
-  position: { latitude: 47.3769, longitude: 8.5417 },
-  name: "ZURICH · BAHNHOFSTRASSE (SIMULADA)",
-};
-
 export function expiryOf(duration: Duration, now: number): number {
   if (duration === "15m") return now + HOUR_MS / 4;
   if (duration === "1h") return now + HOUR_MS;
@@ -48,10 +42,18 @@ export interface Located {
   isSimulated: boolean;
 }
 
+/** In place of a position that can't be had. The screen says so, and the name does as well. */
+export const NOWHERE: Located = {
+  position: { latitude: 47.3769, longitude: 8.5417 },
+  place: null,
+  isSimulated: true,
+};
+const SIMULATED_NAME = "ZURICH · BAHNHOFSTRASSE (SIMULADA)";
+
 /** An approximate place never names a street, or says more digits than it may. */
 export function placeText(located: Located, isExact: boolean, translate: Translate): string {
   const { position, place, isSimulated } = located;
-  if (isSimulated) return SIMULATED.name;
+  if (isSimulated) return SIMULATED_NAME;
   const area = joined([place?.city || place?.subregion, place?.country], ", ");
   if (isExact) {
     const street = joined([place?.street, place?.streetNumber], " ");

@@ -1,40 +1,46 @@
 import { useEffect, useState } from "react";
 import { location } from "@/platform/location";
-import type { Position } from "@/platform/location/types";
 import { withPickingGuard } from "@/utils/picking";
-import { type Located, SIMULATED } from "./place";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { type Located, NOWHERE } from "./place";
 
-const nowhere: Located = { position: SIMULATED.position, place: null, isSimulated: true };
-
-/** Names come from the phone's maker on some phones: they may never come. */
+/** Indoors there may never be a position, and on some phones never a name. */
+const POSITION_LIMIT_MS = 20_000;
 const NAME_LIMIT_MS = 5_000;
 
-const nameOf = (position: Position): Promise<Located["place"]> =>
-  Promise.race([
+async function find(): Promise<Located> {
+  const { latitude, longitude } = await withTimeLimit(
+    POSITION_LIMIT_MS,
+    "no position",
+    location.current,
+  );
+  const position = { latitude, longitude };
+  const place = await withTimeLimit(NAME_LIMIT_MS, "no name", () =>
     location.nameOf(position),
-    new Promise<null>((resolve) => setTimeout(() => resolve(null), NAME_LIMIT_MS)),
-  ]).catch(() => null);
+  ).catch(() => null);
+  return { position, place, isSimulated: false };
+}
 
-/** Where the phone is; null until that is known. */
-export function useLocated(): { located: Located | null; isDenied: boolean } {
+/** Where the phone is, looked up again for each precision; null until the first look-up has ended. */
+export function useLocated(isExact: boolean): { located: Located | null; isDenied: boolean } {
   const [located, setLocated] = useState<Located | null>(null);
   const [isDenied, setDenied] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another precision looks again
   useEffect(() => {
     let isWanted = true;
-    const find = async (): Promise<Located> => {
-      const isGranted = await withPickingGuard(() => location.requestAccess());
-      if (isWanted) setDenied(!isGranted);
-      if (!isGranted) return nowhere;
-      const { latitude, longitude } = await location.current();
-      const position = { latitude, longitude };
-      return { position, place: await nameOf(position), isSimulated: false };
+    const look = async () => {
+      const isGranted = await withPickingGuard(location.requestAccess);
+      const found = isGranted ? await find() : NOWHERE;
+      if (!isWanted) return;
+      setDenied(!isGranted);
+      setLocated(found);
     };
-    void find()
-      .catch(() => nowhere)
-      .then((found) => isWanted && setLocated(found));
+    look().catch(() => {
+      if (isWanted) setLocated((before) => before ?? NOWHERE); // a position that is known stays
+    });
     return () => {
       isWanted = false;
     };
-  }, []);
+  }, [isExact]);
   return { located, isDenied };
 }

@@ -20,12 +20,13 @@ interface LevelMeterProps {
   levels?: readonly number[];
   /** Of a recording that is there. */
   durationMs?: number;
-  /** How much of it has been played, from 0 to 1. */
-  progress?: number;
+  /** How much of it has been played. */
+  positionMs?: number;
 }
 
-export function LevelMeter({ t, levels, durationMs, progress = 1 }: LevelMeterProps) {
+export function LevelMeter({ t, levels, durationMs, positionMs = 0 }: LevelMeterProps) {
   const bars = levels ?? (durationMs === undefined ? null : shapeOf(durationMs));
+  const progress = durationMs ? positionMs / durationMs : 0;
   const isLit = (level: number, place: number) =>
     levels ? level > LIT_FROM : bars !== null && (place + 1) / LEVEL_BARS <= progress;
   return (

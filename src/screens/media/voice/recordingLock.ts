@@ -1,23 +1,36 @@
 import { recorder } from "@/platform/recorder";
-import type { Recording } from "@/platform/recorder/types";
+import type { RecordedFile, Recording } from "@/platform/recorder/types";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { withTimeLimit } from "@/utils/timeLimit";
 
 /** There is one microphone: whoever starts to record ends what is recorded elsewhere in the app. */
 
+/** One that doesn't answer must not keep the next recording from starting for good. */
+const LIMIT_MS = 15_000;
+
 let active: Recording | null = null;
 
-const release = async (): Promise<void> => {
+const limited = <T>(work: () => Promise<T>): Promise<T> =>
+  withTimeLimit(LIMIT_MS, "The microphone doesn't answer.", work);
+
+async function release(): Promise<void> {
   const ended = active;
   active = null;
-  await ended?.discard().catch(() => {});
-};
+  if (ended) await limited(ended.discard).catch(() => {});
+}
 
 export const acquireRecording = (): Promise<Recording> =>
   inTurn(locks.microphone, async () => {
     await release();
-    active = await recorder.start();
-    return active;
+    const starting = recorder.start();
+    try {
+      active = await limited(() => starting);
+      return active;
+    } catch (error) {
+      void starting.then((late) => late.discard()).catch(() => {});
+      throw error;
+    }
   });
 
 /** Ends it if it is still the active one. */
@@ -26,12 +39,10 @@ export const releaseRecording = (recording: Recording): Promise<void> =>
     if (active === recording) await release();
   });
 
-/** Null when it was ended by somebody else. */
-export const finishRecording = (
-  recording: Recording,
-): Promise<{ uri: string; durationMs: number } | null> =>
+/** Fails when somebody else has ended it. */
+export const finishRecording = (recording: Recording): Promise<RecordedFile> =>
   inTurn(locks.microphone, async () => {
-    if (active !== recording) return null;
+    if (active !== recording) throw new Error("Another recording was started.");
     active = null;
-    return recording.stop();
+    return limited(recording.stop);
   });

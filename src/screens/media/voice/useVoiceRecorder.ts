@@ -1,15 +1,16 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
-import type { Recording } from "@/platform/recorder/types";
-import { isPicking, withPickingGuard } from "@/utils/picking";
+import type { RecordedFile, Recording } from "@/platform/recorder/types";
+import { messageOf } from "@/utils/messageOf";
+import { withPickingGuard } from "@/utils/picking";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
 type Phase = "idle" | "starting" | "recording" | "recorded";
-interface RecordedFile {
-  uri: string;
-  durationMs: number;
+
+interface Failure {
+  error: "denied" | "failed";
+  reason?: string;
 }
 
 export const LEVEL_BARS = 30;
@@ -23,53 +24,55 @@ export const levelOf = (db: number): number =>
   Math.min(1, Math.max(0, (db - FLOOR_DB) / -FLOOR_DB));
 
 /**
- * One recording at a time. The microphone is let go when the screen closes or the app is left, also
- * while the user is still being asked for it. What wasn't taken by then is deleted.
+ * One recording at a time. The microphone is let go when the screen closes, also while the user is
+ * still being asked for it. A file that `stop` has given is the caller's: to send, or to `discard`.
  */
 export function useVoiceRecorder() {
   const [phase, setPhase] = useState<Phase>("idle");
   const [durationMs, setDurationMs] = useState(0);
-  const [fileUri, setFileUri] = useState<string | null>(null);
   const [levels, setLevels] = useState(AT_REST);
-  const [error, setError] = useState<"denied" | "failed" | null>(null);
-  const held = useRef<{ recording: Recording | null; file: RecordedFile | null; run: number }>({
-    recording: null,
-    file: null,
-    run: 0,
-  });
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const held = useRef<{
+    /** From a start until all is as before it; another one has nothing to say any more. */
+    run: symbol | null;
+    recording: Recording | null;
+    file: RecordedFile | null;
+  }>({ run: null, recording: null, file: null });
 
   const actions = useMemo(() => {
     const own = held.current;
-    const end = (next: Phase, reason: typeof error = null) => {
-      setPhase(next);
-      setError(reason);
+    const rest = (reason: Failure | null = null) => {
+      own.run = null;
+      setPhase("idle");
+      setDurationMs(0);
+      setFailure(reason);
     };
-    const letGo = async () => {
-      own.run += 1; // whatever was begun before has nothing to say any more
-      const { recording, file } = own;
+    const fail = (error: unknown) => rest({ error: "failed", reason: messageOf(error) });
+    /** What is recorded now, or would be in a moment. */
+    const endRecording = async () => {
+      const { recording } = own;
+      own.run = null;
       own.recording = null;
-      own.file = null;
       if (recording) await releaseRecording(recording);
-      if (file) await files.remove(file.uri).catch(() => {});
     };
     return {
-      async start() {
-        await letGo();
-        const { run } = own;
-        const isOver = () => own.run !== run;
-        setDurationMs(0);
+      async start(): Promise<void> {
+        if (own.run) return;
+        const run = Symbol();
+        own.run = run;
+        setFailure(null);
         setLevels(AT_REST);
-        end("starting");
+        setPhase("starting");
         try {
-          const isGranted = await withPickingGuard(() => recorder.requestAccess());
-          if (isOver()) return;
-          if (!isGranted) return end("idle", "denied");
+          const isGranted = await withPickingGuard(recorder.requestAccess);
+          if (own.run !== run) return;
+          if (!isGranted) return rest({ error: "denied" });
           const recording = await acquireRecording();
-          if (isOver()) return void releaseRecording(recording);
+          if (own.run !== run) return void releaseRecording(recording);
           own.recording = recording;
-          end("recording");
-        } catch {
-          if (!isOver()) end("idle", "failed");
+          setPhase("recording");
+        } catch (error) {
+          if (own.run === run) fail(error);
         }
       },
 
@@ -77,60 +80,52 @@ export function useVoiceRecorder() {
         const { recording, run } = own;
         if (!recording) return null;
         own.recording = null;
-        const file = await finishRecording(recording).catch(() => null);
-        if (own.run !== run) {
-          if (file) await files.remove(file.uri).catch(() => {});
+        try {
+          const file = await finishRecording(recording);
+          if (own.run !== run) {
+            await files.remove(file.uri).catch(() => {});
+            return null;
+          }
+          own.file = file;
+          setDurationMs(file.durationMs);
+          setPhase("recorded");
+          return file;
+        } catch (error) {
+          if (own.run === run) fail(error);
           return null;
         }
-        if (!file) {
-          end("idle", "failed");
-          return null;
-        }
-        own.file = file;
-        setFileUri(file.uri);
-        setDurationMs(file.durationMs);
-        end("recorded");
-        return file;
       },
 
-      async discard() {
-        end("idle");
-        setDurationMs(0);
-        await letGo();
-      },
-
-      /** The file is the caller's from now on. */
-      take(): RecordedFile | null {
+      async discard(): Promise<void> {
         const { file } = own;
         own.file = null;
-        return file;
+        const ending = endRecording();
+        rest();
+        await ending;
+        if (file) await files.remove(file.uri).catch(() => {});
       },
-      letGo,
+      endRecording,
     };
   }, []);
 
   useEffect(() => {
     if (phase !== "recording") return;
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const timer = setInterval(() => {
-      setDurationMs(Date.now() - startedAt);
-      const level = levelOf(held.current.recording?.level() ?? FLOOR_DB);
-      setLevels((before) => [...before.slice(1), level]);
+      const { recording } = held.current;
+      if (!recording) return; // it is being stopped
+      setDurationMs(performance.now() - startedAt);
+      try {
+        const level = levelOf(recording.level());
+        setLevels((before) => [...before.slice(1), level]);
+      } catch {} // it was ended by another one
     }, LEVEL_PERIOD_MS);
     return () => clearInterval(timer);
   }, [phase]);
 
-  useEffect(() => {
-    const stopListening = appState.onChange((status) => {
-      if (status !== "background" || isPicking()) return;
-      if (held.current.recording) void actions.stop(); // what was said until now is kept
-    });
-    return () => {
-      stopListening();
-      void actions.letGo();
-    };
-  }, [actions]);
+  useEffect(() => () => void actions.endRecording(), [actions]);
 
-  const { start, stop, discard, take } = actions;
-  return { phase, durationMs, levels, error, fileUri, start, stop, discard, take };
+  const { start, stop, discard } = actions;
+  const { error = null, reason } = failure ?? {};
+  return { phase, durationMs, levels, error, reason, start, stop, discard };
 }

@@ -1,0 +1,89 @@
+import { screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { type Detour, setFault } from "@/platform/faults";
+import { files } from "@/platform/files";
+import { microphone } from "../../../test/fakeMicrophone";
+import { renderScreen } from "../../../test/renderScreen";
+import { VoiceRecorderScreen } from "./VoiceRecorderScreen";
+import { acquireRecording, finishRecording, releaseRecording } from "./voice/recordingLock";
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const press = async (name: string) => userEvent.click(await screen.findByRole("button", { name })); // a browser plays for real ones only
+const recordings = async () =>
+  (await files.list(files.cacheDirectory)).filter((name) => name.startsWith("recording-"));
+
+afterEach(async () => {
+  setFault("recorder.requestAccess", null);
+  for (const name of await recordings()) await files.remove(files.cacheDirectory + name);
+});
+
+test("a recording is an MPEG-4 file that plays, and can be sent until somebody takes it", async () => {
+  const onSend = vi.fn<(uri: string, durationMs: number) => void>();
+  const { unmount } = await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={onSend} />);
+  await press("Record voice note");
+  await screen.findByText("00:01");
+  await press("Stop recording");
+  await press("Play");
+  expect(microphone.isOn()).toBe(false);
+  await screen.findByText("Playing…");
+  await screen.findByText("Send"); // it has ended by itself
+
+  await press("Send");
+  await press("Send");
+  expect(onSend).toHaveBeenCalledOnce();
+  await pause(1_000); // a caller that refuses leaves the page open
+  await press("Send");
+  expect(onSend).toHaveBeenCalledTimes(2);
+  const [uri = "", durationMs = 0] = onSend.mock.lastCall ?? [];
+  expect(durationMs).toBeGreaterThan(1_000);
+  unmount();
+  await pause(100);
+  expect(new TextDecoder().decode(await files.readBytes(uri, 4, 4))).toBe("ftyp");
+});
+
+test("the microphone ends with its screen, and nothing of the recording is left", async () => {
+  const page = <VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />;
+  const first = await renderScreen(page);
+  await press("Record voice note");
+  await press("Stop recording");
+  await screen.findByRole("button", { name: "Play" });
+  first.unmount();
+  await waitFor(async () => expect(await recordings()).toEqual([]));
+
+  const second = await renderScreen(page);
+  await press("Record voice note");
+  await screen.findByRole("button", { name: "Stop recording" });
+  expect(microphone.isOn()).toBe(true);
+  second.unmount();
+  await waitFor(() => expect(microphone.isOn()).toBe(false));
+  expect(await recordings()).toEqual([]);
+});
+
+test("a screen that closes while the user is being asked never turns the microphone on", async () => {
+  let answer = () => {};
+  const question = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const ask: Detour = async (work) => {
+    await question;
+    return work();
+  };
+  setFault("recorder.requestAccess", ask);
+  const page = await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />);
+  await press("Record voice note");
+  const before = microphone.uses();
+  page.unmount();
+  answer();
+  await waitFor(() => expect(microphone.uses()).toBe(before + 1)); // to ask, and off at once
+  await pause(300);
+  expect([microphone.uses(), microphone.isOn()]).toEqual([before + 1, false]);
+});
+
+test("whoever records last has the microphone, however close the two begin", async () => {
+  const [first, second] = await Promise.all([acquireRecording(), acquireRecording()]);
+  await expect(finishRecording(first)).rejects.toThrow("Another recording");
+  expect(microphone.isOn()).toBe(true);
+  await releaseRecording(second);
+  expect(microphone.isOn()).toBe(false);
+});
