@@ -7,6 +7,9 @@ interface PictureProps {
   uri: string;
   maxPixels?: number;
   resizeMode?: ImageResizeMode;
+  onLoad?: () => void;
+  /** In ms. A phone lets pictures appear slowly. */
+  fadeDuration?: number;
   style?: StyleProp<ImageStyle>;
 }
 

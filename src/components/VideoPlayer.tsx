@@ -55,10 +55,39 @@ export function VideoPlayer({ path, style }: VideoPlayerProps) {
   return source ? <LoadedPlayer source={source} style={style} /> : <View style={style} />;
 }
 
-type Player = ComponentProps<typeof VideoView>["player"]; // the package types the two platforms apart
+type Player = NonNullable<ComponentProps<typeof VideoView>["player"]>; // the package types the two platforms apart
 
 function LoadedPlayer({ source, style }: { source: string; style?: StyleProp<ViewStyle> }) {
   const player = useVideoPlayer(source) as Player;
   useWhenLeft(() => player?.pause());
   return <VideoView player={player} nativeControls contentFit="contain" style={style} />;
+}
+
+interface LoopingVideoProps extends VideoPlayerProps {
+  isPaused: boolean;
+}
+
+/** Plays at once, again and again, and can't be controlled. */
+export function LoopingVideo({ path, isPaused, style }: LoopingVideoProps) {
+  const source = useViewUri(path);
+  return source ? (
+    <LoadedLoop source={source} isPaused={isPaused} style={style} />
+  ) : (
+    <View style={style} />
+  );
+}
+
+interface LoadedLoopProps extends Omit<LoopingVideoProps, "path"> {
+  source: string;
+}
+
+function LoadedLoop({ source, isPaused, style }: LoadedLoopProps) {
+  const player = useVideoPlayer(source, (created) => {
+    created.loop = true;
+  }) as Player;
+  useEffect(() => {
+    if (isPaused) player.pause();
+    else player.play();
+  }, [player, isPaused]);
+  return <VideoView player={player} nativeControls={false} contentFit="contain" style={style} />;
 }

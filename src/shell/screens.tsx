@@ -20,6 +20,8 @@ import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { LocationScreen } from "@/screens/media/LocationScreen";
 import { MultiPreviewScreen } from "@/screens/media/MultiPreviewScreen";
+import { ViewOnceScreen } from "@/screens/media/ViewOnceScreen";
+import { ViewOnceSendScreen } from "@/screens/media/ViewOnceSendScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -40,6 +42,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onAttach={opener("attach", { contact })}
       onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
+      onViewOnce={(mediaUri, messageId) => push({ name: "viewonce", contact, mediaUri, messageId })}
     />
   ),
   scheduled: () => <ScheduledScreen onBack={pop} />,
@@ -152,6 +155,8 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
     />
   ),
   broadcast: ({ list }) => <BroadcastComposeScreen list={list} onBack={pop} />,
+  viewonce: (params) => <ViewOnceScreen {...params} onBack={pop} />,
+  viewoncesend: ({ contact }) => <ViewOnceSendScreen contact={contact} onBack={pop} onSent={pop} />,
 };
 
 const openChat = (contact: Contact): void => push({ name: "chat", contact });

@@ -91,6 +91,48 @@ export function parseMultiPayload(
   return attachments.length > 0 ? { attachments, caption: text.slice(at) } : null;
 }
 
+/** What can be opened only once. It travels whole in its message, so that no relay keeps it. */
+export type ViewOnceMedia =
+  { kind: "image"; caption: string } | { kind: "video" } | { kind: "audio"; durationMs: number };
+
+const secondsOf = (durationMs: number): string => `${Math.ceil(durationMs / 1000)}s`;
+
+export function viewOnceWireText(media: ViewOnceMedia, dataB64: string): string {
+  switch (media.kind) {
+    case "image": {
+      const caption = media.caption && `|${media.caption}`;
+      return `[viewonce:data:image/jpeg;base64,${dataB64}${caption}]`;
+    }
+    case "video":
+      return `[viewonce:data:video/mp4;base64,${dataB64}]`;
+    case "audio":
+      return `[viewonce:audio:${secondsOf(media.durationMs)}:data:audio/m4a;base64,${dataB64}]`;
+  }
+}
+
+/** As the sender's own bubble is stored. */
+export function viewOnceBubble(media: ViewOnceMedia): Required<Pick<Message, "type" | "body">> {
+  switch (media.kind) {
+    case "image": {
+      const caption = media.caption && `\n${media.caption}`;
+      return { type: "image", body: `[viewonce]${caption}` };
+    }
+    case "video":
+      return { type: "view_once", body: "[viewonce:video]" };
+    case "audio":
+      return { type: "view_once", body: `[viewonce:audio:${secondsOf(media.durationMs)}]` };
+  }
+}
+
+/** Reads a stored body, the sender's or the recipient's. */
+export function parseViewOnceBody(body: string): { isVideo: boolean; caption: string } {
+  const captionAt = body.indexOf("\n") + 1;
+  return {
+    isVideo: body.startsWith("[viewonce:video"),
+    caption: captionAt === 0 ? "" : body.slice(captionAt),
+  };
+}
+
 /** How an announcement in a group is shown. */
 interface PostOptions {
   asGroup: boolean;

@@ -1,12 +1,88 @@
 import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { countOutboxJobsForBubble } from "@/db/local";
+import { files } from "@/platform/files";
+import { zeroTrustBlocks } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import { fromB64, toB64 } from "@/utils/encoding";
+import { type ViewOnceMedia, viewOnceBubble, viewOnceWireText } from "./bodyMarkers";
+import { markSendFailedIfNotQueued } from "./outbox";
+import { sendMessage } from "./send";
 
-/** PLACEHOLDER of a neighbour's file. */
-export async function sendViewOnce(_: {
+/** Coded twice on its way into an envelope, a larger file wouldn't fit into the largest one. */
+export const VIEW_ONCE_MAX_BYTES = 2_300_000;
+
+export interface ViewOnceItem {
   identity: Identity;
   contact: Contact;
-  kind: "image" | "video" | "audio";
+  kind: ViewOnceMedia["kind"];
+  /** A file of this phone. From now on it belongs to the bubble, and goes with it. */
   uri: string;
+  /** Of a picture. */
   caption?: string;
+  /** Of a voice note. */
   durationMs?: number;
-}): Promise<void> {}
+}
+
+const mediaOf = ({ kind, caption = "", durationMs = 0 }: ViewOnceItem): ViewOnceMedia => {
+  if (kind === "image") return { kind, caption };
+  return kind === "audio" ? { kind, durationMs } : { kind };
+};
+
+/** Fails with the reason for which it would be refused. */
+export async function checkViewOnce({
+  contact,
+  uri,
+}: Pick<ViewOnceItem, "contact" | "uri">): Promise<void> {
+  if (zeroTrustBlocks(contact.orvelId)) throw new Error("zero_trust_blocked");
+  const { exists, size } = await files.info(uri);
+  if (!exists) throw new Error("media_missing");
+  if (size > VIEW_ONCE_MAX_BYTES) throw new Error("file_too_large");
+}
+
+async function showBubble(item: ViewOnceItem): Promise<Message> {
+  const { append, expiryOfNew } = useMessages.getState();
+  const chatId = item.contact.orvelId;
+  const createdAt = Date.now();
+  const bubble: Message = {
+    ...viewOnceBubble(mediaOf(item)),
+    id: randomUuid(),
+    chatId,
+    direction: "out",
+    createdAt,
+    mediaUri: item.uri,
+    expiresAt: expiryOfNew(chatId, createdAt),
+    deliveryStatus: isDuress() ? "sent" : "pending",
+  };
+  await append(bubble);
+  return bubble;
+}
+
+/**
+ * Sends what the recipient can open once. `onShown` is called when there is a bubble, which tells of
+ * all that follows. Fails with the reason when it won't go out by itself.
+ */
+export async function sendViewOnce(item: ViewOnceItem, onShown?: () => void): Promise<void> {
+  const { identity, contact, uri } = item;
+  await checkViewOnce(item);
+  const { id: messageId } = await showBubble(item);
+  onShown?.();
+  if (isDuress()) return;
+  try {
+    await sendMessage({
+      identity,
+      recipientOrvelId: contact.orvelId,
+      recipientPublicKey: fromB64(contact.publicKeyB64),
+      plaintext: viewOnceWireText(mediaOf(item), toB64(await files.readBytes(uri))),
+      skipLocalAppend: true,
+      messageId,
+    });
+  } catch (error) {
+    await markSendFailedIfNotQueued(contact.orvelId, messageId);
+    const jobs = await countOutboxJobsForBubble(messageId).catch(() => 0);
+    if (jobs === 0) throw error;
+  }
+}

@@ -3,6 +3,7 @@ import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@
 import { registerScheduledSender } from "@/notifications/scheduledTask";
 import { appState } from "@/platform/appState";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
+import { removeLeftEdits } from "@/screens/media/editor/editingFolder";
 import { connect, disconnect } from "@/socket/client";
 import { settleOrphanedPendingOnce } from "@/socket/outbox";
 import { planNextRun } from "@/socket/scheduled/due";
@@ -37,6 +38,7 @@ export function startApp(): Promise<StorageState> {
 
 function start(): Promise<StorageState> {
   void purgeCachedDecryptedMedia().catch(() => {}); // of an app that was ended while it showed them
+  void removeLeftEdits().catch(() => {});
   followIdentity();
   followAppState();
   useScheduledMessages.subscribe(planNextRun);

@@ -22,6 +22,7 @@ import { sendMessage } from "@/socket/send";
 import { transmit } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
+import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
@@ -227,6 +228,17 @@ export async function sendFiles(
 export async function takeBack(orvelId: string, messageId: string): Promise<void> {
   await useMessages.getState().softDelete(orvelId, messageId);
   sendDeleteForEveryone(orvelId, messageId);
+}
+
+/** As the screen for what can be opened once. */
+export async function sendOnce(
+  orvelId: string,
+  item: Omit<ViewOnceItem, "identity" | "contact">,
+): Promise<void> {
+  const { identity } = useIdentity.getState();
+  const contact = await findContact(orvelId);
+  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
+  await sendViewOnce({ ...item, identity, contact });
 }
 
 /** The content of every attachment in a chat, oldest first; null for what doesn't open. */

@@ -39,6 +39,14 @@ export const media = {
     sendTo: "SEND TO",
     title: "attachments",
   },
+  mediaEditor: {
+    crop: "Crop",
+    rotate: "Rotate",
+    mirror: "Mirror",
+    draw: "Draw",
+    text: "Add text",
+    undo: "Undo the last stroke",
+  },
   viewOnce: {
     title: "View once",
     selectMedia: "SELECT TYPE",

@@ -42,6 +42,14 @@ export const media: Translation<typeof english> = {
     sendTo: "ENVIAR A",
     title: "adjuntos",
   },
+  mediaEditor: {
+    crop: "Recortar",
+    rotate: "Girar",
+    mirror: "Reflejar",
+    draw: "Dibujar",
+    text: "Añadir texto",
+    undo: "Deshacer el último trazo",
+  },
   viewOnce: {
     title: "Ver una vez",
     selectMedia: "ELIGE EL TIPO",

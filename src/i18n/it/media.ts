@@ -42,6 +42,14 @@ export const media: Translation<typeof english> = {
     sendTo: "INVIA A",
     title: "allegati",
   },
+  mediaEditor: {
+    crop: "Ritaglia",
+    rotate: "Ruota",
+    mirror: "Rifletti",
+    draw: "Disegna",
+    text: "Aggiungi testo",
+    undo: "Annulla l'ultimo tratto",
+  },
   viewOnce: {
     title: "Vedi una volta",
     selectMedia: "SCEGLI IL TIPO",

@@ -1,4 +1,5 @@
 import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
+import { Image } from "react-native";
 import { files } from "../files";
 import { refuseHuge } from "./refuseHuge";
 import type { Picture, PictureStep, Pictures } from "./types";
@@ -20,6 +21,10 @@ async function moveTo(picture: Picture, to: string): Promise<Picture> {
 }
 
 export const pictures: Pictures = {
+  async size(uri) {
+    await refuseHuge(uri);
+    return Image.getSize(uri);
+  },
   async edit(uri, steps, { quality, to }) {
     await refuseHuge(uri);
     const saveOptions = { compress: quality, format: SaveFormat.JPEG };

@@ -69,6 +69,18 @@ async function jpeg(canvas: HTMLCanvasElement, quality: number): Promise<Uint8Ar
 }
 
 export const pictures: Pictures = {
+  size: (uri) =>
+    guarded("pictures", "size", async () => {
+      await refuseHuge(uri);
+      const image = new Image();
+      const isLoaded = new Promise((resolve, reject) => {
+        image.onload = resolve;
+        image.onerror = () => reject(new Error("not a picture"));
+      });
+      image.src = await files.viewUri(uri);
+      await isLoaded; // before it is unfolded, which takes as long as all the rest
+      return { width: image.naturalWidth, height: image.naturalHeight };
+    }),
   edit: (uri, steps, { quality, to }) =>
     guarded("pictures", "edit", async () => {
       await refuseHuge(uri);

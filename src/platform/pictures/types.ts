@@ -21,6 +21,8 @@ export interface Picture {
 }
 
 export interface Pictures {
+  /** In pixels, turned as it is shown. For the same addresses as `edit`. */
+  size(uri: string): Promise<{ width: number; height: number }>;
   /**
    * Writes an edited copy as a JPEG file, without the original's metadata. `uri` is a picked
    * picture or a file of the app, never a web address.

@@ -1,40 +1,241 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { Modal, StyleSheet, View } from "react-native";
-import { GhostButton } from "@/components/GhostButton";
-import { Picture } from "@/components/Picture";
-import { PrimaryButton } from "@/components/PrimaryButton";
-import { TextField } from "@/components/TextField";
-import type { ThemePalette } from "@/theme";
+import { GestureHandlerRootView } from "react-native-gesture-handler";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { themedAlert } from "@/components/themedAlert";
+import { files } from "@/platform/files";
+import { pictures } from "@/platform/pictures";
+import type { PictureStep } from "@/platform/pictures/types";
+import { type ThemePalette, useReduceMotion } from "@/theme";
+import { ColourRow } from "./editor/ColourRow";
+import { CropOverlay } from "./editor/CropOverlay";
+import { captureStage } from "./editor/captureStage";
+import { changePicture } from "./editor/changePicture";
+import { cropPixels, firstCropBox, moveCropBox } from "./editor/cropBox";
+import { EditableTexts } from "./editor/EditableTexts";
+import { CaptionBar, CropBar, Tools } from "./editor/EditorBars";
+import { PenSurface } from "./editor/PenSurface";
+import { type Frame, getImageDisplayFrame } from "./editor/place";
+import { Stage } from "./editor/Stage";
+import { Strokes } from "./editor/Strokes";
+import { useDrawing } from "./editor/useDrawing";
+import { usePictureWork } from "./editor/usePictureWork";
+import { useStage } from "./editor/useStage";
+
+const PEN_COLOURS = [
+  "#ffffff",
+  "#000000",
+  "#ff3b30",
+  "#34c759",
+  "#0a84ff",
+  "#ffd60a",
+  "#ff2d55",
+] as const;
+const PEN_WIDTH = 5;
+const SENT_WIDTH = 1080;
+
+export interface EditedImage {
+  /** A JPEG file that belongs to the caller. */
+  uri: string;
+  caption: string;
+  isViewOnce: boolean;
+}
 
 interface MediaEditorModalProps {
   t: ThemePalette;
   visible: boolean;
-  imageUri: string | null;
+  /** A local file. It stays as it is. */
+  imageUri: string;
+  /** Also ends a send that is under way. */
+  onCancel: () => void;
+  onSend: (image: EditedImage) => void;
   captionPlaceholder?: string;
   allowViewOnce?: boolean;
-  onCancel: () => void;
-  onSend: (result: { uri: string; caption: string; isViewOnce: boolean }) => void;
 }
 
-/** PLACEHOLDER of a neighbour's file. */
-export function MediaEditorModal(props: MediaEditorModalProps) {
-  const { t, visible, imageUri, captionPlaceholder, onCancel, onSend } = props;
+/** What a picked picture passes through before it is sent. Each opening starts afresh. */
+export const MediaEditorModal = ({ visible, ...props }: MediaEditorModalProps) =>
+  visible ? <Editor key={props.imageUri} {...props} /> : null;
+
+/** A part of the picture, and where that lay when it was chosen. */
+interface Crop {
+  box: Frame;
+  frame: Frame;
+}
+
+function Editor({
+  t,
+  imageUri,
+  onCancel,
+  onSend,
+  captionPlaceholder = "Add a caption…",
+  allowViewOnce = false,
+}: Omit<MediaEditorModalProps, "visible">) {
+  const { t: translate } = useTranslation();
+  const reduceMotion = useReduceMotion();
+  const { top, bottom } = useSafeAreaInsets();
+  const work = usePictureWork(() => themedAlert(translate("attachSheet.errorProcessImage")));
+  const stage = useStage();
+  const drawing = useDrawing();
+  const view = useRef<View>(null);
+  const isDrawing = useRef(false);
+  const [penColour, setPenColour] = useState<string>(PEN_COLOURS[2]);
+  const [crop, setCrop] = useState<Crop | null>(null);
   const [caption, setCaption] = useState("");
-  if (!visible || !imageUri) return null;
+  const [isViewOnce, setViewOnce] = useState(false);
+  const { shown, place } = stage;
+
+  const open = () => work.run(() => stage.show(imageUri, pictures.size(imageUri)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once; another picture is another editor
+  useEffect(open, []);
+
+  const cancel = () => {
+    work.stop();
+    onCancel();
+  };
+
+  const change = (step: PictureStep, follow: () => void) =>
+    changePicture(stage, work, { step, quality: 1, original: imageUri, follow });
+  const cropAll = (frame: Frame) => setCrop({ box: firstCropBox(frame), frame });
+  const toggleCrop = () => {
+    if (crop) setCrop(null);
+    else if (place && !work.isBusy) cropAll(place.frame);
+  };
+  const applyCrop = () => {
+    if (!crop || !shown) return;
+    change({ crop: cropPixels(crop.box, crop.frame, shown) }, () => {
+      drawing.clear();
+      setCrop(null);
+    });
+  };
+  const startOver = () =>
+    work.run(async () => {
+      const size = await pictures.size(imageUri);
+      await stage.show(imageUri, size);
+      drawing.clear();
+      if (stage.size) cropAll(getImageDisplayFrame(size, stage.size));
+    });
+
+  const send = () => {
+    if (!shown || isDrawing.current) return;
+    drawing.editText(null);
+    work.run(async (isWanted) => {
+      let source = shown.uri;
+      if (!drawing.isEmpty) {
+        source = work.newFile();
+        await captureStage(view, { quality: 0.9, to: source });
+      }
+      const to = `${files.cacheDirectory}edited_${Date.now()}.jpg`;
+      const steps = [{ resizeToWidth: SENT_WIDTH }];
+      const { uri } = await pictures.edit(source, steps, { quality: 0.7, to });
+      if (isWanted()) onSend({ uri, caption: caption.trim(), isViewOnce });
+      else await files.remove(uri);
+    });
+  };
+
+  const { mode, strokes, texts } = drawing;
+  const isPen = mode === "draw" && !crop;
   return (
-    <Modal visible onRequestClose={onCancel}>
-      <View style={[styles.page, { backgroundColor: t.bg }]}>
-        <Picture uri={imageUri} resizeMode="contain" style={styles.page} />
-        <TextField t={t} value={caption} onChange={setCaption} placeholder={captionPlaceholder} />
-        <GhostButton t={t} label="cancel" onPress={onCancel} />
-        <PrimaryButton
-          t={t}
-          label="send"
-          onPress={() => onSend({ uri: imageUri, caption: caption.trim(), isViewOnce: false })}
-        />
-      </View>
+    <Modal
+      visible
+      animationType={reduceMotion ? "none" : "slide"}
+      statusBarTranslucent
+      navigationBarTranslucent
+      onRequestClose={cancel}
+    >
+      <GestureHandlerRootView style={[styles.all, { paddingTop: top }]}>
+        <AboveKeyboard style={styles.column}>
+          <Tools
+            t={t}
+            mode={mode}
+            isCropping={crop !== null}
+            isBusy={work.isBusy}
+            canUndo={strokes.length > 0}
+            onCancel={cancel}
+            onCrop={toggleCrop}
+            onRotate={() => change({ rotate: 90 }, drawing.clear)}
+            onMirror={() => change({ mirror: true }, drawing.mirror)}
+            onPen={() => drawing.setMode(mode === "draw" ? "view" : "draw")}
+            onText={() => place && drawing.addText(place)}
+            onUndo={drawing.undo}
+          />
+          {isPen ? (
+            <ColourRow t={t} colours={PEN_COLOURS} selected={penColour} onSelect={setPenColour} />
+          ) : null}
+          <View style={[styles.column, work.isBusy && styles.untouchable]}>
+            <Stage
+              stage={stage}
+              view={view}
+              drawing={
+                place ? (
+                  <>
+                    <EditableTexts
+                      place={place}
+                      texts={texts}
+                      editedId={drawing.editedId}
+                      onEdit={drawing.editText}
+                      onChange={drawing.changeText}
+                      onMeasure={drawing.measureText}
+                    />
+                    <Strokes place={place} strokes={strokes} />
+                    {isPen ? (
+                      <PenSurface
+                        place={place}
+                        pen={{ color: penColour, width: PEN_WIDTH }}
+                        onStart={() => {
+                          isDrawing.current = true;
+                        }}
+                        onEnd={(stroke) => {
+                          isDrawing.current = false;
+                          drawing.addStroke(stroke);
+                        }}
+                      />
+                    ) : null}
+                  </>
+                ) : null
+              }
+            >
+              {place && crop ? (
+                <CropOverlay
+                  place={place}
+                  box={moveCropBox(crop.box, crop.frame, place.frame)}
+                  onChange={(box) => setCrop({ box, frame: place.frame })}
+                />
+              ) : null}
+            </Stage>
+          </View>
+          <View style={{ paddingBottom: Math.max(bottom, 12) }}>
+            {crop ? (
+              <CropBar
+                t={t}
+                isBusy={work.isBusy}
+                onCancel={() => setCrop(null)}
+                onReset={startOver}
+                onApply={applyCrop}
+              />
+            ) : (
+              <CaptionBar
+                t={t}
+                caption={caption}
+                placeholder={captionPlaceholder}
+                onCaption={setCaption}
+                isViewOnce={allowViewOnce ? isViewOnce : null}
+                onViewOnce={() => setViewOnce(!isViewOnce)}
+                isBusy={work.isBusy}
+                onSend={send}
+              />
+            )}
+          </View>
+        </AboveKeyboard>
+      </GestureHandlerRootView>
     </Modal>
   );
 }
 
-const styles = StyleSheet.create({ page: { flex: 1 } });
+const styles = StyleSheet.create({
+  all: { flex: 1, backgroundColor: "#000000" },
+  column: { flex: 1 },
+  untouchable: { pointerEvents: "none" },
+});

@@ -42,4 +42,7 @@ test("inline media become files", async () => {
   expect(fromUtf8(await files.readBytes(String(picture.mediaUri)))).toBe("hello");
   const once = await resolveReceivedText(`[viewonce:${DATA}|look]`, "two");
   expect(once).toMatchObject({ body: "[viewonce]\nlook", type: "view_once" });
+  const bars = await resolveReceivedText(`[viewonce:${DATA}|a|b]]`, "three");
+  expect(bars).toMatchObject({ body: "[viewonce]\na|b]" });
+  expect(fromUtf8(await files.readBytes(String(bars.mediaUri)))).toBe("hello");
 });

@@ -74,7 +74,7 @@ function parseViewOnce(text: string): Marked | null {
   }
   const [, content] = /^\[viewonce:(data:.*)\]$/s.exec(text) ?? [];
   if (content === undefined) return null;
-  const captionAt = content.lastIndexOf("|");
+  const captionAt = content.indexOf("|"); // the first: the data have none, a caption may
   const ref = captionAt < 0 ? content : content.slice(0, captionAt);
   const caption = captionAt < 0 ? "" : content.slice(captionAt + 1);
   const isVideo = ref.startsWith("data:video");

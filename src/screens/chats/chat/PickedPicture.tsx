@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useIsShown } from "@/components/shown";
-import { MediaEditorModal } from "@/screens/media/MediaEditorModal";
+import { type EditedImage, MediaEditorModal } from "@/screens/media/MediaEditorModal";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendMedia } from "@/socket/sendMedia";
 import { sendViewOnce } from "@/socket/sendViewOnce";
@@ -15,12 +15,6 @@ interface PickedPictureProps {
   onSent: () => void;
 }
 
-interface EditedPicture {
-  uri: string;
-  caption: string;
-  isViewOnce: boolean;
-}
-
 /** Opens the editor for a picture that was picked for this chat. It waits for its chat until then. */
 export function PickedPicture({ contact, onSent }: PickedPictureProps) {
   const { t } = useTheme();
@@ -33,9 +27,12 @@ export function PickedPicture({ contact, onSent }: PickedPictureProps) {
     useMessages.getState().setPendingMedia(chatId, null);
     if (picked && picked !== kept) discardFiles([picked]);
   };
-  const send = ({ uri, caption, isViewOnce }: EditedPicture) => {
+  const send = ({ uri, caption, isViewOnce }: EditedImage) => {
     const { identity } = useIdentity.getState();
-    if (!identity || refusedByZeroTrust(chatId)) return;
+    if (!identity || refusedByZeroTrust(chatId)) {
+      if (uri !== picked) discardFiles([uri]);
+      return;
+    }
     close(uri);
     onSent();
     void sendAndTell(() =>
@@ -45,11 +42,12 @@ export function PickedPicture({ contact, onSent }: PickedPictureProps) {
     );
   };
 
+  if (!picked) return null;
   return (
     <MediaEditorModal
       t={t}
-      visible={isShown && picked !== undefined}
-      imageUri={picked ?? null}
+      visible={isShown}
+      imageUri={picked}
       captionPlaceholder={translate("chat.addCaption")}
       allowViewOnce
       onCancel={() => close()}

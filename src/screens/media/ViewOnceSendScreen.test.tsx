@@ -1,0 +1,112 @@
+import { cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setFault } from "@/platform/faults";
+import { files } from "@/platform/files";
+import { pickers } from "@/platform/pickers";
+import { VIEW_ONCE_MAX_BYTES } from "@/socket/sendViewOnce";
+import { useMessages } from "@/store/messages";
+import { isPicking } from "@/utils/picking";
+import {
+  allowMadeUpFingers,
+  blackOf,
+  blackParts,
+  drag,
+  isSettled,
+  press,
+  writePhoto,
+} from "../../../test/editing";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
+import { ViewOnceSendScreen } from "./ViewOnceSendScreen";
+
+beforeEach(allowMadeUpFingers);
+afterEach(() => {
+  setFault("viewCapture", null);
+  setFault("pictures", null);
+  vi.restoreAllMocks();
+});
+
+async function open() {
+  const onSent = vi.fn();
+  let chatId = "";
+  await renderScreen(async () => {
+    const ben = await addPerson("Ben");
+    chatId = ben.orvelId;
+    return <ViewOnceSendScreen contact={ben} onBack={() => {}} onSent={onSent} />;
+  });
+  return { onSent, bubbles: () => useMessages.getState().byChat[chatId] ?? [] };
+}
+
+/** A white photo with a bar across it, in the editor. */
+async function openStruckOut() {
+  const opened = await open();
+  const uri = await writePhoto(800, 600);
+  vi.spyOn(pickers, "pickPictures").mockResolvedValue([{ uri }]);
+  await press("PHOTO ↗");
+  await press("DRAW");
+  fireEvent.click(await screen.findByRole("radio", { name: "#000000" }));
+  await waitFor(() => screen.getByTestId("pen-surface"));
+  await isSettled();
+  await drag("pen-surface", [60, 300], [330, 300]);
+  return opened;
+}
+
+test("the photo leaves as it was shown, but for the badge", async () => {
+  const { onSent, bubbles } = await openStruckOut();
+  await press("TEXT");
+  await isSettled();
+  await drag("text-surface", [100, 400], [100, 400]);
+  fireEvent.change(await screen.findByLabelText("ADD TEXT"), { target: { value: "here" } });
+  await press("Add");
+  await press("DONE");
+  fireEvent.change(await screen.findByPlaceholderText("Add caption…"), {
+    target: { value: "a|b" },
+  });
+  await press("SEND");
+  await waitFor(() => expect(onSent).toHaveBeenCalledOnce());
+  const [{ body, mediaUri } = { body: "", mediaUri: "" }] = bubbles();
+  expect(body).toBe("[viewonce]\na|b");
+  const photo = new Blob([new Uint8Array(await files.readBytes(mediaUri ?? ""))]);
+  const { width, rows } = await blackOf(photo);
+  expect(width).toBe(1080);
+  expect([200, 390].map((x) => blackParts(rows, x))).toEqual([3, 2]); // the badge is at the right
+  expect(blackParts(rows, 60)).toBeGreaterThan(3); // the shadow of the text
+  cleanup();
+  const left = async () =>
+    (await files.list(files.cacheDirectory)).filter((name) => /^(editing|picked)/.test(name));
+  await waitFor(async () => expect(await left()).toEqual([]));
+});
+
+test("when the drawing can't be put into the photo, nothing goes on", async () => {
+  const { bubbles } = await openStruckOut();
+  setFault("viewCapture", "fail");
+  await press("DONE");
+  await screen.findByText("Could not process the image securely.");
+  await press("OK");
+  expect(screen.queryByRole("button", { name: "SEND" })).toBeNull();
+  expect(document.querySelectorAll("[data-testid=stage] path[stroke='#000000']")).toHaveLength(1);
+  expect(bubbles()).toEqual([]);
+});
+
+test("a video that is too large is refused, and one that is left before it is ready", async () => {
+  const uri = `${files.cacheDirectory}picked.mp4`;
+  const pick = vi.spyOn(pickers, "pickVideo").mockResolvedValue({ uri });
+  const { onSent, bubbles } = await open();
+  await files.writeBytes(uri, new Uint8Array(VIEW_ONCE_MAX_BYTES + 1));
+  await press("VIDEO ↗");
+  await screen.findByText("File too large");
+  await press("OK");
+  expect(bubbles()).toEqual([]);
+
+  await files.writeBytes(uri, new Uint8Array(100));
+  let choose = () => {};
+  pick.mockReturnValue(new Promise((resolve) => (choose = () => resolve({ uri }))));
+  await waitFor(() => expect(isPicking()).toBe(false));
+  await press("VIDEO ↗");
+  expect(pick).toHaveBeenCalledTimes(2);
+  cleanup();
+  choose();
+  await waitFor(async () => expect((await files.info(uri)).exists).toBe(false));
+  await isSettled();
+  expect(bubbles()).toEqual([]);
+  expect(onSent).not.toHaveBeenCalled();
+});

@@ -1,0 +1,79 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, TextInput, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { OverlayModal } from "@/components/OverlayModal";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { FONTS, type ThemePalette } from "@/theme";
+
+interface TextDialogProps {
+  t: ThemePalette;
+  visible: boolean;
+  colour: string;
+  onCancel: () => void;
+  onAdd: (text: string) => void;
+}
+
+/** Asks for a text that is put on a photo. */
+export const TextDialog = ({ visible, ...props }: TextDialogProps) => (
+  <OverlayModal visible={visible} onClose={props.onCancel}>
+    {visible ? <Writing {...props} /> : null}
+  </OverlayModal>
+);
+
+function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible">) {
+  const { t: translate } = useTranslation();
+  const [text, setText] = useState("");
+  const add = () => {
+    const written = text.trim();
+    if (written) onAdd(written);
+  };
+  return (
+    <View style={[styles.card, { backgroundColor: t.surface, borderRadius: t.radiusL }]}>
+      <AppText t={t} kind="label">
+        {translate("viewOnce.addText")}
+      </AppText>
+      <TextInput
+        autoFocus
+        aria-label={translate("viewOnce.addText")}
+        placeholder={translate("viewOnce.textPlaceholder")}
+        placeholderTextColor="#d8d8dc"
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={add}
+        enterKeyHint="done"
+        style={[styles.input, { color: colour, borderRadius: t.radius }]}
+      />
+      <View style={styles.buttons}>
+        <GhostButton
+          t={t}
+          label={translate("common.cancel")}
+          onPress={onCancel}
+          style={styles.button}
+        />
+        <PrimaryButton
+          t={t}
+          label={translate("viewOnce.addTextBtn")}
+          onPress={add}
+          style={styles.button}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { width: "100%", maxWidth: 380, gap: 14, padding: 20 },
+  input: {
+    minHeight: 52,
+    paddingHorizontal: 16,
+    fontFamily: FONTS.bold,
+    fontSize: 22,
+    backgroundColor: "#6c6c70", // white and black can both be read on it
+    outlineStyle: "solid",
+    outlineWidth: 0,
+  },
+  buttons: { flexDirection: "row", gap: 10 },
+  button: { flex: 1 },
+});
