@@ -2,6 +2,7 @@ import "@expo/metro-runtime";
 import { registerRootComponent } from "expo";
 import "./src/platform/randomSource";
 // The system may start this process for a task alone. Then `App` is never drawn.
+import "./src/notifications/channelSync";
 import "./src/notifications/backgroundReconnect";
 import "./src/notifications/scheduledSender";
 import { App } from "./src/App";

@@ -7,15 +7,18 @@ const BLOB_LIFETIME_MS = 32 * 86_400_000;
 /** The app's 50 MiB and what their encryption adds. */
 const MAX_BLOB_BYTES = 50 * (1 << 20) + 16;
 
-interface Blob {
+export interface Blob {
   octets: Uint8Array;
   token: string;
   expiresAt: number;
 }
 
 /** Encrypted media. Whoever knows a blob's id and token may read it. */
-export function blobRoutes(work: ProofOfWork, now: () => number): Route[] {
-  const blobs = new Map<string, Blob>();
+export function blobRoutes(
+  blobs: Map<string, Blob>,
+  work: ProofOfWork,
+  now: () => number,
+): Route[] {
   return [
     { name: "GET /blob/challenge", handle: () => ({ status: 200, body: work.challenge() }) },
     {

@@ -1,6 +1,7 @@
 import sodium from "libsodium-wrappers-sumo";
 import type { Socket } from "socket.io";
 import { equalBytes, fromB64, toB64 } from "@/utils/encoding";
+import type { Channels } from "./channels";
 import { boxOf, type Envelope, sealedOf } from "./envelopes";
 import { GroupKeys } from "./groupKeys";
 import type { Identities } from "./identities";
@@ -51,6 +52,7 @@ export class ControlLanes {
   constructor(
     private readonly identities: Identities,
     private readonly prekeys: PreKeys,
+    private readonly channels: Channels,
     private readonly controls: TestControls,
     private readonly now: () => number,
     private readonly app: AppVersions,
@@ -84,6 +86,10 @@ export class ControlLanes {
     for (const { socket } of this.lanesOf(orvelId)) socket.disconnect();
     for (const kept of [this.waiting, this.notices, this.tokenHashes]) kept.delete(orvelId);
     this.groupKeys.forget(orvelId);
+  }
+
+  push(orvelId: string, event: string, payload: unknown): void {
+    for (const { socket } of this.lanesOf(orvelId)) socket.emit(event, payload);
   }
 
   private lanesOf(orvelId: string): Lane[] {
@@ -173,6 +179,7 @@ export class ControlLanes {
         textOf(payload, "token");
         return DONE;
       },
+      ...this.channels.eventsOf(orvelId),
     };
   }
 

@@ -3,7 +3,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import sodium from "libsodium-wrappers-sumo";
 import { Server, type Socket } from "socket.io";
-import { blobRoutes } from "./blobs";
+import { type Blob, blobRoutes } from "./blobs";
+import { Channels } from "./channels";
 import { type AppVersions, ControlLanes } from "./controlLane";
 import { gifRoutes } from "./gifs";
 import { createRouter, type Route } from "./http";
@@ -50,6 +51,8 @@ export interface Relay {
   deliverTwice(): void;
   /** Moves the relay's time ahead. */
   jump(ms: number): void;
+  /** Sends any event to all connections of an identity. */
+  push(orvelId: string, event: string, payload: unknown): void;
   /** Cuts every connection; the relay goes on. */
   dropConnections(): void;
   /** Can't be reached from then on, but keeps all it knows. */
@@ -71,7 +74,11 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     lanes.forget(orvelId);
   });
   const prekeys = new PreKeys(identities, now, (orvelId) => lanes.published(orvelId));
-  const lanes = new ControlLanes(identities, prekeys, controls, now, app);
+  const blobs = new Map<string, Blob>();
+  const push = (orvelId: string, event: string, payload: unknown) =>
+    lanes.push(orvelId, event, payload);
+  const channels = new Channels((id) => blobs.get(id)?.octets, push, now);
+  const lanes = new ControlLanes(identities, prekeys, channels, controls, now, app);
   const mailboxes = new Mailboxes(now);
   const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
 
@@ -91,7 +98,8 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       ...identities.routes,
       ...prekeys.routes,
       ...mailboxes.routes,
-      ...blobRoutes(new ProofOfWork(workBits, now), now),
+      ...blobRoutes(blobs, new ProofOfWork(workBits, now), now),
+      ...channels.routes,
       ...notificationRoutes(mailboxes),
       ...linkPreviewRoutes(onion),
       ...gifRoutes(onion),
@@ -143,6 +151,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     jump(ms) {
       aheadMs += ms;
     },
+    push,
     dropConnections,
     async stop() {
       const closed = server.io.close();

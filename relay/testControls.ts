@@ -10,6 +10,8 @@ export interface Spoilt {
   /** Answered in place of the relay's own answer; a status alone gives an error. */
   status?: number;
   answer?: unknown;
+  /** The relay does what was asked, and answers something else. */
+  change?(answer: unknown): unknown;
   /** The relay does what was asked, but its answer never arrives. */
   lost?: true;
   /** The relay never hears of it. */
@@ -60,6 +62,7 @@ export class TestControls {
     if (how.dropped) return undefined;
     if (how.status !== undefined || how.answer !== undefined) return replace(how);
     const answer = work();
-    return how.lost ? undefined : answer;
+    if (how.lost) return undefined;
+    return how.change ? (how.change(answer) as T) : answer;
   }
 }

@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ensurePackages } from "./setup.mjs";
-import { alias } from "./vite.mjs";
+import { alias, extensions } from "./vite.mjs";
 
 const WEB = "dist/web";
 const STAMP = `${WEB}/.sources`;
@@ -57,7 +57,7 @@ async function main() {
   const { runnerImport } = await import("vite");
   const { module } = await runnerImport("./relay/main.ts", {
     configFile: false,
-    resolve: { alias },
+    resolve: { alias, extensions: extensions.forNode },
   });
   const app = dev ? { devServerPort: DEV_SERVER_PORT } : { appFolder: WEB };
   const stop = await module.startAll({ ...app, ports: PORTS }); // first, as a port may be taken

@@ -13,7 +13,7 @@ export class FakeSocket {
   readonly sent: { event: string; payload: Payload }[] = [];
   /** How the relay acknowledges; undefined leaves a request without an answer. */
   acknowledge: (event: string, payload: Payload) => unknown = () => undefined;
-  private readonly listeners = new Map<string, Listener>();
+  private readonly listeners = new Map<string, Set<Listener>>();
 
   constructor(
     readonly url: string,
@@ -34,11 +34,15 @@ export class FakeSocket {
 
   come(event: string, payload: unknown = {}): void {
     if (event === "disconnect") this.connected = false;
-    this.listeners.get(event)?.(payload);
+    for (const listener of [...(this.listeners.get(event) ?? [])]) listener(payload);
   }
 
   on(event: string, listener: Listener): this {
-    this.listeners.set(event, listener);
+    this.listeners.set(event, (this.listeners.get(event) ?? new Set()).add(listener));
+    return this;
+  }
+  off(event: string, listener: Listener): this {
+    this.listeners.get(event)?.delete(listener);
     return this;
   }
   emit(event: string, payload: Payload): this {

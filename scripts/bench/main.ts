@@ -10,6 +10,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   start: async () => (await import("./start")).benchStart(),
   engine: async () => (await import("./engine")).benchEngine(),
   groups: async () => (await import("./groups")).benchGroups(),
+  channels: async () => (await import("./channels")).benchChannels(),
   chat: async () => (await import("./chat")).benchChat(),
   media: async () => (await import("./media")).benchMedia(),
 };

@@ -258,6 +258,7 @@ const STEPS: readonly { version: number; sql?: string; add?: Columns }[] = [
  * its version, a database gets the columns that it lacks when it is opened.
  */
 const LATER_COLUMNS: readonly Columns[] = [
+  { table: "channel_feed", columns: ["progress TEXT"] },
   {
     table: "contacts",
     columns: ["signing_public_key_b64 TEXT DEFAULT ''", "color TEXT", "avatar_image TEXT"],

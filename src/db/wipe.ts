@@ -70,6 +70,7 @@ const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_
 
 /** The stores that have items of these in memory. */
 export const resetPreferences = hook<() => Promise<void>>(async () => {});
+export const resetChannels = hook<() => Promise<void>>(async () => {});
 export const resetSecurityDiagnostics = hook<() => Promise<void>>(async () => {});
 
 async function deleteCache(): Promise<void> {
@@ -90,6 +91,7 @@ async function deleteAllItems(slots: readonly string[]): Promise<void> {
     () => deleteListedSlots(slots),
     () => removeAllIdItems(deleteIdItems),
     deleteAllChannels,
+    resetChannels,
     resetPreferences,
     resetSecurityDiagnostics,
     () => deleteItems(ITEMS),

@@ -8,6 +8,11 @@ export {
   showMissedCallNotification,
 } from "./push/calls";
 export {
+  isChannelMuted,
+  setChannelMuted,
+  showChannelPostNotification,
+} from "./push/channelPosts";
+export {
   type NotificationData,
   type NotificationOpenTarget,
   resolveNotificationOpenTarget,

@@ -2,8 +2,10 @@ import { useEffect, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { incomingLinks } from "@/platform/incomingLinks";
+import { joinByLink } from "@/screens/channels/alerts";
 import { useContacts } from "@/store/contacts";
 import { handlePanicDeepLink, PANIC_LINK } from "@/store/remoteWipe";
+import { CHANNEL_LINK, parseInviteLink } from "@/utils/channelInvite";
 import {
   type ParsedIdentityQR,
   parseGroupInviteLink,
@@ -47,10 +49,23 @@ export async function openLink(given: string): Promise<void> {
   } else if (link.startsWith(GROUP_LINK)) {
     const invite = parseGroupInviteLink(link);
     if (invite) openRoute({ name: "groupJoin", ...invite });
+  } else if (link.startsWith(CHANNEL_LINK)) {
+    if (parseInviteLink(link)) askToJoin(link);
   } else if (link.startsWith(IDENTITY_LINK)) {
     const address = parseIdentityQR(link);
     if (address) askToAdd(address);
   }
+}
+
+function askToJoin(link: string): void {
+  const join = async () => {
+    const channelId = await joinByLink(link);
+    if (typeof channelId === "string") openRoute({ name: "channelFeed", channelId });
+  };
+  themedAlert(i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), [
+    { text: i18n.t("common.cancel"), style: "cancel" },
+    { text: i18n.t("channels.joinConfirmJoin"), onPress: () => void join() },
+  ]);
 }
 
 function askToAdd(address: ParsedIdentityQR): void {

@@ -1,5 +1,9 @@
 import type { ReactNode } from "react";
 import type { TabId } from "@/components/TabBar";
+import { ChannelCreateScreen } from "@/screens/channels/ChannelCreateScreen";
+import { ChannelDiscoverScreen } from "@/screens/channels/ChannelDiscoverScreen";
+import { ChannelFeedScreen } from "@/screens/channels/ChannelFeedScreen";
+import { ChannelInfoScreen } from "@/screens/channels/ChannelInfoScreen";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { ScheduledScreen } from "@/screens/chats/ScheduledScreen";
@@ -15,7 +19,7 @@ import { BroadcastComposeScreen } from "@/screens/distribution/BroadcastComposeS
 import { DistributionListsScreen } from "@/screens/distribution/DistributionListsScreen";
 import { GroupAdminScreen } from "@/screens/groups/GroupAdminScreen";
 import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
-import { GroupsScreen } from "@/screens/groups/GroupsScreen";
+import { GroupsScreen, type GroupsSegment } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { LocationScreen } from "@/screens/media/LocationScreen";
@@ -157,7 +161,21 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   broadcast: ({ list }) => <BroadcastComposeScreen list={list} onBack={pop} />,
   viewonce: (params) => <ViewOnceScreen {...params} onBack={pop} />,
   viewoncesend: ({ contact }) => <ViewOnceSendScreen contact={contact} onBack={pop} onSent={pop} />,
+  channelDiscover: () => <ChannelDiscoverScreen onBack={pop} onOpenChannel={openChannel} />,
+  channelCreate: () => <ChannelCreateScreen onBack={pop} onCreated={pop} />,
+  channelFeed: ({ channelId }) => (
+    <ChannelFeedScreen
+      channelId={channelId}
+      onBack={pop}
+      onOpenInfo={() => push({ name: "channelInfo", channelId })}
+    />
+  ),
+  channelInfo: ({ channelId }) => <ChannelInfoScreen channelId={channelId} onBack={pop} />,
 };
+
+const openChannel = (channelId: string): void => push({ name: "channelFeed", channelId });
+/** Of the groups tab, which forgets it whenever another one is open. */
+let lastSegment: GroupsSegment = "groups";
 
 const openChat = (contact: Contact): void => push({ name: "chat", contact });
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
@@ -172,6 +190,15 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       onOpenGroupChat={openGroup}
       onJoinByLink={(invite) => push({ name: "groupJoin", ...invite })}
       onCreateProfile={opener("createProfile", {})}
+      channels={{
+        onOpenChannel: openChannel,
+        onDiscover: () => push({ name: "channelDiscover" }),
+        onCreate: () => push({ name: "channelCreate" }),
+      }}
+      initialSeg={lastSegment}
+      onSegChange={(segment) => {
+        lastSegment = segment;
+      }}
     />
   ),
   home: () => (

@@ -5,7 +5,8 @@ import { useContacts } from "@/store/contacts";
 import { reset } from "./navigation";
 
 function openTarget(target: NotificationOpenTarget): void {
-  if (!("orvelId" in target)) return; // groups and channels have no screens yet
+  if ("channelId" in target) reset({ name: "channelFeed", channelId: target.channelId });
+  if (!("orvelId" in target)) return; // groups have no screen yet
   const contact = useContacts.getState().get(target.orvelId);
   if (contact) reset({ name: "chat", contact });
 }

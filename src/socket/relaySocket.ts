@@ -30,8 +30,17 @@ export function setRelaySocket(socket: RelaySocket | null): void {
   current = socket;
 }
 
+const loginListeners = new Set<() => void>();
+
+/** Each time that the relay has let the identity in, also on another socket. */
+export function onLogin(listener: () => void): () => void {
+  loginListeners.add(listener);
+  return () => void loginListeners.delete(listener);
+}
+
 export function setLoggedIn(value: boolean): void {
   loggedIn = value;
+  if (value) for (const listener of [...loginListeners]) listener();
 }
 
 /** Sends an event and waits for the relay's acknowledgement; fails when none comes in time. */

@@ -7,8 +7,10 @@ import { registerTorBeforeStart } from "@/net/tor";
 import { applyStoredSettings } from "@/net/torSettings";
 import { isDisguiseActive, neutralContent } from "@/notifications/disguise";
 import * as push from "@/notifications/push";
+import { notifyOfChannelPosts } from "@/notifications/push/channelPosts";
 import { post } from "@/notifications/push/notify";
 import * as services from "@/runtime/services";
+import { channelRequests } from "@/socket/channels/requests";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { runMigrationHousekeeping } from "@/socket/connection/login";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
@@ -36,6 +38,9 @@ import { makeEnvelope } from "@/socket/scheduled/envelope";
 import { sendPostPart } from "@/socket/scheduled/groupPost";
 import { endSessions, withSessionLock } from "@/socket/sessions";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
+import { emptyFeeds, forgetChannels, loadChannels } from "@/store/channels";
+import { channelRelay, notifyOfPosts } from "@/store/channels/relay";
+import { openChannelToPost } from "@/store/channels/scheduledPosts";
 import { dropSession, holdBack, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
 import { emptyGroups, useGroups } from "@/store/groups";
 import * as announcements from "@/store/groups/announcements";
@@ -99,6 +104,14 @@ sendPostPart.register(sendPostToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());
 
+// Public channels
+channelRelay.register(() => channelRequests);
+notifyOfPosts.register(notifyOfChannelPosts);
+openChannel.register(openChannelToPost);
+engine.emptyChannelFeeds.register(emptyFeeds);
+engine.hydrateChannels.register(loadChannels);
+wipe.resetChannels.register(async () => forgetChannels());
+
 // The stores
 ownOrvelId.register(() => useIdentity.getState().identity?.orvelId ?? null);
 showHiddenChat.register(unhideContact);
@@ -116,8 +129,6 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.bindUnifiedPushEndpoint,
   services.disableUnifiedPush,
   services.clearNotifyShare,
-  // Scheduled posts
-  openChannel,
   // Calls
   services.endCall,
   services.fetchTurnConfig,

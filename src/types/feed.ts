@@ -1,10 +1,13 @@
-export interface FeedMedia {
-  kind: string;
+export type ChannelMediaKind = "image" | "audio" | "gif" | "sticker" | "video" | "file";
+
+export interface ChannelPostMedia {
+  kind: ChannelMediaKind;
   /** A blob reference. */
   uri: string;
   mime?: string;
   w?: number;
   h?: number;
+  name?: string;
   durationMs?: number;
 }
 
@@ -15,7 +18,23 @@ export interface FeedPost {
   from: string;
   body: string;
   senderName: string | null;
-  media: FeedMedia | null;
+  media: ChannelPostMedia | null;
   ts: number;
   seqNum: number;
+}
+
+/** A post that was sent without knowing yet whether it has arrived. */
+export interface SentPost {
+  /** The same one when it is tried again. */
+  key: string;
+  /** Base64, one for each time that it was built. */
+  postHashes: string[];
+  sentAt: number;
+  hasArrived: boolean;
+}
+
+/** How far one profile has read a channel, and what it has sent there. */
+export interface FeedProgress {
+  head: { seqNum: number; postHashB64: string } | null;
+  sent: SentPost[];
 }

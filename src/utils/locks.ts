@@ -28,6 +28,11 @@ export const locks = {
   changesIn: (chatId: string) => ownLock("changes in", chatId),
   mediaOf: (chatId: string) => ownLock("media of", chatId),
 
+  /** While one is on its way, the next waits: it names the one before. */
+  postsTo: (channelId: string) => ownLock("posts to", channelId),
+  feedOf: (channelId: string) => ownLock("feed of", channelId),
+  channelNotifications: lock("channel notifications"),
+
   prekeys: (slot: string) => lock("prekeys", slot),
   /** The list of the items that are named after ids. */
   idItems: lock("items of ids"),

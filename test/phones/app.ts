@@ -23,6 +23,7 @@ import { transmit } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
+import { useChannels } from "@/store/channels";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
@@ -45,6 +46,7 @@ const live = <State extends object>(store: { getState(): State }): State =>
   new Proxy({} as State, { get: (_, key) => store.getState()[key as keyof State] });
 
 export const connection = live(useConnection);
+export const channels = live(useChannels);
 export const groups = live(useGroups);
 export const polls = live(usePollsStore);
 export const contacts = live(useContacts);
@@ -304,3 +306,5 @@ export const isNewest = (chatId: string, text: string): Promise<void> =>
 /** What stands in a chat, oldest first. */
 export const texts = async (chatId: string): Promise<string[]> =>
   (await loadMessagesByChat(chatId)).map(({ body }) => body);
+
+export * from "./appChannels";

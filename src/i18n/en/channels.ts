@@ -31,10 +31,11 @@ export const channels = {
     typeReadonly: "Read-only",
     typeReadonlyDesc: "Only admins post",
     typeModerated: "Moderated",
-    typeModeratedDesc: "Posts await approval",
+    typeModeratedDesc: "Only the owner posts",
     typeApproval: "Private",
     typeApprovalDesc: "Join requires approval",
-    encryptNote: "Posts are always encrypted (CEK). The relay never sees the content or who posts.",
+    encryptNote:
+      "Posts are always encrypted (CEK). The relay never sees their content, but it does see who posts.",
     create: "Create channel",
     createFailed: "Couldn't create",
     duplicateName: "You already own a channel with this name.",

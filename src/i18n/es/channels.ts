@@ -34,11 +34,11 @@ export const channels: Translation<typeof english> = {
     typeReadonly: "Solo lectura",
     typeReadonlyDesc: "Solo publican los admins",
     typeModerated: "Moderado",
-    typeModeratedDesc: "Las publicaciones esperan aprobación",
+    typeModeratedDesc: "Solo publica el propietario",
     typeApproval: "Privado",
     typeApprovalDesc: "Para unirse hace falta aprobación",
     encryptNote:
-      "Las publicaciones siempre van cifradas (CEK). El relay nunca ve el contenido ni quién publica.",
+      "Las publicaciones siempre van cifradas (CEK). El relay nunca ve el contenido, pero sí quién publica.",
     create: "Crear canal",
     createFailed: "No se pudo crear",
     duplicateName: "Ya tienes un canal con este nombre.",

@@ -34,11 +34,11 @@ export const channels: Translation<typeof english> = {
     typeReadonly: "Sola lettura",
     typeReadonlyDesc: "Pubblicano solo gli admin",
     typeModerated: "Moderato",
-    typeModeratedDesc: "I post attendono approvazione",
+    typeModeratedDesc: "Pubblica solo il proprietario",
     typeApproval: "Privato",
     typeApprovalDesc: "Per entrare serve l'approvazione",
     encryptNote:
-      "I post sono sempre cifrati (CEK). Il relay non vede mai il contenuto né chi pubblica.",
+      "I post sono sempre cifrati (CEK). Il relay non vede mai il contenuto, ma vede chi pubblica.",
     create: "Crea canale",
     createFailed: "Impossibile creare",
     duplicateName: "Hai già un canale con questo nome.",

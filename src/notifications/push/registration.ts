@@ -5,6 +5,7 @@ import { notifications } from "@/platform/notifications";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import { withTimeLimit } from "@/utils/timeLimit";
+import { registerChannelBackgroundSync } from "../channelSyncTask";
 import { registerBackgroundReconnect } from "../wakeTask";
 import { CATEGORIES, CHANNELS } from "./channels";
 import { isWakeUp, parseNotificationData } from "./data";
@@ -13,7 +14,10 @@ import { takePress } from "./presses";
 const UNREGISTER_LIMIT_MS = 8_000;
 
 /** Each runs in the background from then on, and never fails. */
-const TASKS: readonly (() => Promise<void>)[] = [registerBackgroundReconnect];
+const TASKS: readonly (() => Promise<void>)[] = [
+  registerBackgroundReconnect,
+  registerChannelBackgroundSync,
+];
 
 /** One may have been about to appear. */
 const LATE_MS = 1_000;

@@ -8,6 +8,8 @@ import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
+import { TwoPages } from "@/components/TwoPages";
+import { ChannelsPanel, type ChannelsPanelProps } from "@/screens/channels/ChannelsPanel";
 import { useGroups } from "@/store/groups";
 import { useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme } from "@/theme";
@@ -23,7 +25,13 @@ interface GroupsScreenProps {
   onOpenGroupChat: (group: Group) => void;
   onJoinByLink: (invite: ParsedGroupInvite) => void;
   onCreateProfile?: () => void;
+  /** For the page beside the groups. */
+  channels: ChannelsPanelProps;
+  initialSeg?: GroupsSegment;
+  onSegChange?: (segment: GroupsSegment) => void;
 }
+
+export type GroupsSegment = "groups" | "channels";
 
 /** The second tab. */
 export function GroupsScreen(props: GroupsScreenProps) {
@@ -32,6 +40,11 @@ export function GroupsScreen(props: GroupsScreenProps) {
   const groups = useGroups((s) => s.groups);
   const [isCreating, setCreating] = useState(false);
   const [isJoining, setJoining] = useState(false);
+  const [segment, setSegment] = useState<GroupsSegment>(props.initialSeg ?? "groups");
+  const select = (next: GroupsSegment) => {
+    setSegment(next);
+    props.onSegChange?.(next);
+  };
   useEffect(
     () =>
       void useGroups
@@ -47,22 +60,45 @@ export function GroupsScreen(props: GroupsScreenProps) {
       <TopBar
         t={t}
         big
-        title={translate("groups.title")}
+        title={translate(segment === "groups" ? "groups.title" : "channels.title")}
         right={
-          <IconButton
-            t={t}
-            icon="Plus"
-            label={translate("groups.newGroup")}
-            color={t.accent}
-            onPress={() => setCreating(true)}
-          />
+          segment === "groups" ? (
+            <IconButton
+              t={t}
+              icon="Plus"
+              label={translate("groups.newGroup")}
+              color={t.accent}
+              onPress={() => setCreating(true)}
+            />
+          ) : null
         }
       />
-      {groups.length > 0 ? (
-        <GroupList t={t} groups={groups} onOpen={props.onOpenGroupChat} />
-      ) : (
-        <NoGroups t={t} onCreate={() => setCreating(true)} onJoin={() => setJoining(true)} />
-      )}
+      <TwoPages
+        t={t}
+        current={segment}
+        onChange={select}
+        pages={[
+          {
+            id: "groups",
+            label: translate("channels.segGroups"),
+            content:
+              groups.length > 0 ? (
+                <GroupList t={t} groups={groups} onOpen={props.onOpenGroupChat} />
+              ) : (
+                <NoGroups
+                  t={t}
+                  onCreate={() => setCreating(true)}
+                  onJoin={() => setJoining(true)}
+                />
+              ),
+          },
+          {
+            id: "channels",
+            label: translate("channels.segChannels"),
+            content: <ChannelsPanel {...props.channels} />,
+          },
+        ]}
+      />
       <TabBar
         t={t}
         current="groups"

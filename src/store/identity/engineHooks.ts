@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { hook } from "@/runtime/hook";
 
-/** What the identity asks of the engine and of the groups, which are built on top of it. */
+/** What the identity asks of the engine, groups and channels, which are built on top of it. */
 
 const nothing = (): void => {};
 const nothingLater = async (): Promise<void> => {};
@@ -14,4 +14,8 @@ export const announceProfile = hook<(identity: Identity) => Promise<void>>(nothi
 
 /** Of the groups in memory. */
 export const emptyGroups = hook<() => void>(nothing);
+/** What is read of public channels is each profile's own. */
+export const emptyChannelFeeds = hook<() => void>(nothing);
+/** Doesn't wait: nothing that arrives is judged by them. */
+export const hydrateChannels = hook<() => void>(nothing);
 export const hydrateGroups = hook<() => Promise<void>>(nothingLater);

@@ -3,7 +3,7 @@ import { forgetDistribution } from "../distribution";
 import { resetMessages, useMessages } from "../messages";
 import { resetScheduledMessages, useScheduledMessages } from "../scheduledMessages";
 import { useTyping } from "../typing";
-import { emptyGroups, hydrateGroups } from "./engineHooks";
+import { emptyChannelFeeds, emptyGroups, hydrateChannels, hydrateGroups } from "./engineHooks";
 
 /** The stores that hold data of the active profile. */
 
@@ -11,6 +11,7 @@ export function emptyProfileStores(): void {
   forgetDistribution();
   resetContacts();
   emptyGroups();
+  emptyChannelFeeds();
   resetMessages();
   resetScheduledMessages();
   useTyping.setState({ typing: {} });
@@ -18,6 +19,7 @@ export function emptyProfileStores(): void {
 
 /** What is needed before any screen asks for it. Never fails. */
 export async function loadProfileStores(): Promise<void> {
+  hydrateChannels();
   await Promise.allSettled([
     useContacts.getState().hydrate(),
     hydrateGroups(),

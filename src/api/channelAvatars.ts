@@ -1,0 +1,82 @@
+import { uploadFileToRelay } from "@/crypto/media";
+import { nacl, sha256 } from "@/crypto/primitives";
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { torDownloadTo } from "@/net/torImages";
+import { files } from "@/platform/files";
+import { channelAvatarUrl } from "./publicChannels";
+
+/**
+ * Pictures of channels. They are public, and lie on the phone as they are; one is kept only when it
+ * is the picture that the channel's manifest names.
+ */
+
+const HASH_BYTES = 32;
+/** Relays take no larger ones. */
+const MAX_BYTES = 1 << 20;
+
+const downloads = new Map<string, Promise<string | null>>();
+
+const fileOf = (channelId: string): string =>
+  `${files.documentDirectory}channel_avatars/${channelId.replace(/[/+=]/g, "_")}.jpg`;
+
+/** Gives the blob's id, for `setChannelAvatar`. */
+export async function uploadAvatarBlob(file: string): Promise<string> {
+  const relay = withoutTrailingSlash(homeRelayBaseUrl());
+  const { challenge, difficulty } = await fetchPowChallengeAt(`${relay}/blob/challenge`);
+  const nonce = await solvePoW(challenge, difficulty);
+  const proof = `powChallenge=${encodeURIComponent(challenge)}&powNonce=${encodeURIComponent(nonce)}`;
+  const answer = await uploadFileToRelay(`${relay}/blob/upload?${proof}`, file);
+  if (!answer) throw new Error("avatar_upload_transport_unavailable");
+  if (answer.status !== 200) throw new Error(`avatar_upload_http_${answer.status}`);
+  return JSON.parse(answer.body).id;
+}
+
+export const hashLocalFile = async (file: string): Promise<Uint8Array> =>
+  sha256(await files.readBytes(file));
+
+async function download(channelId: string, expectedHash: Uint8Array): Promise<string | null> {
+  const file = fileOf(channelId);
+  const part = `${file}.tmp`;
+  try {
+    const isThere = (await torDownloadTo(channelAvatarUrl(channelId), part)) === 200;
+    const isRight =
+      isThere &&
+      (await files.info(part)).size <= MAX_BYTES &&
+      nacl.verify(await hashLocalFile(part), expectedHash);
+    if (isRight) {
+      await files.remove(file).catch(() => {});
+      await files.move(part, file);
+      return file;
+    }
+  } catch {}
+  await files.remove(part).catch(() => {});
+  return null;
+}
+
+/** The local file; null when there is none. Never fails. */
+export async function resolveChannelAvatar(
+  channelId: string,
+  expectedHash: Uint8Array | null | undefined,
+): Promise<string | null> {
+  if (expectedHash?.length !== HASH_BYTES) return null;
+  const file = fileOf(channelId);
+  const kept = await files.info(file).catch(() => null);
+  if (kept?.exists && kept.size > 0) return file;
+  const running =
+    downloads.get(channelId) ??
+    download(channelId, expectedHash).finally(() => downloads.delete(channelId));
+  downloads.set(channelId, running);
+  return running;
+}
+
+/** The next resolve fetches it anew. */
+export const evictChannelAvatar = (channelId: string): Promise<void> =>
+  files.remove(fileOf(channelId)).catch(() => {});
+
+export async function cacheLocalAvatar(channelId: string, file: string): Promise<string> {
+  const kept = fileOf(channelId);
+  await files.remove(kept).catch(() => {});
+  await files.copy(file, kept);
+  return kept;
+}

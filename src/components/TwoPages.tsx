@@ -1,0 +1,91 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import type { ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
+
+interface PageOf<Id extends string> {
+  id: Id;
+  label: string;
+  content: ReactNode;
+}
+
+interface TwoPagesProps<Id extends string> {
+  t: ThemePalette;
+  pages: readonly [PageOf<Id>, PageOf<Id>];
+  current: Id;
+  onChange: (id: Id) => void;
+}
+
+/** Without a scroll event for so long, a swipe is at rest: browsers don't tell. */
+const REST_MS = 120;
+
+/** Side by side: the user swipes, or taps a name above them. Both stay as they are. */
+export function TwoPages<Id extends string>({ t, pages, current, onChange }: TwoPagesProps<Id>) {
+  const [width, setWidth] = useState(0);
+  const scroll = useRef<ScrollView>(null);
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const place = pages.findIndex(({ id }) => id === current);
+  const first = useRef({ place, width });
+  useEffect(() => () => clearTimeout(rest.current), []);
+  useEffect(() => {
+    const isMeasured = first.current.width !== width;
+    first.current = { place, width };
+    scroll.current?.scrollTo({ x: place * width, animated: !isMeasured });
+  }, [place, width]);
+
+  const settle = (x: number) => {
+    clearTimeout(rest.current);
+    rest.current = setTimeout(() => {
+      const id = pages[Math.round(x / Math.max(width, 1))]?.id;
+      if (id && id !== current) onChange(id);
+    }, REST_MS);
+  };
+  return (
+    <View style={styles.all}>
+      <View
+        role="tablist"
+        style={[styles.names, { backgroundColor: t.surface2, borderRadius: t.radius }]}
+      >
+        {pages.map(({ id, label }) => (
+          <Pressable
+            key={id}
+            role="tab"
+            aria-selected={id === current}
+            onPress={() => onChange(id)}
+            style={[
+              styles.name,
+              { borderRadius: t.radius - 3 },
+              id === current && { backgroundColor: t.surface },
+            ]}
+          >
+            <AppText t={t} kind="strong" color={id === current ? t.text : t.textDim}>
+              {label}
+            </AppText>
+          </Pressable>
+        ))}
+      </View>
+      <ScrollView
+        ref={scroll}
+        horizontal
+        pagingEnabled
+        showsHorizontalScrollIndicator={false}
+        scrollEventThrottle={16}
+        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        onScroll={({ nativeEvent }) => settle(nativeEvent.contentOffset.x)}
+        style={styles.all}
+      >
+        {pages.map(({ id, content }) => (
+          <View key={id} aria-hidden={id !== current} style={{ width }}>
+            {width > 0 ? content : null}
+          </View>
+        ))}
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  all: { flex: 1 },
+  names: { flexDirection: "row", marginHorizontal: 16, marginBottom: 8, padding: 3 },
+  name: { flex: 1, minHeight: 42, alignItems: "center", justifyContent: "center" },
+});

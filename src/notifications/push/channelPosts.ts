@@ -1,0 +1,82 @@
+import i18n, { resolveActiveLocale } from "@/i18n";
+import { notifications } from "@/platform/notifications";
+import { usePreferences } from "@/store/preferences";
+import type { FeedPost } from "@/types/feed";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import { isDisguiseActive, neutralContent } from "../disguise";
+import { previewLabel } from "../previewLabel";
+import { MESSAGE_SOUND } from "./channels";
+import { type NotificationData, parseNotificationData } from "./data";
+import { E2EE_SUFFIX } from "./messages";
+import { notify } from "./notify";
+import { getActiveChatNotificationId } from "./openChat";
+
+/** New posts in public channels. */
+
+/** Android drops what an app shows beyond 25 to 50 notifications, also its messages. */
+const MAX_SHOWN = 10;
+const ID_START = "channel post ";
+
+let count = 0;
+/** The newer, the later in the alphabet. */
+const nextId = (): string => `${ID_START}${Date.now()} ${String(count++).padStart(9, "0")}`;
+
+export const isChannelMuted = (channelId: string): boolean =>
+  usePreferences.getState().mutedChannels.includes(channelId);
+
+export async function setChannelMuted(channelId: string, muted: boolean): Promise<void> {
+  const { mutedChannels, set } = usePreferences.getState();
+  const others = mutedChannels.filter((id) => id !== channelId);
+  await set("mutedChannels", muted ? [...others, channelId] : others);
+}
+
+async function contentOf(channelName: string, text: string) {
+  if (isDisguiseActive()) return neutralContent("message");
+  const translate = i18n.getFixedT(await resolveActiveLocale());
+  return usePreferences.getState().notifPreview
+    ? { title: `Corvane · ${channelName}`, body: previewLabel(text, translate) + E2EE_SUFFIX }
+    : { title: "Corvane", body: translate("channels.newPostGeneric") + E2EE_SUFFIX };
+}
+
+async function dismissOld(): Promise<void> {
+  const shown = await notifications.shown().catch(() => []);
+  const posts = shown
+    .filter(({ id, data }) => id.startsWith(ID_START) && parseNotificationData(data).isChannel)
+    .map(({ id }) => id)
+    .sort();
+  await Promise.allSettled(posts.slice(0, -MAX_SHOWN).map((id) => notifications.dismiss(id)));
+}
+
+/** Never fails. */
+export const showChannelPostNotification = (
+  channelId: string,
+  channelName: string,
+  text: string,
+): Promise<void> =>
+  inTurn(locks.channelNotifications, async () => {
+    await notify(async () => {
+      const { notifMaster, notifSound } = usePreferences.getState();
+      const isOpen = getActiveChatNotificationId() === channelId;
+      if (!notifMaster || isChannelMuted(channelId) || isOpen) return null;
+      return {
+        ...(await contentOf(channelName, text)),
+        id: nextId(),
+        data: { channelId, isChannel: true } satisfies NotificationData,
+        channel: "corvane-messages",
+        sound: notifSound ? MESSAGE_SOUND : null,
+      };
+    });
+    await dismissOld();
+  });
+
+/** Oldest first. Of many, only the newest are shown. */
+export function notifyOfChannelPosts(
+  channelId: string,
+  channelName: string,
+  posts: readonly FeedPost[],
+): void {
+  for (const { body } of posts.slice(-MAX_SHOWN)) {
+    void showChannelPostNotification(channelId, channelName, body);
+  }
+}

@@ -1,0 +1,145 @@
+import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { hashLocalFile } from "@/api/channelAvatars";
+import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
+import { GhostButton } from "@/components/GhostButton";
+import { Icon } from "@/components/Icon";
+import { Page } from "@/components/Page";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import { TextField } from "@/components/TextField";
+import type { ChannelType } from "@/crypto/publicChannelStore";
+import { useGroupPhoto } from "@/screens/groups/useGroupPhoto";
+import { useChannels } from "@/store/channels";
+import { useIdentity } from "@/store/identity";
+import { useTheme } from "@/theme";
+import { alertError, alertFailure } from "./alerts";
+import { TypeChoice } from "./TypeChoice";
+
+interface ChannelCreateScreenProps {
+  onBack: () => void;
+  /** The user has seen the new channel's link. */
+  onCreated: () => void;
+}
+
+const MAX_NAME = 64;
+const MAX_DESCRIPTION = 140;
+
+export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const identity = useIdentity((s) => s.identity);
+  const [name, setName] = useState("");
+  const [description, setDescription] = useState("");
+  const [channelType, setType] = useState<ChannelType>("open");
+  const [avatar, setAvatar] = useState<string | null>(null);
+  const [invite, setInvite] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const isCreating = useRef(false);
+  const photo = useGroupPhoto({ title: translate("channels.channelPhoto"), onPhoto: setAvatar });
+  const trimmed = name.trim();
+
+  const create = async () => {
+    if (isCreating.current) return;
+    isCreating.current = true;
+    setBusy(true);
+    try {
+      const picture = avatar
+        ? { avatarUri: avatar, avatarHash: await hashLocalFile(avatar) }
+        : undefined;
+      const draft = { name: trimmed, description: description.trim(), channelType, ...picture };
+      const result = await useChannels.getState().createChannel(draft);
+      if (result.ok) setInvite(result.invite);
+      else if (result.error !== "duplicate_name") alertFailure("channels.createFailed", result);
+      else alertError("channels.createFailed", translate("channels.duplicateName"));
+    } catch (error) {
+      alertError("channels.createFailed", error);
+    } finally {
+      isCreating.current = false;
+      setBusy(false);
+    }
+  };
+
+  return (
+    <Page t={t} title={translate("channels.newChannel")} onBack={onBack}>
+      <View style={styles.look}>
+        <Avatar t={t} size={64} photoUri={avatar} name={trimmed} seed={trimmed || "new-channel"} />
+        <View style={styles.sources}>
+          <GhostButton
+            t={t}
+            full={false}
+            label={translate("common.gallery")}
+            onPress={() => void photo.choose("gallery")}
+          />
+          <GhostButton
+            t={t}
+            full={false}
+            label={translate("common.camera")}
+            onPress={() => void photo.choose("camera")}
+          />
+          {avatar ? (
+            <Pressable role="button" onPress={() => setAvatar(null)} style={styles.remove}>
+              <AppText t={t} color={t.danger}>
+                {translate("common.remove")}
+              </AppText>
+            </Pressable>
+          ) : null}
+        </View>
+      </View>
+      <TextField
+        t={t}
+        label={translate("channels.nameLabel")}
+        placeholder={translate("channels.namePlaceholder")}
+        maxLength={MAX_NAME}
+        value={name}
+        onChange={setName}
+      />
+      <TextField
+        t={t}
+        label={translate("channels.descLabel")}
+        placeholder={translate("channels.descPlaceholder")}
+        maxLength={MAX_DESCRIPTION}
+        value={description}
+        onChange={setDescription}
+      />
+      <View style={styles.types}>
+        <AppText t={t} kind="label">
+          {translate("channels.typeLabel")}
+        </AppText>
+        <TypeChoice t={t} value={channelType} onChange={setType} />
+      </View>
+      <View style={styles.note}>
+        <Icon name="Lock" size={14} color={t.textDim} />
+        <AppText t={t} kind="secondary" style={styles.noteText}>
+          {translate("channels.encryptNote")}
+        </AppText>
+      </View>
+      <PrimaryButton
+        t={t}
+        label={translate("channels.create")}
+        disabled={!trimmed || !identity}
+        busy={isBusy}
+        onPress={() => void create()}
+      />
+      {photo.cropper}
+      <ShareLinkSheet
+        visible={invite !== null}
+        link={invite ?? ""}
+        title={translate("channels.shareTitle")}
+        shareMessage={translate("channels.shareMessage", { name: trimmed })}
+        onClose={onCreated}
+      />
+    </Page>
+  );
+}
+
+const styles = StyleSheet.create({
+  look: { flexDirection: "row", alignItems: "center", gap: 16 },
+  sources: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
+  remove: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
+  types: { gap: 8 },
+  note: { flexDirection: "row", gap: 8, paddingHorizontal: 4 },
+  noteText: { flex: 1 },
+});

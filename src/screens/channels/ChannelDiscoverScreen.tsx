@@ -1,0 +1,110 @@
+import { memo, useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppText } from "@/components/AppText";
+import { BackButton } from "@/components/BackButton";
+import { TopBar } from "@/components/TopBar";
+import { type ChannelDirectoryEntry, useChannels } from "@/store/channels";
+import { type ThemePalette, useTheme } from "@/theme";
+import { ChannelAvatar } from "./ChannelAvatar";
+
+interface ChannelDiscoverScreenProps {
+  onBack: () => void;
+  onOpenChannel: (channelId: string) => void;
+}
+
+/** The public channels of the home relay. */
+export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscoverScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const directory = useChannels((s) => s.directory);
+  const loading = useChannels((s) => s.loadingDirectory);
+  useEffect(
+    () =>
+      void useChannels
+        .getState()
+        .loadDirectory()
+        .catch(() => {}),
+    [],
+  );
+  return (
+    <View style={styles.page}>
+      <TopBar
+        t={t}
+        title={translate("channels.discoverTitle")}
+        left={<BackButton t={t} onPress={onBack} />}
+      />
+      <AppText t={t} kind="label" style={styles.subtitle}>
+        {translate("channels.directorySubtitle")}
+      </AppText>
+      {loading && directory.length === 0 ? (
+        <ActivityIndicator color={t.accent} style={styles.page} />
+      ) : (
+        <FlatList
+          data={directory}
+          keyExtractor={({ channelId }) => channelId}
+          renderItem={({ item }) => <DiscoverRow t={t} channel={item} onOpen={onOpenChannel} />}
+          ListEmptyComponent={
+            <AppText t={t} color={t.textDim} style={styles.empty}>
+              {translate("channels.directoryEmpty")}
+            </AppText>
+          }
+          contentContainerStyle={{ paddingBottom: bottom + 16 }}
+        />
+      )}
+    </View>
+  );
+}
+
+interface DiscoverRowProps {
+  t: ThemePalette;
+  channel: ChannelDirectoryEntry;
+  onOpen: (channelId: string) => void;
+}
+
+const DiscoverRow = memo(function DiscoverRow({ t, channel, onOpen }: DiscoverRowProps) {
+  const { t: translate } = useTranslation();
+  const { channelId, name, description, channelType } = channel;
+  return (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={() => onOpen(channelId)}
+      android_ripple={{ color: t.surface2 }}
+      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
+    >
+      <ChannelAvatar t={t} channel={channel} size={42} />
+      <View style={styles.texts}>
+        <AppText t={t} kind="strong" numberOfLines={1}>
+          {name}
+        </AppText>
+        <AppText t={t} kind="secondary" numberOfLines={1}>
+          {description || channelType}
+        </AppText>
+      </View>
+      <View style={[styles.badge, { borderColor: t.borderStrong }]}>
+        <AppText t={t} kind="caption">
+          {translate(channelType === "approval" ? "channels.apply" : "channels.open")}
+        </AppText>
+      </View>
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  subtitle: { paddingHorizontal: 16, paddingVertical: 10 },
+  empty: { textAlign: "center", padding: 48 },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 12,
+    minHeight: 68,
+    paddingHorizontal: 16,
+    paddingVertical: 8,
+  },
+  texts: { flex: 1, gap: 2 },
+  badge: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 3 },
+});

@@ -1,0 +1,150 @@
+import { useCallback, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FlatList, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { AppText } from "@/components/AppText";
+import { BackButton } from "@/components/BackButton";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { TopBar } from "@/components/TopBar";
+import { themedAlert } from "@/components/themedAlert";
+import { useSyncRefresh } from "@/components/useSyncRefresh";
+import { RefreshControl } from "@/platform/refreshControl";
+import { useChannels } from "@/store/channels";
+import { useIdentity } from "@/store/identity";
+import { canScheduleChannelPost } from "@/store/scheduledMessages";
+import { useTheme } from "@/theme";
+import type { FeedPost } from "@/types/feed";
+import { alertError, alertFailure } from "./alerts";
+import { ChannelAvatar } from "./ChannelAvatar";
+import { Composer } from "./feed/Composer";
+import { Post } from "./feed/Post";
+import { QueueButton, QueuePanel, useChannelQueue } from "./feed/QueuePanel";
+import { useOpenFeed } from "./feed/useOpenFeed";
+import { useChannelSelfHydrate } from "./useChannelSelfHydrate";
+
+interface ChannelFeedScreenProps {
+  channelId: string;
+  onBack: () => void;
+  onOpenInfo?: () => void;
+}
+
+async function deletePost({ id, seqNum }: FeedPost): Promise<void> {
+  const channelId = id.slice(0, id.lastIndexOf(":"));
+  try {
+    const result = await useChannels.getState().deletePost(channelId, seqNum);
+    if (!result.ok) alertFailure("common.error", result);
+  } catch (error) {
+    alertError("common.error", error);
+  }
+}
+
+const NO_POSTS: readonly FeedPost[] = [];
+
+export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeedScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const identity = useIdentity((s) => s.identity);
+  const channel = useChannels((s) => s.subscribed.find((one) => one.channelId === channelId));
+  const listed = useChannels((s) => s.directory.find((one) => one.channelId === channelId));
+  const feed = useChannels((s) => s.feeds[channelId]) ?? NO_POSTS;
+  useChannelSelfHydrate(channel);
+  const load = useOpenFeed(channelId);
+  const { refreshing, onRefresh } = useSyncRefresh(identity, load);
+  const known = channel ?? listed;
+  /** Now or later. */
+  const mayPost = canScheduleChannelPost(channel, identity !== null);
+  const queue = useChannelQueue(channelId);
+  const [isQueueOpen, setQueueOpen] = useState(false);
+  const hasQueue = mayPost && queue.length > 0;
+  const newestFirst = useMemo(() => [...feed].reverse(), [feed]);
+
+  const askToDelete = useCallback(
+    (post: FeedPost) =>
+      themedAlert(translate("channels.deletePostTitle"), translate("channels.deletePostDesc"), [
+        { text: translate("common.cancel"), style: "cancel" },
+        {
+          text: translate("common.delete"),
+          style: "destructive",
+          onPress: () => void deletePost(post),
+        },
+      ]),
+    [translate],
+  );
+  const onDelete = channel?.owned ? askToDelete : undefined;
+
+  return (
+    <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
+      <TopBar
+        t={t}
+        title={known?.name ?? translate("channels.title")}
+        left={
+          <View style={styles.left}>
+            <BackButton t={t} onPress={onBack} />
+            <ChannelAvatar
+              t={t}
+              size={28}
+              channel={known ?? { channelId, name: "", avatarHash: null }}
+            />
+          </View>
+        }
+        right={
+          <>
+            {hasQueue ? (
+              <QueueButton t={t} count={queue.length} onPress={() => setQueueOpen(!isQueueOpen)} />
+            ) : null}
+            <Icon name="Lock" size={12} color={t.accent} />
+            <AppText t={t} kind="label" color={t.accent} style={styles.sealed}>
+              {translate("channels.sealed")}
+            </AppText>
+            {onOpenInfo ? (
+              <IconButton
+                t={t}
+                icon="MoreVertical"
+                label={translate("channelInfo.title")}
+                onPress={onOpenInfo}
+              />
+            ) : null}
+          </>
+        }
+      />
+      {hasQueue && isQueueOpen ? (
+        <QueuePanel queue={queue} onClose={() => setQueueOpen(false)} />
+      ) : null}
+      {newestFirst.length > 0 ? (
+        <FlatList
+          inverted // opens and stays at the newest post
+          data={newestFirst}
+          keyExtractor={({ id }) => id}
+          renderItem={({ item }) => (
+            <Post t={t} post={item} isOwn={item.from === identity?.orvelId} onDelete={onDelete} />
+          )}
+          refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
+          keyboardShouldPersistTaps="handled"
+          maintainVisibleContentPosition={KEEP_PLACE}
+          contentContainerStyle={styles.posts}
+          style={styles.page}
+        />
+      ) : (
+        <AppText t={t} color={t.textDim} style={styles.empty}>
+          {translate("channels.feedEmpty")}
+        </AppText>
+      )}
+      {mayPost ? <Composer channelId={channelId} /> : null}
+      <View style={{ height: bottom + 8 }} />
+    </AboveKeyboard>
+  );
+}
+
+/** Of whoever reads older posts while new ones come. */
+const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: 80 };
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  left: { flexDirection: "row", alignItems: "center", marginRight: 6 },
+  sealed: { marginLeft: 4, marginRight: 8 },
+  posts: { gap: 10, padding: 12 },
+  empty: { flex: 1, textAlign: "center", padding: 48 },
+});

@@ -1,0 +1,182 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { Page } from "@/components/Page";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import { Toggle } from "@/components/Toggle";
+import { themedAlert } from "@/components/themedAlert";
+import { setChannelMuted } from "@/notifications/push";
+import { type SubscribedChannel, useChannels } from "@/store/channels";
+import { deleteChannelForAll, leaveChannel } from "@/store/channels/ownership";
+import { usePreferences } from "@/store/preferences";
+import { useTheme } from "@/theme";
+import { copySensitiveText } from "@/utils/clipboard";
+import { alertError } from "./alerts";
+import { EditSection } from "./info/EditSection";
+import { InfoHeader } from "./info/InfoHeader";
+import { JoinRequestsSection } from "./info/JoinRequestsSection";
+import { MembersSection } from "./info/MembersSection";
+import { useChannelKeys, useInviteLink } from "./info/useChannelKeys";
+import { TYPE_KEYS } from "./TypeChoice";
+import { useChannelSelfHydrate } from "./useChannelSelfHydrate";
+
+interface ChannelInfoScreenProps {
+  channelId: string;
+  onBack: () => void;
+}
+
+export function ChannelInfoScreen({ channelId, onBack }: ChannelInfoScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const channel = useChannels((s) => s.subscribed.find((one) => one.channelId === channelId));
+  useChannelSelfHydrate(channel);
+  return (
+    <Page t={t} title={translate("channelInfo.title")} onBack={onBack}>
+      {channel ? (
+        <Info channel={channel} onGone={onBack} />
+      ) : (
+        <AppText t={t} color={t.textDim}>
+          {translate("channelInfo.notFound")}
+        </AppText>
+      )}
+    </Page>
+  );
+}
+
+function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { channelId, channelType, owned } = channel;
+  const isMuted = usePreferences((s) => s.mutedChannels.includes(channelId));
+  const keys = useChannelKeys(channelId);
+  const signingKey = owned ? keys.signingKey : null;
+  const copyId = () =>
+    copySensitiveText(channelId).then(
+      () =>
+        themedAlert(translate("channelInfo.idCopiedTitle"), translate("channelInfo.idCopiedDesc")),
+      () => {},
+    );
+  return (
+    <View>
+      <InfoHeader channel={channel} signingKey={signingKey} />
+      <Section t={t} label={translate("channelInfo.detailsSection")}>
+        <Row
+          t={t}
+          label={translate("channelInfo.typeLabel")}
+          sub={translate(TYPE_KEYS[channelType])}
+        />
+        <Row
+          t={t}
+          noBorder
+          label={translate("channelInfo.channelId")}
+          sub={channelId}
+          onPress={() => void copyId()}
+          trailing={<Icon name="Copy" size={18} color={t.textDim} />}
+        />
+      </Section>
+      <Section t={t} label={translate("channelInfo.notificationsSection")}>
+        <Toggle
+          t={t}
+          noBorder
+          icon={<Icon name="Bell" color={isMuted ? t.textDim : t.accent} />}
+          label={translate("channelInfo.notificationsToggle")}
+          sub={translate("channelInfo.notificationsToggleSub")}
+          value={!isMuted}
+          onChange={(isOn) => void setChannelMuted(channelId, !isOn)}
+        />
+      </Section>
+      {signingKey ? (
+        <>
+          <EditSection channel={channel} />
+          {channelType === "approval" ? <JoinRequestsSection channelId={channelId} /> : null}
+          <MembersSection channelId={channelId} />
+        </>
+      ) : null}
+      <InviteSection channel={channel} link={useInviteLink(channel, keys)} />
+      <DangerSection channelId={channelId} signingKey={signingKey} onGone={onGone} />
+    </View>
+  );
+}
+
+function InviteSection({ channel, link }: { channel: SubscribedChannel; link: string | null }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [isSharing, setSharing] = useState(false);
+  if (!link) return null;
+  return (
+    <Section t={t} label={translate("channelInfo.inviteSection")}>
+      <Row
+        t={t}
+        noBorder
+        icon={<Icon name="Link" color={t.textDim} />}
+        label={translate("channelInfo.shareInvite")}
+        sub={translate("channelInfo.shareInviteSub")}
+        onPress={() => setSharing(true)}
+      />
+      <ShareLinkSheet
+        visible={isSharing}
+        link={link}
+        title={translate("channelInfo.shareInvite")}
+        shareMessage={translate("channels.shareMessage", { name: channel.name })}
+        onClose={() => setSharing(false)}
+      />
+    </Section>
+  );
+}
+
+interface DangerSectionProps {
+  channelId: string;
+  signingKey: Uint8Array | null;
+  onGone: () => void;
+}
+
+function DangerSection({ channelId, signingKey, onGone }: DangerSectionProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const words = signingKey ? "delete" : "leave";
+  const go = async () => {
+    try {
+      if (signingKey) await deleteChannelForAll(channelId, signingKey);
+      else if (!(await leaveChannel(channelId))) return; // the owner, whose key is there after all
+      onGone();
+    } catch (error) {
+      alertError("common.error", error);
+    }
+  };
+  const ask = () =>
+    themedAlert(translate(WORDS[words].title), translate(WORDS[words].text), [
+      { text: translate("common.cancel"), style: "cancel" },
+      { text: translate(WORDS[words].confirm), style: "destructive", onPress: () => void go() },
+    ]);
+  return (
+    <Section t={t} label={translate("channelInfo.dangerZone")}>
+      <Row
+        t={t}
+        danger
+        noBorder
+        icon={<Icon name={signingKey ? "Trash" : "LogOut"} color={t.danger} />}
+        label={translate(WORDS[words].row)}
+        onPress={ask}
+      />
+    </Section>
+  );
+}
+
+const WORDS = {
+  delete: {
+    row: "channelInfo.deleteChannel",
+    title: "channelInfo.deleteChannelTitle",
+    text: "channelInfo.deleteChannelDesc",
+    confirm: "channelInfo.deleteConfirm",
+  },
+  leave: {
+    row: "channelInfo.leaveChannel",
+    title: "channelInfo.leaveTitle",
+    text: "channelInfo.leaveDesc",
+    confirm: "channelInfo.leaveConfirm",
+  },
+} as const;

@@ -1,0 +1,53 @@
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { Identity } from "@/crypto/identity";
+import { useChannels } from "@/store/channels";
+import { followChannel, serveChannels } from "../../../test/fakeChannel";
+import { renderScreen } from "../../../test/renderScreen";
+import { ChannelFeedScreen } from "./ChannelFeedScreen";
+import { ChannelInfoScreen } from "./ChannelInfoScreen";
+
+const onBack = vi.fn();
+
+async function openChannel(identity: Identity, owned: boolean) {
+  const { channelId, rows, post } = await followChannel("News", owned);
+  for (const text of ["Hello", "[sticker:vault_heart]", "[sticker:vault_heart] and more"]) {
+    post(identity, text);
+  }
+  serveChannels({ [channelId]: rows });
+  await useChannels.getState().hydrateSubscribed();
+  return channelId;
+}
+
+test("a feed shows texts and stickers, and who may post there can", async () => {
+  let channelId = "";
+  await renderScreen(async (identity) => {
+    channelId = await openChannel(identity, false);
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  await screen.findByText("Hello");
+  screen.getByText("[sticker:vault_heart] and more");
+  expect(screen.queryByText("[sticker:vault_heart]")).toBeNull();
+  screen.getByPlaceholderText("Post to the channel…");
+  useChannels.setState(({ subscribed }) => ({
+    subscribed: subscribed.map((one) => ({ ...one, channelType: "readonly" as const })),
+  }));
+  await waitFor(() => expect(screen.queryByPlaceholderText("Post to the channel…")).toBeNull());
+});
+
+test("an owner manages the channel, a member can only leave it", async () => {
+  const draw = async (identity: Identity, owned: boolean) => (
+    <ChannelInfoScreen channelId={await openChannel(identity, owned)} onBack={onBack} />
+  );
+  const { unmount } = await renderScreen((identity) => draw(identity, true));
+  await screen.findByText("Delete channel");
+  screen.getByText("OWNER");
+  screen.getByText("Edit name & description");
+  unmount();
+
+  await renderScreen((identity) => draw(identity, false));
+  fireEvent.click(await screen.findByText("Leave channel"));
+  fireEvent.click(screen.getByRole("button", { name: "Leave" }));
+  await waitFor(() => expect(onBack).toHaveBeenCalled());
+  screen.getByText(/^Channel not found/);
+});

@@ -1,0 +1,60 @@
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { useAudio } from "@/screens/chats/bubble/useAudio";
+import type { ThemePalette } from "@/theme";
+
+interface ChannelAudioBubbleProps {
+  t: ThemePalette;
+  /** A blob reference. */
+  uri: string;
+  durationMs?: number;
+}
+
+/** "01:05" */
+export function fmt(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds));
+  return [Math.floor(whole / 60), whole % 60].map((n) => String(n).padStart(2, "0")).join(":");
+}
+
+export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {
+  const { isPlaying, posMs, play, stop } = useAudio(uri);
+  const isLoading = isPlaying && posMs === 0;
+  const seconds = isPlaying ? posMs / 1000 : Math.round(durationMs / 1000);
+  return (
+    <View
+      aria-label="Voice note"
+      style={[styles.note, { backgroundColor: t.surface2, borderRadius: t.radius }]}
+    >
+      <Pressable
+        role="button"
+        aria-label={isPlaying ? "Pause" : "Play"}
+        onPress={() => (isPlaying ? stop() : void play())}
+        style={[styles.button, { backgroundColor: t.accent }]}
+      >
+        {isLoading ? (
+          <ActivityIndicator color={t.accentInk} />
+        ) : (
+          <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={t.accentInk} />
+        )}
+      </Pressable>
+      <Icon name="Mic" size={16} color={t.textDim} />
+      <View style={styles.gap} />
+      <AppText t={t} kind="mono" color={t.textDim}>
+        {fmt(seconds)}
+      </AppText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  note: { flexDirection: "row", alignItems: "center", gap: 10, width: 220, padding: 8 },
+  button: {
+    width: 44,
+    height: 44,
+    borderRadius: 22,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  gap: { flex: 1 },
+});

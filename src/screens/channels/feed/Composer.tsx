@@ -1,0 +1,220 @@
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { Picture } from "@/components/Picture";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { PickerDeniedError } from "@/platform/pickers/types";
+import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
+import { GifPicker } from "@/screens/media/GifPicker";
+import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
+import { useTheme } from "@/theme";
+import { alertError } from "../alerts";
+import {
+  deleteStagedFile,
+  postGif,
+  postLater,
+  postText,
+  postVoice,
+  type StagedImage,
+  stageChannelImage,
+} from "./posting";
+
+/** A picture that is neither sent nor taken away goes with the composer. */
+function useStagedImage() {
+  const [image, setImage] = useState<StagedImage | null>(null);
+  const owned = useRef<StagedImage | null>(null);
+  const replace = (next: StagedImage | null) => {
+    if (owned.current) deleteStagedFile(owned.current);
+    owned.current = next;
+    setImage(next);
+  };
+  /** The file belongs to somebody else from now on. */
+  const giveAway = () => {
+    owned.current = null;
+    setImage(null);
+  };
+  useEffect(
+    () => () => {
+      if (owned.current) deleteStagedFile(owned.current);
+    },
+    [],
+  );
+  return [image, replace, giveAway] as const;
+}
+
+export function Composer({ channelId }: { channelId: string }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [text, setText] = useState("");
+  const [image, setImage, giveImageAway] = useStagedImage();
+  const [isSending, setSending] = useState(false);
+  const [isPickingGif, setPickingGif] = useState(false);
+  const [isRecording, setRecording] = useState(false);
+  const [isScheduling, setScheduling] = useState(false);
+  const isEmpty = text.trim() === "" && !image;
+  const canSchedule = !isEmpty && !isSending;
+
+  const attach = async () => {
+    try {
+      const staged = await stageChannelImage();
+      if (staged) setImage(staged);
+    } catch (error) {
+      if (!(error instanceof PickerDeniedError)) return alertError("common.error", error);
+      themedAlert(
+        translate("groups.permissionDeniedTitle"),
+        translate("groups.permissionDeniedGallery"),
+      );
+    }
+  };
+  const send = async () => {
+    if (isSending || isEmpty) return;
+    setSending(true);
+    if (await postText(channelId, text.trim(), image)) {
+      setText((now) => (now === text ? "" : now)); // the next one may have been begun
+      setImage(null);
+    }
+    setSending(false);
+  };
+
+  const schedule = async (sendAt: number) => {
+    if (isEmpty) return;
+    try {
+      await postLater(channelId, text.trim(), image, sendAt);
+    } catch (error) {
+      return alertError("common.error", error);
+    }
+    giveImageAway();
+    setText("");
+    themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
+  };
+
+  return (
+    <View>
+      {image ? (
+        <View style={styles.staged}>
+          <Picture uri={image.path} style={styles.preview} />
+          <IconButton
+            t={t}
+            icon="X"
+            label={translate("channels.removeImage")}
+            disabled={isSending}
+            onPress={() => setImage(null)}
+          />
+          <AppText t={t} kind="label">
+            {translate("groupPosts.exifStripped")}
+          </AppText>
+        </View>
+      ) : null}
+      <View style={styles.line}>
+        <IconButton
+          t={t}
+          icon="Image"
+          label={translate("channels.attachImage")}
+          disabled={isSending}
+          onPress={() => void attach()}
+        />
+        {isEmpty ? (
+          <>
+            <Pressable
+              role="button"
+              aria-label={translate("channels.attachGif")}
+              disabled={isSending}
+              onPress={() => setPickingGif(!isPickingGif)}
+              style={styles.gif}
+            >
+              <AppText t={t} kind="label" color={isPickingGif ? t.accent : t.text}>
+                GIF
+              </AppText>
+            </Pressable>
+            <IconButton
+              t={t}
+              icon="Mic"
+              label={translate("channels.voiceNote")}
+              disabled={isSending}
+              onPress={() => setRecording(true)}
+            />
+          </>
+        ) : null}
+        <TextField
+          t={t}
+          multiline
+          placeholder={translate("channels.composePlaceholder")}
+          value={text}
+          onChange={setText}
+          style={styles.field}
+        />
+        {canSchedule ? (
+          <IconButton
+            t={t}
+            icon="Clock"
+            label={translate("channels.schedulePost")}
+            onPress={() => setScheduling(true)}
+          />
+        ) : null}
+        <Pressable
+          role="button"
+          aria-label={translate("channels.sendOrSchedule")}
+          aria-busy={isSending}
+          disabled={isEmpty || isSending}
+          onPress={() => void send()}
+          onLongPress={canSchedule ? () => setScheduling(true) : undefined}
+          style={({ pressed }) => [
+            styles.send,
+            { backgroundColor: isEmpty || isSending ? t.surface3 : t.accent },
+            pressed && styles.pressed,
+          ]}
+        >
+          <Icon name="Send" size={20} color={isEmpty || isSending ? t.textDim : t.accentInk} />
+        </Pressable>
+      </View>
+      <GifPicker
+        visible={isPickingGif && isEmpty}
+        onSelectGif={(url) => {
+          setPickingGif(false);
+          void postGif(channelId, url, translate("channels.gifTooBig"));
+        }}
+        onSelectSticker={(token) => {
+          setPickingGif(false);
+          void postText(channelId, token, null);
+        }}
+      />
+      <SchedulePicker
+        visible={isScheduling}
+        onClose={() => setScheduling(false)}
+        onConfirm={(sendAt) => void schedule(sendAt)}
+      />
+      <Modal visible={isRecording} animationType="slide" onRequestClose={() => setRecording(false)}>
+        <View style={[styles.recorder, { backgroundColor: t.bg }]}>
+          <VoiceRecorderScreen
+            onBack={() => setRecording(false)}
+            onSend={(file, durationMs) => {
+              setRecording(false);
+              void postVoice(channelId, file, durationMs);
+            }}
+          />
+        </View>
+      </Modal>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  staged: { flexDirection: "row", alignItems: "center", gap: 8, padding: 12, paddingBottom: 0 },
+  preview: { width: 120, height: 120, borderRadius: 12 },
+  line: {
+    flexDirection: "row",
+    alignItems: "flex-end",
+    paddingLeft: 4,
+    paddingRight: 12,
+    paddingTop: 8,
+  },
+  gif: { width: 44, height: 48, alignItems: "center", justifyContent: "center" },
+  field: { flex: 1, marginRight: 8 },
+  send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
+  pressed: { opacity: 0.8 },
+  recorder: { flex: 1 },
+});

@@ -1,0 +1,152 @@
+import { useEffect, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { themedAlert } from "@/components/themedAlert";
+import { DECRYPTION_ERROR, decryptBody } from "@/db/local";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import { type ThemePalette, useTheme } from "@/theme";
+import type { ScheduledMessage } from "@/types/queue";
+import { formatCountdown, formatQueueWhen } from "./queueTimes";
+
+/** The user's posts to a channel that wait for their time. */
+export function useChannelQueue(channelId: string): readonly ScheduledMessage[] {
+  const scheduled = useScheduledMessages((s) => s.scheduled);
+  useEffect(
+    () =>
+      void useScheduledMessages
+        .getState()
+        .loadPending()
+        .catch(() => {}),
+    [],
+  );
+  return useMemo(
+    () => scheduled.filter((row) => row.channelId === channelId && row.status === "pending"),
+    [scheduled, channelId],
+  );
+}
+
+/** By id. */
+function useTexts(queue: readonly ScheduledMessage[]): Readonly<Record<string, string>> {
+  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({});
+  useEffect(() => {
+    let isWanted = true;
+    const read = async ({ id, encryptedPayload }: ScheduledMessage) => {
+      const text = await decryptBody(encryptedPayload);
+      return [id, text === DECRYPTION_ERROR ? "" : text];
+    };
+    Promise.all(queue.map(read)).then(
+      (found) => isWanted && setTexts(Object.fromEntries(found)),
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [queue]);
+  return texts;
+}
+
+interface QueueButtonProps {
+  t: ThemePalette;
+  count: number;
+  onPress: () => void;
+}
+
+export function QueueButton({ t, count, onPress }: QueueButtonProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable
+      role="button"
+      aria-label={translate("channels.scheduledQueue")}
+      onPress={onPress}
+      style={styles.button}
+    >
+      <Icon name="Timer" size={18} color={t.accent} />
+      <AppText t={t} kind="mono" color={t.accent}>
+        {count}
+      </AppText>
+    </Pressable>
+  );
+}
+
+interface QueuePanelProps {
+  queue: readonly ScheduledMessage[];
+  onClose: () => void;
+}
+
+export function QueuePanel({ queue, onClose }: QueuePanelProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const texts = useTexts(queue);
+  const askToDelete = (id: string) => {
+    const cancel = () => useScheduledMessages.getState().cancelScheduled(id);
+    themedAlert(
+      translate("channels.deleteScheduledTitle"),
+      translate("channels.deleteScheduledDesc"),
+      [
+        { text: translate("common.cancel"), style: "cancel" },
+        {
+          text: translate("common.delete"),
+          style: "destructive",
+          onPress: () => void cancel().catch(() => {}),
+        },
+      ],
+    );
+  };
+  return (
+    <View style={[styles.panel, { backgroundColor: t.surface, borderBottomColor: t.divider }]}>
+      <View style={styles.header}>
+        <AppText t={t} kind="label" style={styles.grow}>
+          {`${translate("channels.scheduledQueueTitle")} · ${queue.length}`}
+        </AppText>
+        <IconButton t={t} icon="X" label={translate("common.close")} onPress={onClose} />
+      </View>
+      <ScrollView style={styles.rows}>
+        {queue.map(({ id, sendAt }) => (
+          <View key={id} style={styles.row}>
+            <Icon name="Timer" size={16} color={t.textDim} />
+            <View style={styles.grow}>
+              <AppText t={t} numberOfLines={1}>
+                {texts[id] ?? "..."}
+              </AppText>
+              <AppText t={t} kind="caption" color={t.accent}>
+                {`${formatQueueWhen(sendAt)} · ${formatCountdown(sendAt - Date.now())}`}
+              </AppText>
+            </View>
+            <IconButton
+              t={t}
+              icon="Trash"
+              label={translate("channels.deleteScheduledTitle")}
+              color={t.danger}
+              size={18}
+              onPress={() => askToDelete(id)}
+            />
+          </View>
+        ))}
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 4,
+    minHeight: 48,
+    paddingHorizontal: 8,
+  },
+  panel: { borderBottomWidth: 1 },
+  header: { flexDirection: "row", alignItems: "center", paddingLeft: 16 },
+  grow: { flex: 1 },
+  rows: { maxHeight: 240 },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 10,
+    minHeight: 56,
+    paddingLeft: 16,
+  },
+});

@@ -1,0 +1,120 @@
+import { encryptAndUploadMedia } from "@/crypto/media";
+import { randomUuid } from "@/crypto/uuid";
+import { torDownloadTo } from "@/net/torImages";
+import { files } from "@/platform/files";
+import { pickers } from "@/platform/pickers";
+import { pictures } from "@/platform/pictures";
+import { useChannels } from "@/store/channels";
+import { useIdentity } from "@/store/identity";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import type { ChannelPostMedia } from "@/types/feed";
+import { withPickingGuard } from "@/utils/picking";
+import { alertError, alertFailure } from "../alerts";
+
+const MAX_GIF_BYTES = 10 << 20;
+const STAGED = { width: 1280, quality: 0.75 };
+
+/** A copy without the original's metadata, which waits to be sent. */
+export interface StagedImage {
+  path: string;
+  w: number;
+  h: number;
+}
+
+const removeQuietly = (file: string): Promise<void> => files.remove(file).catch(() => {});
+
+/** Null when the user chooses none. Fails when the gallery is closed to the app. */
+export async function stageChannelImage(): Promise<StagedImage | null> {
+  const [picked] = await withPickingGuard(() => pickers.pickPictures(1));
+  if (!picked) return null;
+  try {
+    const to = `${files.documentDirectory}channelposts/post_${randomUuid()}.jpg`;
+    const steps = [{ resizeToWidth: STAGED.width }];
+    const { uri, width, height } = await pictures.edit(picked.uri, steps, {
+      quality: STAGED.quality,
+      to,
+    });
+    return { path: uri, w: width, h: height };
+  } finally {
+    void removeQuietly(picked.uri);
+  }
+}
+
+export const deleteStagedFile = ({ path }: StagedImage): void => void removeQuietly(path);
+
+/** Says what went wrong. True: the post stands in the channel. */
+async function send(
+  channelId: string,
+  text: string,
+  upload?: () => Promise<ChannelPostMedia>,
+): Promise<boolean> {
+  const { identity, displayName } = useIdentity.getState();
+  if (!identity) return false;
+  try {
+    const media = await upload?.();
+    const { sendPost } = useChannels.getState();
+    const result = await sendPost(channelId, text, identity, displayName, media);
+    if (!result.ok) alertFailure("channels.postFailed", result);
+    return result.ok;
+  } catch (error) {
+    alertError("channels.postFailed", error);
+    return false;
+  }
+}
+
+export const postText = (
+  channelId: string,
+  text: string,
+  image: StagedImage | null,
+): Promise<boolean> =>
+  send(
+    channelId,
+    text,
+    image
+      ? async () => {
+          const uri = await encryptAndUploadMedia(image.path, "image/jpeg");
+          return { kind: "image", uri, mime: "image/jpeg", w: image.w, h: image.h };
+        }
+      : undefined,
+  );
+
+/** The picture is uploaded when the time has come, and belongs to the scheduled post until then. */
+export const postLater = (
+  channelId: string,
+  body: string,
+  image: StagedImage | null,
+  sendAt: number,
+): Promise<void> =>
+  useScheduledMessages.getState().scheduleChannelPost({
+    channelId,
+    body,
+    sendAt,
+    options: image ? { media: { kind: "image", mime: "image/jpeg", ...image } } : undefined,
+  });
+
+/** `tooBig` is what the user reads about a GIF that is. */
+export const postGif = (channelId: string, url: string, tooBig: string): Promise<boolean> =>
+  send(channelId, "", async () => {
+    const file = `${files.cacheDirectory}chgif_${randomUuid()}.gif`;
+    try {
+      if ((await torDownloadTo(url, file)) !== 200) throw new Error("gif_download_failed");
+      if ((await files.info(file)).size > MAX_GIF_BYTES) throw new Error(tooBig);
+      return {
+        kind: "image",
+        uri: await encryptAndUploadMedia(file, "image/gif"),
+        mime: "image/gif",
+      };
+    } finally {
+      await removeQuietly(file);
+    }
+  });
+
+export const postVoice = (channelId: string, file: string, durationMs: number): Promise<boolean> =>
+  send(channelId, "", async () => {
+    try {
+      const uri = await encryptAndUploadMedia(file, "audio/m4a");
+      return { kind: "audio", uri, mime: "audio/m4a", durationMs };
+    } finally {
+      await removeQuietly(file);
+    }
+  });

@@ -1,0 +1,109 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ScrollView, StyleSheet } from "react-native";
+import { AppText } from "@/components/AppText";
+import { BottomSheet } from "@/components/BottomSheet";
+import { Icon } from "@/components/Icon";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { type SubscribedChannel, useChannels } from "@/store/channels";
+import { useTheme } from "@/theme";
+import { alertError, alertFailure } from "../alerts";
+import { TYPE_KEYS, TypeChoice } from "../TypeChoice";
+
+const MAX_NAME = 64;
+const MAX_DESCRIPTION = 280;
+
+export function EditSection({ channel }: { channel: SubscribedChannel }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Section t={t} label={translate("channelInfo.editSection")}>
+      <Row
+        t={t}
+        noBorder
+        icon={<Icon name="Pencil" color={t.textDim} />}
+        label={translate("channelInfo.editChannel")}
+        onPress={() => setOpen(true)}
+      />
+      <BottomSheet
+        t={t}
+        visible={isOpen}
+        title={translate("channelInfo.editChannel")}
+        onClose={() => setOpen(false)}
+      >
+        {isOpen ? <EditForm channel={channel} onSaved={() => setOpen(false)} /> : null}
+      </BottomSheet>
+    </Section>
+  );
+}
+
+function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [name, setName] = useState(channel.name);
+  const [description, setDescription] = useState(channel.description);
+  const [channelType, setType] = useState(channel.channelType);
+  const [isSaving, setSaving] = useState(false);
+
+  const apply = async () => {
+    setSaving(true);
+    try {
+      const patch = { name, description, channelType };
+      const result = await useChannels.getState().updateChannelInfo(channel.channelId, patch);
+      if (result.ok) return onSaved();
+      alertFailure("common.error", result);
+    } catch (error) {
+      alertError("common.error", error);
+    }
+    setSaving(false);
+  };
+  const save = () => {
+    if (channel.channelType !== "approval" || channelType === "approval") return void apply();
+    const type = translate(TYPE_KEYS[channelType]);
+    themedAlert(
+      translate("channelInfo.typeChangeConfirmTitle"),
+      translate("channelInfo.typeChangeConfirmDesc", { type }),
+      [
+        { text: translate("common.cancel"), style: "cancel" },
+        { text: translate("common.confirm"), onPress: () => void apply() },
+      ],
+    );
+  };
+  return (
+    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.form}>
+      <TextField
+        t={t}
+        maxLength={MAX_NAME}
+        placeholder={translate("channels.namePlaceholder")}
+        value={name}
+        onChange={setName}
+      />
+      <TextField
+        t={t}
+        multiline
+        maxLength={MAX_DESCRIPTION}
+        placeholder={translate("channels.descPlaceholder")}
+        value={description}
+        onChange={setDescription}
+      />
+      <AppText t={t} kind="label">
+        {translate("channelInfo.editChannelType")}
+      </AppText>
+      <TypeChoice t={t} value={channelType} onChange={setType} />
+      <PrimaryButton
+        t={t}
+        label={translate("common.save")}
+        disabled={!name.trim()}
+        busy={isSaving}
+        onPress={save}
+      />
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({ form: { gap: 14 } });

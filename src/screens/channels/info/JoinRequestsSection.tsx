@@ -1,0 +1,112 @@
+import { useCallback, useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { type PendingJoin, useChannels } from "@/store/channels";
+import { useTheme } from "@/theme";
+import { alertError, alertFailure } from "../alerts";
+
+const SHOWN_KEY_LENGTH = 16;
+
+export function JoinRequestsSection({ channelId }: { channelId: string }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const [requests, setRequests] = useState<readonly PendingJoin[]>([]);
+  const [isLoading, setLoading] = useState(false);
+  const [answering, setAnswering] = useState<string | null>(null);
+
+  const load = useCallback(async () => {
+    setLoading(true);
+    const result = await useChannels
+      .getState()
+      .listPendingJoins(channelId)
+      .catch(() => null);
+    if (result?.ok) setRequests(result.pending);
+    setLoading(false);
+  }, [channelId]);
+  useEffect(() => void load(), [load]);
+
+  const answer = async (joinEpk: string, approve: boolean) => {
+    if (answering) return;
+    setAnswering(joinEpk);
+    try {
+      const { answerJoinRequest } = useChannels.getState();
+      const result = await answerJoinRequest(channelId, joinEpk, approve);
+      if (result.ok) setRequests((all) => all.filter((one) => one.joinEpk !== joinEpk));
+      else alertFailure("common.error", result);
+    } catch (error) {
+      alertError("common.error", error);
+    }
+    setAnswering(null);
+  };
+
+  const count = requests.length > 0 ? ` · ${requests.length}` : "";
+  return (
+    <Section t={t} label={translate("channelInfo.joinRequestsSection") + count}>
+      {requests.length === 0 ? (
+        <View style={styles.row}>
+          {isLoading ? (
+            <ActivityIndicator color={t.accent} />
+          ) : (
+            <AppText t={t} color={t.textDim}>
+              {translate("channelInfo.noJoinRequests")}
+            </AppText>
+          )}
+        </View>
+      ) : null}
+      {requests.map(({ joinEpk, createdAt }) => (
+        <View key={joinEpk} style={[styles.row, { borderBottomColor: t.divider }]}>
+          <View style={styles.texts}>
+            <AppText t={t} kind="mono" numberOfLines={1}>
+              {`${joinEpk.slice(0, SHOWN_KEY_LENGTH)}…`}
+            </AppText>
+            <AppText t={t} kind="caption">
+              {new Date(createdAt).toLocaleString()}
+            </AppText>
+          </View>
+          {answering === joinEpk ? (
+            <ActivityIndicator color={t.accent} />
+          ) : (
+            ([false, true] as const).map((approve) => (
+              <Pressable
+                key={String(approve)}
+                role="button"
+                aria-label={translate(
+                  approve ? "channelInfo.approveRequest" : "channelInfo.rejectRequest",
+                )}
+                onPress={() => void answer(joinEpk, approve)}
+                style={styles.button}
+              >
+                <AppText t={t} kind="strong" color={approve ? t.accent : t.danger}>
+                  {translate(approve ? "channelInfo.approve" : "channelInfo.reject")}
+                </AppText>
+              </Pressable>
+            ))
+          )}
+        </View>
+      ))}
+      <Row
+        t={t}
+        noBorder
+        label={translate("channelInfo.refreshRequests")}
+        onPress={() => void load()}
+      />
+    </Section>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    alignContent: "center",
+    minHeight: 60,
+    paddingHorizontal: 16,
+    paddingVertical: 6,
+  },
+  texts: { flex: 1, minWidth: 120 },
+  button: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
+});

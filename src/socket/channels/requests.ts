@@ -1,0 +1,82 @@
+import type { ChannelEvents, ChannelRelay, PendingJoin } from "@/store/channels/relay";
+import { isNumber, isRecord, isText } from "@/utils/json";
+import { ACK_TIMEOUT_MS, getSocket, onLogin } from "../relaySocket";
+
+type Fields = Record<string, unknown>;
+type Acknowledgement = Fields & { ok: boolean; error?: string };
+
+const textOr = (value: unknown): string | undefined => (isText(value) ? value : undefined);
+
+/** Fails with the event's name and "_timeout" or "_no_ack", or with "socket_unavailable". */
+function request(event: string, payload: object): Promise<Acknowledgement> {
+  const socket = getSocket();
+  if (!socket) return Promise.reject(new Error("socket_unavailable"));
+  return new Promise((resolve, reject) => {
+    socket.timeout(ACK_TIMEOUT_MS).emit(event, payload, (error, answer) => {
+      if (error) reject(new Error(`${event}_timeout`));
+      else if (!isRecord(answer)) reject(new Error(`${event}_no_ack`));
+      else resolve({ ...answer, ok: answer.ok === true, error: textOr(answer.error) });
+    });
+  });
+}
+
+/** On the present socket alone: without one the handler is never called. */
+function subscribe<Event extends keyof ChannelEvents>(
+  event: Event,
+  handler: (payload: ChannelEvents[Event]) => void,
+): () => void {
+  const socket = getSocket();
+  if (!socket) return () => {};
+  const take = (payload: unknown) => {
+    if (isRecord(payload) && isText(payload.channelId)) handler(payload as ChannelEvents[Event]);
+  };
+  socket.on(event, take);
+  return () => void socket.off(event, take);
+}
+
+const isPendingJoin = (value: unknown): value is PendingJoin =>
+  isRecord(value) && isText(value.joinEpk) && isNumber(value.createdAt);
+
+const listOf = (value: unknown): unknown[] | undefined =>
+  Array.isArray(value) ? value : undefined;
+
+/** The part of public channels in the protocol of the relay's socket. */
+export const channelRequests: ChannelRelay = {
+  async pubchannelJoin(channelId, deliveryToken) {
+    const answer = await request("pubchannel:join", { channelId, deliveryToken });
+    const { contentKeyEnvelope, manifest } = answer;
+    return {
+      ...answer,
+      contentKeyEnvelope: textOr(contentKeyEnvelope),
+      manifest: textOr(manifest),
+    };
+  },
+  pubchannelApply: (channelId, joinEpk) => request("pubchannel:apply", { channelId, joinEpk }),
+  pubchannelPost: (channelId, { ciphertext, nonce }, deliveryToken) =>
+    request("pubchannel:msg", { channelId, ciphertext, nonce, deliveryToken }),
+  async pubchannelPull(channelId, sinceSeqNum) {
+    const answer = await request("pubchannel:pull", { channelId, sinceSeqNum });
+    return { ...answer, posts: listOf(answer.posts) };
+  },
+  pubchannelDelete: (channelId, seqNum, sig) =>
+    request("pubchannel:delete", { channelId, seqNum, sig }),
+  pubchannelBan: (channelId, banRecord, banSig) =>
+    request("pubchannel:ban", { channelId, banRecord, banSig }),
+  async pubchannelPending(channelId, ts, sig) {
+    const answer = await request("pubchannel:pending", { channelId, ts, sig });
+    return { ...answer, pending: listOf(answer.pending)?.filter(isPendingJoin) };
+  },
+  pubchannelApprove: (channelId, joinEpk, envelope, ts, sig) =>
+    request("pubchannel:approve", { channelId, joinEpk, envelope, ts, sig }),
+  async pubchannelCheckApproval(channelId, joinEpk) {
+    const answer = await request("pubchannel:check_approval", { channelId, joinEpk });
+    return { ...answer, status: textOr(answer.status), envelope: textOr(answer.envelope) };
+  },
+  pubchannelTombstone: (channelId, ts, sig) =>
+    request("pubchannel:tombstone", { channelId, ts, sig }),
+  onPubchannelMsg: (handler) => subscribe("pubchannel:msg", handler),
+  onPubchannelDelete: (handler) => subscribe("pubchannel:delete", handler),
+  onPubchannelBan: (handler) => subscribe("pubchannel:ban", handler),
+  onPubchannelTombstone: (handler) => subscribe("pubchannel:tombstone", handler),
+  onLogin,
+};

@@ -1,0 +1,93 @@
+import type { Identity } from "@/crypto/identity";
+import type { PostRow } from "@/types/channel";
+import { isText } from "@/utils/json";
+import { isDuress } from "../shownData";
+import { listenToOwner } from "./ownerEvents";
+import { pullFeed, takePushed } from "./pulls";
+import { type ChannelEvents, channelRelay } from "./relay";
+import type { ActionsCreator, ChannelsStore } from "./state";
+
+export interface FeedActions {
+  /** Ends when the relay has no more. Fails when it doesn't answer. */
+  loadFeed(channelId: string, identity: Identity): Promise<void>;
+  /** Gives by how many posts the channels went on. Never fails. */
+  syncSubscribedForBackground(identity: Identity): Promise<number>;
+  /**
+   * While a feed is open: takes what the relay pushes, and catches up after each login. Gives what
+   * ends it.
+   */
+  attachLive(identity: Identity, openChannelId?: string): () => void;
+}
+
+const rowOf = ({ seqNum, ciphertext, nonce }: ChannelEvents["pubchannel:msg"]): PostRow | null =>
+  Number.isSafeInteger(seqNum) && isText(ciphertext) && isText(nonce)
+    ? { seqNum: Number(seqNum), ciphertext, nonce }
+    : null;
+
+function listenToPosts(store: ChannelsStore, identity: Identity): () => void {
+  /** One pull brings all that was missed. */
+  const catchingUp = new Set<string>();
+
+  async function takePost(event: ChannelEvents["pubchannel:msg"]): Promise<void> {
+    const { channelId } = event;
+    const row = rowOf(event);
+    const isFollowed = store.getState().subscribed.some((one) => one.channelId === channelId);
+    if (!row || !isFollowed || !(await takePushed(store, channelId, identity, row))) return;
+    if (catchingUp.has(channelId)) return;
+    catchingUp.add(channelId);
+    await pullFeed(store, channelId, identity).finally(() => catchingUp.delete(channelId));
+  }
+
+  return channelRelay().onPubchannelMsg((event) => void takePost(event).catch(() => {}));
+}
+
+export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
+  loadFeed: async (channelId, identity) => {
+    if (isDuress()) return;
+    // What the relay tells of an owner is checked with the channel's key.
+    if (!get().hydrated)
+      await get()
+        .hydrateSubscribed()
+        .catch(() => {});
+    await pullFeed(store, channelId, identity);
+  },
+
+  syncSubscribedForBackground: async (identity) => {
+    if (isDuress()) return 0;
+    if (!get().hydrated)
+      await get()
+        .hydrateSubscribed()
+        .catch(() => {});
+    let count = 0;
+    for (const { channelId } of get().subscribed) {
+      const seqNum = () => get().heads[channelId]?.seqNum ?? -1;
+      const before = seqNum();
+      await pullFeed(store, channelId, identity).catch(() => {});
+      count += Math.max(0, seqNum() - before);
+    }
+    return count;
+  },
+
+  attachLive: (identity, openChannelId) => {
+    let detachers: (() => void)[] = [];
+    const detach = () => {
+      for (const end of detachers) end();
+    };
+    const attach = () => {
+      detach(); // the socket may be another one
+      detachers = [listenToPosts(store, identity), listenToOwner(store, identity)];
+    };
+    attach();
+    const stopFollowing = channelRelay().onLogin(() => {
+      attach();
+      if (openChannelId)
+        void get()
+          .loadFeed(openChannelId, identity)
+          .catch(() => {});
+    });
+    return () => {
+      stopFollowing();
+      detach();
+    };
+  },
+});

@@ -1,0 +1,86 @@
+import { verifyBan, verifyDelete, verifyTombstone } from "@/crypto/channels";
+import type { Identity } from "@/crypto/identity";
+import { saveBannedMembers } from "@/crypto/publicChannelStore";
+import { tryFromB64 } from "@/utils/encoding";
+import { isNumber, isText, parseRecord } from "@/utils/json";
+import { deleteInFeed, hideInFeed, isDeleted } from "./feeds";
+import { guardSteps } from "./guards";
+import { type ChannelEvents, channelRelay } from "./relay";
+import type { ChannelsStore } from "./state";
+
+/** What the relay tells of an owner. It holds only when the channel's own key has signed it. */
+
+interface BanRecord {
+  banned: string;
+  ts: number;
+  channelId: string;
+}
+
+export function parseBanRecord(text: unknown, expectedId: string): BanRecord | null {
+  const { banned, ts, channelId } = (isText(text) && parseRecord(text)) || {};
+  return isText(banned) && banned !== "" && isNumber(ts) && channelId === expectedId
+    ? { banned, ts, channelId: expectedId }
+    : null;
+}
+
+const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
+/** The author's posts are gone, and stay away. */
+export async function applyBan(
+  store: ChannelsStore,
+  channelId: string,
+  member: string,
+): Promise<void> {
+  const step = guardSteps();
+  const { banned } = store.getState();
+  const before = banned[channelId] ?? [];
+  const members = before.includes(member) ? before : [...before, member];
+  store.setState(({ banned }) => ({ banned: { ...banned, [channelId]: members } }));
+  await step(saveBannedMembers(channelId, members)).catch(() => {});
+  await hideInFeed(store, channelId);
+}
+
+export function listenToOwner(store: ChannelsStore, identity: Identity): () => void {
+  const relay = channelRelay();
+  const find = (id: string) => store.getState().subscribed.find((one) => one.channelId === id);
+  const keyOf = (id: string) => tryFromB64(find(id)?.channelEd25519PubB64, 32);
+
+  async function onDelete({ channelId, seqNum, sig }: ChannelEvents["pubchannel:delete"]) {
+    if (!isCount(seqNum) || isDeleted(channelId, seqNum)) return;
+    const [key, signature] = [keyOf(channelId), tryFromB64(sig)];
+    if (!key || !signature || !verifyDelete(channelId, seqNum, signature, key)) return;
+    await deleteInFeed(store, channelId, seqNum);
+  }
+
+  async function onBan({ channelId, banRecord, banSig }: ChannelEvents["pubchannel:ban"]) {
+    const record = parseBanRecord(banRecord, channelId);
+    if (!record || store.getState().banned[channelId]?.includes(record.banned)) return;
+    const [key, signature] = [keyOf(channelId), tryFromB64(banSig)];
+    if (!key || !signature || !verifyBan(channelId, String(banRecord), signature, key)) return;
+    if (record.banned !== identity.orvelId) await applyBan(store, channelId, record.banned);
+    else if (!find(channelId)?.owned) await store.getState().removeChannel(channelId);
+  }
+
+  async function onTombstone({ channelId, ts, sig }: ChannelEvents["pubchannel:tombstone"]) {
+    const [key, signature] = [keyOf(channelId), tryFromB64(sig)];
+    if (!isCount(ts) || !key || !signature) return;
+    if (verifyTombstone(channelId, ts, signature, key)) {
+      await store.getState().removeChannel(channelId);
+    }
+  }
+
+  /** What can't be stored now comes again with the next pull. */
+  const quietly =
+    <Event>(take: (event: Event) => Promise<void>) =>
+    (event: Event) =>
+      void take(event).catch(() => {});
+  const detachers = [
+    relay.onPubchannelDelete(quietly(onDelete)),
+    relay.onPubchannelBan(quietly(onBan)),
+    relay.onPubchannelTombstone(quietly(onTombstone)),
+  ];
+  return () => {
+    for (const detach of detachers) detach();
+  };
+}

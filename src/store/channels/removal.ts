@@ -1,0 +1,27 @@
+import { deleteChannel } from "@/crypto/publicChannelStore";
+import { deleteChannelFeed } from "@/db/local";
+import { isDuress } from "../shownData";
+import { guardSteps, noteRemoval } from "./guards";
+import { type ActionsCreator, without } from "./state";
+
+export interface RemovalActions {
+  /** From this phone, with its keys. The relay isn't told. Fails when they can't be deleted. */
+  removeChannel(channelId: string): Promise<void>;
+}
+
+export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
+  removeChannel: async (channelId) => {
+    if (isDuress()) return;
+    const step = guardSteps();
+    noteRemoval(channelId); // a load under way ends, and stores nothing any more
+    await step(deleteChannel(channelId));
+    await step(deleteChannelFeed(channelId).catch(() => {}));
+    set(({ subscribed, feeds, heads, banned, progress }) => ({
+      subscribed: subscribed.filter((channel) => channel.channelId !== channelId),
+      feeds: without(feeds, channelId),
+      heads: without(heads, channelId),
+      banned: without(banned, channelId),
+      progress: without(progress, channelId),
+    }));
+  },
+});

@@ -1,0 +1,32 @@
+import type { Identity } from "@/crypto/identity";
+import type { ChannelPostMedia } from "@/types/feed";
+import { useChannels } from "../channels";
+
+interface ScheduledPost {
+  /** The same when it is sent again. */
+  id: string;
+  identity: Identity;
+  text: string;
+  media: { kind: string; uri: string } | null;
+}
+
+/**
+ * For posts whose time has come. Null: the user isn't in the channel. Fails while the channels can't
+ * be read.
+ */
+export async function openChannelToPost(channelId: string) {
+  const { hydrated, hydrateSubscribed } = useChannels.getState();
+  if (!hydrated) await hydrateSubscribed();
+  const { subscribed, sendPost } = useChannels.getState();
+  const channel = subscribed.find((one) => one.channelId === channelId);
+  if (!channel) return null;
+  return {
+    ...channel,
+    publish: async ({ id, identity, text, media }: ScheduledPost): Promise<void> => {
+      // Another kind is left out when the post is written.
+      const checked = media as ChannelPostMedia | null;
+      const result = await sendPost(channelId, text, identity, null, checked, id);
+      if (!result.ok) throw new Error(result.error ?? "refused");
+    },
+  };
+}

@@ -1,0 +1,94 @@
+import type { StateCreator, StoreApi } from "zustand";
+import type { ChannelHead, ChannelType } from "@/crypto/publicChannelStore";
+import type { FeedPost, FeedProgress } from "@/types/feed";
+import type { ApprovalActions } from "./approvals";
+import type { CreationActions } from "./creation";
+import type { DirectoryActions } from "./directory";
+import type { FeedActions } from "./feedActions";
+import type { HydrationActions } from "./hydration";
+import type { JoiningActions } from "./joining";
+import type { OwnerActions } from "./ownerActions";
+import type { PostingActions } from "./posting";
+import type { RemovalActions } from "./removal";
+
+export interface SubscribedChannel {
+  channelId: string;
+  name: string;
+  description: string;
+  channelType: ChannelType;
+  /** This phone has the key that signs for the channel. */
+  owned: boolean;
+  avatarHash: Uint8Array | null;
+  /** Only what this key has signed changes anything. */
+  channelEd25519PubB64: string | null;
+}
+
+export type ChannelDirectoryEntry = Omit<SubscribedChannel, "owned" | "channelEd25519PubB64">;
+
+/** To an approval channel. */
+export interface PendingApplication {
+  channelId: string;
+  name: string;
+  /** The public half of the key pair that was made for it. */
+  epkB64: string;
+}
+
+/** The `error` is a word of ours, the relay's reason, or what a failed request says. */
+export type ChannelActionResult<Values = unknown> =
+  ({ ok: true } & Values) | { ok: false; error?: string };
+
+interface ChannelsData {
+  /** Of the last load that succeeded. */
+  directory: ChannelDirectoryEntry[];
+  loadingDirectory: boolean;
+  subscribed: SubscribedChannel[];
+  hydrated: boolean;
+  pendingApplications: PendingApplication[];
+  /** By channel id, oldest first. One that is missing hasn't been read in this run. */
+  feeds: Record<string, FeedPost[]>;
+  /** The newest post that any profile of this phone has read. */
+  heads: Record<string, ChannelHead>;
+  /** Orvel IDs. */
+  banned: Record<string, string[]>;
+  /** Belongs to `feeds`, and changes with it. */
+  progress: Record<string, FeedProgress>;
+}
+
+export type ChannelsState = ChannelsData &
+  HydrationActions &
+  DirectoryActions &
+  CreationActions &
+  JoiningActions &
+  FeedActions &
+  PostingActions &
+  RemovalActions &
+  OwnerActions &
+  ApprovalActions;
+
+export type ChannelsStore = Pick<StoreApi<ChannelsState>, "getState" | "setState">;
+export type ActionsCreator<Actions> = StateCreator<ChannelsState, [], [], Actions>;
+
+/** What the decoy sees. */
+export const NO_CHANNELS = {
+  subscribed: [],
+  pendingApplications: [],
+  feeds: {},
+  heads: {},
+  banned: {},
+  progress: {},
+} satisfies Partial<ChannelsData>;
+
+export const INITIAL_DATA: ChannelsData = {
+  directory: [],
+  loadingDirectory: false,
+  hydrated: false,
+  ...NO_CHANNELS,
+};
+
+export function without<Value>(
+  values: Readonly<Record<string, Value>>,
+  channelId: string,
+): Record<string, Value> {
+  const { [channelId]: _, ...others } = values;
+  return others;
+}

@@ -1,0 +1,180 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { ChannelType } from "@/crypto/publicChannelStore";
+import { type Phone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+async function makeChannel({ app }: Phone, channelType: ChannelType, name = "News") {
+  const made = await app.channels.createChannel({ name, description: "", channelType });
+  if (!made.ok) throw new Error(made.error);
+  return made;
+}
+
+/** Everybody knows everybody. */
+async function startFriends<Names extends string[]>(relays: Relays, ...names: Names) {
+  const phones = await startPhones(relays, ...names);
+  for (const phone of phones as Phone[]) {
+    for (const other of phones as Phone[]) if (other !== phone) await phone.scan(other);
+  }
+  return phones;
+}
+
+const channelIds = async ({ app }: Phone) =>
+  (await app.channels.subscribed()).map(({ channelId }) => channelId);
+
+const keyItems = ({ folder }: Phone) =>
+  Object.keys(JSON.parse(readFileSync(join(folder, "secure-store.json"), "utf8"))).filter((item) =>
+    /pubchannel\.(cek|cap|sign)/.test(item),
+  );
+
+test("three post at the same moment, again and again, and all feeds are the same", async () => {
+  const relays = await startRelays();
+  const phones = await startFriends(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones;
+  const { channelId, invite } = await makeChannel(anna, "open");
+  const members = [anna, ben, carla];
+  for (const { app } of [ben, carla]) {
+    expect(await app.joinChannel(invite)).toMatchObject({ ok: true, channelId });
+  }
+  for (const { app } of members) await app.openFeed(channelId);
+  for (let round = 0; round < 8; round++) {
+    const posts = members.map(({ app }, i) => app.postToChannel(channelId, `${round} by ${i}`));
+    expect(await Promise.all(posts)).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
+  }
+  const sameFeed = (readers: Phone[], count: number) =>
+    until(async () => {
+      const feeds = await Promise.all(readers.map(({ app }) => app.feedTexts(channelId)));
+      for (const feed of feeds) expect(feed).toEqual(feeds[0]);
+      expect(new Set(feeds[0]).size).toBe(count);
+      return true;
+    });
+  await sameFeed(members, 24);
+
+  const [, , third] = (await anna.app.channels.feeds())[channelId] ?? [];
+  expect(await anna.app.channels.deletePost(channelId, third?.seqNum ?? -1)).toEqual({ ok: true });
+  const { updateChannelInfo } = anna.app.channels;
+  expect(await updateChannelInfo(channelId, { name: " " })).toMatchObject({ error: "empty_name" });
+  expect(await updateChannelInfo(channelId, { name: " Notes " })).toEqual({ ok: true });
+  expect(await ben.app.channels.updateChannelInfo(channelId, {})).toMatchObject({
+    error: "not_owner",
+  });
+  await dora.app.joinChannel(invite);
+  expect(await dora.app.channels.subscribed()).toMatchObject([{ name: "Notes", owned: false }]);
+  await sameFeed([...members, dora], 23);
+  expect(await dora.app.feedTexts(channelId)).not.toContain(third?.body);
+  expect(dora.tray.items).toEqual([]); // history is no news
+});
+
+test("an owner lets one applicant in and refuses another", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carla] = await startFriends(relays, "Anna", "Ben", "Carla");
+  const { channelId, invite } = await makeChannel(anna, "approval");
+  expect(invite).toMatch(/\?p=1$/);
+  await anna.app.postToChannel(channelId, "Welcome");
+  for (const { app } of [ben, carla]) {
+    expect(await app.joinChannel(invite)).toMatchObject({ ok: true, applied: true });
+    await app.checkApprovals();
+    expect(await app.channels.pendingApplications()).toHaveLength(1);
+  }
+  const { pending } = (await anna.app.channels.listPendingJoins(channelId)) as {
+    pending: { joinEpk: string }[];
+  };
+  expect(pending).toHaveLength(2);
+  expect(await ben.app.channels.listPendingJoins(channelId)).toMatchObject({ error: "not_owner" });
+  for (const [i, { joinEpk }] of pending.entries()) {
+    expect(await anna.app.channels.answerJoinRequest(channelId, joinEpk, i === 0)).toEqual({
+      ok: true,
+    });
+  }
+  await ben.restart();
+  await ben.isOnline();
+  await until(async () => (await ben.app.channels.pendingApplications()).length === 1);
+  for (const { app } of [ben, carla]) {
+    await app.checkApprovals();
+    expect(await app.channels.pendingApplications()).toEqual([]);
+  }
+  expect(await ben.app.feedTexts(channelId)).toEqual(["Welcome"]);
+  expect(await channelIds(carla)).toEqual([]);
+});
+
+test("only the owner can take a channel away, also from a phone that was off", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carla] = await startFriends(relays, "Anna", "Ben", "Carla");
+  const { channelId, invite } = await makeChannel(anna, "open");
+  for (const { app } of [ben, carla]) {
+    await app.joinChannel(invite);
+    await app.openFeed(channelId);
+  }
+  await ben.app.postToChannel(channelId, "by Ben");
+  await carla.app.postToChannel(channelId, "by Carla");
+  await until(async () => (await carla.app.feedTexts(channelId)).length === 2);
+
+  const sig = Buffer.alloc(64, 1).toString("base64");
+  const banRecord = JSON.stringify({ banned: carla.orvelId, ts: 1, channelId });
+  relays.official.push(carla.orvelId, "pubchannel:tombstone", { channelId, ts: 1, sig });
+  relays.official.push(carla.orvelId, "pubchannel:ban", { channelId, banRecord, banSig: sig });
+  relays.official.push(carla.orvelId, "pubchannel:delete", { channelId, seqNum: 0, sig });
+
+  expect(await anna.app.channels.banMember(channelId, ben.orvelId)).toEqual({ ok: true });
+  await until(async () => (await channelIds(ben)).length === 0);
+  expect(keyItems(ben)).toEqual([]);
+  expect(await ben.app.joinChannel(invite)).toEqual({ ok: false, error: "banned" });
+  await until(async () => (await carla.app.feedTexts(channelId)).length === 1);
+  expect(await carla.app.feedTexts(channelId)).toEqual(["by Carla"]);
+
+  await carla.stop();
+  await anna.app.deleteOwnChannel(channelId);
+  expect(await channelIds(anna)).toEqual([]);
+  await carla.start();
+  await carla.isOnline();
+  await until(async () => (await channelIds(carla)).length === 1);
+  await carla.app.openFeed(channelId).catch(() => {});
+  await until(async () => (await channelIds(carla)).length === 0);
+  expect(keyItems(carla)).toEqual([]);
+});
+
+test("a stranger with the link can't silence the owner", async () => {
+  const relays = await startRelays();
+  const [anna, ben, eve] = await startPhones(relays, "Anna", "Ben", "Eve");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await eve.scan(anna); // who hasn't accepted her
+  const { channelId, invite } = await makeChannel(anna, "readonly");
+  await anna.app.postToChannel(channelId, "First");
+  for (const { app } of [ben, eve]) await app.joinChannel(invite);
+  for (let i = 0; i < 20; i++) {
+    expect(await eve.app.postToChannel(channelId, `spam ${i}`)).toEqual({ ok: true });
+  }
+  expect(await ben.app.postToChannel(channelId, "Hm")).toEqual({
+    ok: false,
+    error: "unknown_author",
+  });
+  expect(await anna.app.postToChannel(channelId, "Second")).toEqual({ ok: true });
+  await ben.app.loadFeed(channelId);
+  expect(await ben.app.feedTexts(channelId)).toEqual(["First", "Second"]);
+});
+
+test("a channel's picture is shown only when it is the one that the owner signed", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const { channelAvatars, channels, files } = anna.app;
+  const avatarUri = `${await files.cacheDirectory()}picture.jpg`;
+  await files.writeBytes(avatarUri, new Uint8Array(500).fill(7));
+  const avatarHash = await channelAvatars.hashLocalFile(avatarUri);
+  const draft = { name: "News", description: "", channelType: "open" } as const;
+  const made = await channels.createChannel({ ...draft, avatarUri, avatarHash });
+  if (!made.ok) throw new Error(made.error);
+  expect(await channels.createChannel({ ...draft, name: "news " })).toMatchObject({
+    error: "duplicate_name",
+  });
+  await ben.app.channels.loadDirectory();
+  const [listed] = await ben.app.channels.directory();
+  expect(listed).toMatchObject({ ...draft, avatarHash });
+  relays.official.spoil("GET /public-channels/:id/avatar", { status: 200, answer: { no: 1 } });
+  const { resolveChannelAvatar } = ben.app.channelAvatars;
+  expect(await resolveChannelAvatar(made.channelId, avatarHash)).toBeNull();
+  const file = await resolveChannelAvatar(made.channelId, avatarHash);
+  expect(await ben.app.files.readBytes(file ?? "")).toEqual(new Uint8Array(500).fill(7));
+});

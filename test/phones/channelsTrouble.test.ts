@@ -1,0 +1,220 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { PostRow } from "@/types/channel";
+import { type Phone, startPhone } from "./phone";
+import { randomFrom } from "./randomFrom";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+const KILL_MOMENTS_MS = [5, 20, 40, 60, 90, 130];
+
+/** Anna owns an open channel, and both know each other. */
+async function startChannel(relays: Relays, hasSlowStorage = false) {
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna" }),
+    startPhone({ relays, name: "Ben", hasSlowStorage }),
+  ]);
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const draft = { name: "News", description: "", channelType: "open" } as const;
+  const made = await anna.app.channels.createChannel(draft);
+  if (!made.ok) throw new Error(made.error);
+  await ben.app.joinChannel(made.invite);
+  return { anna, ben, ...made };
+}
+
+const isUpToDate = (phone: Phone, channelId: string, texts: readonly string[]) =>
+  until(async () => {
+    await phone.app.loadFeed(channelId);
+    expect(await phone.app.feedTexts(channelId)).toEqual(texts);
+    return true;
+  });
+
+test("a phone that is killed while it reads has every post once, in each of its profiles", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays, true);
+  const texts: string[] = [];
+  for (const moment of KILL_MOMENTS_MS) {
+    for (let i = 0; i < 3; i++) {
+      texts.push(`${moment}: ${i}`);
+      await anna.app.postToChannel(channelId, texts.at(-1) ?? "");
+    }
+    const reading = ben.app.loadFeed(channelId).catch(() => {});
+    await pause(moment);
+    await ben.kill();
+    await reading;
+    await ben.start();
+    await ben.isOnline();
+  }
+  await isUpToDate(ben, channelId, texts);
+
+  const notified = ben.tray.items.length;
+  const slot = await ben.app.identity.createSlot();
+  await ben.app.identity.switchSlot(slot);
+  await ben.isOnline();
+  await ben.scan(anna);
+  await isUpToDate(ben, channelId, texts);
+  expect(ben.tray.items).toHaveLength(notified); // nothing of it is new on this phone
+  await ben.app.identity.switchSlot("self");
+  await ben.isOnline();
+  expect((await ben.app.channels.subscribed()).length).toBe(1);
+  await isUpToDate(ben, channelId, texts);
+});
+
+test("a post whose answer got lost appears once, also when it is tried again", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  const sendWith = async (how: "lost" | "dropped", text: string) => {
+    relays.official.spoil("pubchannel:msg", { [how]: true });
+    const { length } = relays.official.log;
+    const isThere = () =>
+      relays.official.log.slice(length).some(({ name }) => name === "pubchannel:msg");
+    const sending = ben.app.postToChannel(channelId, text, `id of ${text}`).catch(String);
+    await until(isThere);
+    await ben.jump(11_000);
+    return sending;
+  };
+  expect(await sendWith("lost", "one")).toEqual({ ok: true });
+  expect(await sendWith("dropped", "two")).toContain("pubchannel:msg_timeout");
+  for (const text of ["one", "two", "two"]) {
+    expect(await ben.app.postToChannel(channelId, text, `id of ${text}`)).toEqual({ ok: true });
+  }
+  await ben.restart();
+  await ben.isOnline();
+  await ben.app.postToChannel(channelId, "two", "id of two");
+  await ben.app.postToChannel(channelId, "two"); // on purpose
+  await isUpToDate(anna, channelId, ["one", "two", "two"]);
+});
+
+test("a relay that shuffles, repeats and holds back posts changes nothing in the end", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId, invite } = await startChannel(relays);
+  const random = randomFrom(7);
+  const spoilRows = (answer: unknown) => {
+    const { posts } = answer as { posts: PostRow[] };
+    const kept = [...posts, ...posts].filter(() => random() < 0.7);
+    const wrong = kept.map((row) => (random() < 0.1 ? { ...row, seqNum: row.seqNum + 1 } : row));
+    return { ok: true, posts: wrong.sort(() => random() - 0.5) };
+  };
+  await ben.app.openFeed(channelId);
+  relays.official.spoil("pubchannel:pull", { times: 100, change: spoilRows });
+  const texts: string[] = [];
+  for (let i = 0; i < 20; i++) {
+    const author = i % 3 ? anna : ben;
+    const sent = await author.app.postToChannel(channelId, `post ${i}`, `id ${i}`);
+    if (sent.ok) texts.push(`post ${i}`);
+  }
+  expect(texts.length).toBeGreaterThan(10);
+  relays.official.spoil("pubchannel:pull", {});
+  await anna.app.loadFeed(channelId);
+  const [feed] = Object.values(await anna.app.channels.feeds());
+  expect(new Set(feed?.map(({ body }) => body)).size).toBe(feed?.length);
+  for (const { body, from } of feed ?? []) {
+    expect(from).toBe(Number(body.slice(5)) % 3 ? anna.orvelId : ben.orvelId);
+  }
+  expect(feed?.map(({ body }) => body)).toEqual(expect.arrayContaining(texts));
+  await isUpToDate(ben, channelId, feed?.map(({ body }) => body) ?? []);
+
+  const draft = { name: "Other", description: "", channelType: "open" } as const;
+  await anna.app.channels.createChannel(draft);
+  const [, other] = (await fetchListed(relays)) as [unknown, { signed_manifest_blob: string }];
+  relays.official.spoil("GET /public-channels/:id/manifest", {
+    times: 9,
+    status: 200,
+    answer: other,
+  });
+  expect(await ben.app.joinChannel(invite)).toEqual({ ok: false, error: "channel_id_mismatch" });
+  await ben.restart();
+  await until(async () => (await ben.app.channels.subscribed()).length === 1);
+  await pause(300);
+  expect(await ben.app.channels.subscribed()).toMatchObject([{ channelId, name: "News" }]);
+});
+
+async function fetchListed({ official }: Relays): Promise<unknown[]> {
+  const response = await fetch(`http://127.0.0.1:${official.port}/public-channels`);
+  return (await response.json()).channels;
+}
+
+test("the decoy knows no channels, and joins and makes none", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId, invite } = await startChannel(relays);
+  await anna.app.postToChannel(channelId, "Hello");
+  await ben.app.loadFeed(channelId);
+  const joining = ben.app.joinChannel(invite).catch(() => {});
+  await ben.app.setDuress(true);
+  await joining;
+  const requests = relays.official.log.length;
+  const { channels } = ben.app;
+  await channels.hydrateSubscribed();
+  expect(await channels.subscribed()).toEqual([]);
+  expect(await channels.feeds()).toEqual({});
+  const draft = { name: "Mine", description: "", channelType: "open" } as const;
+  expect(await channels.createChannel(draft)).toMatchObject({ ok: false });
+  expect(await ben.app.joinChannel(invite)).toMatchObject({ ok: false });
+  expect(await ben.app.postToChannel(channelId, "x")).toMatchObject({ error: "not_subscribed" });
+  await ben.app.loadFeed(channelId);
+  await channels.removeChannel(channelId);
+  const sent = relays.official.log.slice(requests).map(({ name }) => name);
+  expect(sent.filter((name) => name.includes("channel"))).toEqual([]);
+  await channels.loadDirectory();
+  expect(await channels.directory()).toMatchObject([{ name: "News" }]);
+
+  await ben.app.setDuress(false);
+  await until(async () => (await channels.subscribed()).length === 1);
+  await ben.isOnline();
+  await isUpToDate(ben, channelId, ["Hello"]);
+});
+
+test("an open feed catches up after its connection was lost, and tells of posts elsewhere", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  const close = await ben.app.openFeed(channelId);
+  await anna.app.postToChannel(channelId, "live");
+  await until(async () => (await ben.app.feedTexts(channelId)).length === 1);
+  await ben.cut();
+  await anna.app.postToChannel(channelId, "missed");
+  await ben.restore();
+  await until(async () => (await ben.app.feedTexts(channelId)).length === 2);
+  await anna.app.postToChannel(channelId, "live again");
+  await until(async () => (await ben.app.feedTexts(channelId)).length === 3);
+  await close();
+  for (let i = 0; i < 12; i++) await anna.app.postToChannel(channelId, `later ${i}`);
+  await ben.app.loadFeed(channelId);
+  await until(() => ben.tray.items.at(-1)?.body.includes("New post"));
+  await until(() => ben.tray.items.length === 10);
+});
+
+test("a closed app tells of new posts", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  await anna.app.postToChannel(channelId, "read");
+  await ben.app.loadFeed(channelId);
+  await ben.stop();
+  for (const text of ["one", "two"]) await anna.app.postToChannel(channelId, text);
+  const closed = await startPhone({ relays, folder: ben.folder, isIdle: true });
+  const task = await closed.app.CHANNEL_SYNC_TASK();
+  void closed.app.startTask(task, null).catch(() => {});
+  await until(() => ben.tray.items.length === 2);
+  expect(ben.tray.items).toMatchObject([{ title: "Corvane" }, { data: { channelId } }]);
+});
+
+test("a scheduled post goes out once, at its time, whatever is lost on the way", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  const sendAt = Date.now() + 50_000;
+  await ben.app.scheduled.scheduleChannelPost({ channelId, body: "Later", sendAt });
+  await anna.app.postToChannel(channelId, "Now");
+  relays.official.spoil("pubchannel:msg", { lost: true });
+  await relays.jump(50_000);
+  await until(() => relays.official.log.filter(({ name }) => name === "pubchannel:msg")[1]);
+  await ben.kill();
+  await ben.start();
+  await ben.isOnline();
+  await relays.jump(120_000); // the next try
+  await isUpToDate(anna, channelId, ["Now", "Later"]);
+  await until(async () => {
+    const rows = await ben.app.scheduled.scheduled();
+    return rows[0]?.status === "sent";
+  });
+  await isUpToDate(anna, channelId, ["Now", "Later"]);
+});
