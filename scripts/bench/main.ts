@@ -13,6 +13,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   channels: async () => (await import("./channels")).benchChannels(),
   chat: async () => (await import("./chat")).benchChat(),
   media: async () => (await import("./media")).benchMedia(),
+  profiles: async () => (await import("./profiles")).benchProfiles(),
 };
 
 /** `names` chooses suites; none means all. */

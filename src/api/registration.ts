@@ -59,8 +59,8 @@ const KEPT_BODY_LENGTH = 200;
 const SECRET_FIELDS = ["secretKey", "secretKeyB64", "secretStored"];
 
 /** The signature of a request that only the identity itself may make, within half a minute. */
-function signRelayRequest(
-  { orvelId, signingSecretKey }: Identity,
+export function signRelayRequest(
+  { orvelId, signingSecretKey }: Pick<Identity, "orvelId" | "signingSecretKey">,
   purpose: "prekeys" | "delete" | "turn",
 ): { sig: string; ts: number } {
   const ts = relayNow();

@@ -14,10 +14,13 @@ interface BottomSheetProps {
   /** The cross, a tap beside the sheet, the back key. */
   onClose: () => void;
   children: ReactNode;
+  /** Lies over the whole screen, in place of another modal. */
+  cover?: ReactNode;
 }
 
 /** Comes up from the lower edge over the dimmed screen. */
-export function BottomSheet({ t, visible, title, onClose, children }: BottomSheetProps) {
+export function BottomSheet(props: BottomSheetProps) {
+  const { t, visible, title, onClose, children, cover } = props;
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const reduceMotion = useReduceMotion();
@@ -46,6 +49,7 @@ export function BottomSheet({ t, visible, title, onClose, children }: BottomShee
           {children}
         </View>
       </AboveKeyboard>
+      {cover}
     </Modal>
   );
 }

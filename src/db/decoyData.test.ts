@@ -22,7 +22,7 @@ test("the invented profile is made once, in the app's language, and kept", async
   const lists = blob.contacts.map(({ orvelId }) => blob.messagesByChat[orvelId] ?? []);
   expect(lists.map((list) => list.length)).toEqual([3, 3, 3, 3, 3]);
   expect(lists[3]?.[0]?.body).toContain("Caffè");
-  const { createdAt } = blob.identity;
+  const createdAt = blob.identity?.createdAt ?? 0;
   expect(lists[0]?.[2]).toMatchObject({ id: "decoy-0-2", createdAt: createdAt - 12 * HOUR_MS });
   expect(lists[4]?.[0]).toMatchObject({ id: "decoy-4-0", createdAt: createdAt - 6 * HOUR_MS });
 

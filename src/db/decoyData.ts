@@ -18,7 +18,8 @@ type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
 };
 
 interface DecoyBlob {
-  identity: DecoyIdentity;
+  /** Null once it was deleted, until there is a new one. */
+  identity: DecoyIdentity | null;
   contacts: Contact[];
   /** By the contact's Orvel ID. */
   messagesByChat: Record<string, Message[]>;
@@ -84,7 +85,7 @@ function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): Deco
 
 const isBlob = (value: unknown): value is DecoyBlob =>
   isRecord(value) &&
-  isRecord(value.identity) &&
+  (value.identity === null || isRecord(value.identity)) &&
   Array.isArray(value.contacts) &&
   isRecord(value.messagesByChat);
 
@@ -130,6 +131,24 @@ export async function appendDecoyMessage(chatId: string, message: Message): Prom
   blob.messagesByChat[chatId] = [...others, stored];
   await save(blob);
   return stored;
+}
+
+async function startAfresh(identity: DecoyIdentity | null): Promise<void> {
+  const blob = { identity, contacts: [], messagesByChat: {} };
+  current = Promise.resolve(blob);
+  await save(blob);
+}
+
+/** The user has deleted the profile. As on a new phone, there is none then. */
+export async function deleteDecoy(): Promise<void> {
+  await getOrCreateDecoyBlob(); // tells whether it can be stored
+  await startAfresh(null);
+}
+
+/** Somebody who knows nobody yet, unless there is a decoy. */
+export async function renewDecoy(): Promise<void> {
+  const { identity } = await getOrCreateDecoyBlob();
+  if (!identity) await startAfresh(makeIdentity(Date.now()));
 }
 
 /** Called before the stored blob is deleted, or the next message would bring it back. */

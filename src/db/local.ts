@@ -26,5 +26,5 @@ export * from "./sessions/handledEnvelopes";
 export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
-export { databaseFileOf, primarySlotOf } from "./slots";
+export { databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
 export * from "./wipe";

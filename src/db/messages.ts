@@ -163,8 +163,21 @@ export const updateMessageMediaUri = (id: string, uri: string): Promise<void> =>
  * For a profile that is about to be deleted: the active one deletes its files, when nobody can look
  * at its messages any more.
  */
-export const takeOverMedia = (slot: string): Promise<void> =>
-  withDb(async (db) => noteLeftMedia(db, await mediaOfProfile(slot), Date.now()));
+export const takeOverMedia = (slot: string): Promise<string[]> =>
+  withDb(async (db) => {
+    const names = await mediaOfProfile(slot);
+    await noteLeftMedia(db, names, Date.now());
+    return names;
+  });
+
+/** Once that profile is gone: what no other one shows goes with the next expired messages. */
+export const releaseMedia = (names: readonly string[]): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      "UPDATE left_media SET tried_at = NULL WHERE file IN (SELECT value FROM json_each(?))",
+      [JSON.stringify(names)],
+    );
+  });
 
 export const setMessageExpiry = (id: string, expiresAt: number): Promise<void> =>
   updateColumn(id, "expires_at", expiresAt);

@@ -24,6 +24,9 @@ export function followDuressMode(isOn: boolean): void {
   modeChanges += 1;
 }
 
+/** For what is stored outside the database: nothing of the decoy is. */
+export const isDuressMode = (): boolean => isDuress;
+
 /** Fails for another profile. It holds in duress mode too. */
 export function guardActivation(slot = getActiveDbSlot()): () => void {
   const own = slot === getActiveDbSlot() ? activations : null;

@@ -22,6 +22,9 @@ export const slotOfDatabaseFile = (fileName: string): string | null =>
 export const primarySlotOf = (slots: readonly string[] | null | undefined): string =>
   slots?.[0] ?? "self";
 
+/** Lists slots whose profile is being deleted. They go once the list of profiles has lost them. */
+export const SLOTS_TO_ERASE = "orvel.slotsToErase";
+
 let activeSlot = "self";
 
 export const getActiveDbSlot = (): string => activeSlot;

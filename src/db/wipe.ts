@@ -14,7 +14,7 @@ import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
 import { forgetIdItems, ID_ITEMS_LIST, removeAllIdItems, slotsWithIdItems } from "./idItems";
-import { getActiveDbSlot } from "./slots";
+import { getActiveDbSlot, SLOTS_TO_ERASE } from "./slots";
 import { dropWipeMark, markWipe, nameInMark, readWipeMark } from "./wipe/mark";
 import { listOlderItems, searchAlone } from "./wipe/olderItems";
 import { deleteIdItems, deleteSlotItems, slotsWithDatabase } from "./wipe/slotDeletion";
@@ -64,7 +64,7 @@ const ITEMS = [
 
 /** These go when all other items have gone: another try needs what they tell. */
 const SLOTS_LIST = "orvel.slotsList";
-const LISTS = [SLOTS_LIST, "orvel.activeSlotId", ID_ITEMS_LIST];
+const LISTS = [SLOTS_LIST, SLOTS_TO_ERASE, "orvel.activeSlotId", ID_ITEMS_LIST];
 
 const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"];
 
@@ -80,7 +80,12 @@ async function deleteCache(): Promise<void> {
 
 /** Slots whose database is gone, or can't be seen. */
 async function deleteListedSlots(others: readonly string[]): Promise<void> {
-  const listed = [...(await readStoredList(SLOTS_LIST, isText)), ...(await slotsWithIdItems())];
+  const lists = await Promise.all([
+    readStoredList(SLOTS_LIST, isText),
+    readStoredList(SLOTS_TO_ERASE, isText),
+    slotsWithIdItems(),
+  ]);
+  const listed = lists.flat();
   const slots = [...new Set(listed)].filter((slot) => isItemName(slot) && !others.includes(slot));
   await runAll(slots.map((slot) => () => deleteSlotItems(slot)));
 }

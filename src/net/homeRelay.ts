@@ -107,6 +107,20 @@ export const homeRelayBaseUrl = (): string => baseUrlOf(current.relay);
 export const homeRelayBaseUrlForSlot = async (slot: string): Promise<string> =>
   baseUrlOf((await readSetting(slot)).relay);
 
+/**
+ * Where a slot's identity has accounts: at its home, and at the relay that it is moving away from.
+ * Fails when that can't be told, also for a setting that makes no sense.
+ */
+export async function relaysWithAccount(
+  slot: string,
+): Promise<{ home: string; previous: string | null }> {
+  const text = await ss.get(itemOf(slot));
+  const { onion = null } = text === null ? {} : (parseRecord(text) ?? { onion: text });
+  if (onion !== null && !relayRefFromOnion(onion)) throw new Error("home relay unknown");
+  const { relay, previous } = parseHomeRelaySetting(text);
+  return { home: baseUrlOf(relay), previous: previous && baseUrlOf(previous.relay) };
+}
+
 /** Null when the own relay has no onion address. */
 export const homeRelayOnionUrl = (): string | null =>
   current.relay ? relayBaseUrl(current.relay.onion) : ONION_URL || null;

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { registerProfileSwitchOverlay } from "@/components/profileSwitcher";
 import type { TabId } from "@/components/TabBar";
 import { ChannelCreateScreen } from "@/screens/channels/ChannelCreateScreen";
 import { ChannelDiscoverScreen } from "@/screens/channels/ChannelDiscoverScreen";
@@ -22,18 +23,23 @@ import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
 import { GroupsScreen, type GroupsSegment } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
+import { CreateProfileScreen } from "@/screens/identity/CreateProfileScreen";
+import { ProfileScreen } from "@/screens/identity/ProfileScreen";
+import { ProfileSwitcherScreen } from "@/screens/identity/ProfileSwitcherScreen";
+import { ProfileSwitchOverlay } from "@/screens/identity/ProfileSwitchOverlay";
 import { LocationScreen } from "@/screens/media/LocationScreen";
 import { MultiPreviewScreen } from "@/screens/media/MultiPreviewScreen";
 import { ViewOnceScreen } from "@/screens/media/ViewOnceScreen";
 import { ViewOnceSendScreen } from "@/screens/media/ViewOnceSendScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
+import { PrivacyScreen } from "@/screens/settings/PrivacyScreen";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import { AttachPlace } from "./AttachPlace";
 import { sendPreviewed } from "./attachments";
-import { closeAllOf, emptyStack, pop, push, replace, reset, selectTab } from "./navigation";
+import { closeAllOf, emptyStack, goHome, pop, push, replace, reset, selectTab } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
@@ -171,6 +177,21 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
     />
   ),
   channelInfo: ({ channelId }) => <ChannelInfoScreen channelId={channelId} onBack={pop} />,
+  profile: () => (
+    <ProfileScreen
+      onBack={pop}
+      onAppIcon={opener("appIcon", {})}
+      onKeys={opener("keys", {})}
+      onDevices={opener("devices", {})}
+      onExport={opener("export", {})}
+      onProfileSwitcher={opener("profileSwitcher", {})}
+      onBackup={opener("backup", {})}
+    />
+  ),
+  profileSwitcher: () => (
+    <ProfileSwitcherScreen onBack={pop} onCreateProfile={() => push({ name: "createProfile" })} />
+  ),
+  createProfile: () => <CreateProfileScreen onBack={pop} onCreated={goHome} />,
 };
 
 const openChannel = (channelId: string): void => push({ name: "channelFeed", channelId });
@@ -214,7 +235,17 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       onTab={selectTab}
     />
   ),
+  settings: () => (
+    <PrivacyScreen
+      onTab={selectTab}
+      onCreateProfile={opener("createProfile", {})}
+      onProfile={opener("profile", {})}
+      onBlocked={opener("blocked", {})}
+    />
+  ),
 };
+
+registerProfileSwitchOverlay(ProfileSwitchOverlay);
 
 /** For a button. It isn't shown without a screen to open. */
 function opener<Name extends RouteName>(

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
+import { useRelayPause } from "@/store/relayPause";
 import { shouldArmNetErrorTimer } from "./fullScreen";
 
 const PATIENCE_MS = 5_000;
@@ -12,10 +13,11 @@ export function useNetworkError(showsOnboarding: boolean) {
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const publishStatus = useIdentity((s) => s.publishStatus);
   const isDuress = usePreferences((s) => s.duressActive);
+  const isPaused = useRelayPause((s) => s.isPaused);
   const [hasError, setError] = useState(false);
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
-  const isWaiting = mayTell && !online;
+  const isWaiting = mayTell && !online && !isPaused;
   const isSilent = !hasIdentity || isDuress;
   if (hasError && !isSilent && !isWaiting) setError(false);
   useEffect(() => {

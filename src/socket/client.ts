@@ -12,6 +12,7 @@ import { startCallWakeService, stopCallWakeService } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
+import { isRelayPaused } from "@/store/relayPause";
 import { isDuress } from "@/store/shownData";
 import { namedTimers } from "@/utils/namedTimers";
 import { answerChallenge } from "./connection/challenge";
@@ -65,7 +66,7 @@ let current: Connection | null = null;
  * network; fails when the relay can't be reached from this phone at all.
  */
 export function connect(identity: Identity): RelaySocket {
-  if (isDuress()) throw new Error("offline");
+  if (isDuress() || isRelayPaused()) throw new Error("offline");
   armForegroundReconnect();
   if (current?.identity.orvelId === identity.orvelId) {
     if (!current.socket.connected) current.socket.connect();
@@ -176,7 +177,7 @@ function armForegroundReconnect(): void {
 
 /** Ends when the mail that waits has been fetched, and what was left to send has been tried. */
 export async function syncNow(identity: Identity): Promise<void> {
-  if (isDuress()) return;
+  if (isDuress() || isRelayPaused()) return;
   if (!current) connect(identity);
   else if (!current.socket.connected) revive(current);
   await Promise.allSettled([drainMailboxNow(identity), flushOutbox(identity)]);
@@ -195,7 +196,7 @@ function revive(connection: Connection): void {
  * called again at any time.
  */
 export function connectMailboxForIdentity(identity: Identity): void {
-  if (!MAILBOX_ENABLED || isDuress()) return;
+  if (!MAILBOX_ENABLED || isDuress() || isRelayPaused()) return;
   const connectMailbox = () =>
     void connectMailboxSocket((envelope) => handleIncomingV2(envelope, identity));
   connectMailbox();

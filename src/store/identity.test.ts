@@ -200,7 +200,7 @@ test("a failed load keeps no identity, but its slot, and can be repeated", async
   await app.identity().hydrate();
   const slots = { activeSlotId: "slot_1", slotsList: ["self", "slot_1"] };
   expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: "busy", ...slots });
-  await app.identity().switchSlot("slot_1");
+  await expect(app.identity().switchSlot("slot_1")).rejects.toThrow("busy");
   expect(goOnline).not.toHaveBeenCalled();
   reading.mockRestore();
   await app.identity().hydrate();

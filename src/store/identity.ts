@@ -2,27 +2,28 @@ import { create } from "zustand";
 import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { vault } from "@/crypto/vault";
+import { deleteDecoy, renewDecoy } from "@/db/decoyData";
 import {
-  deleteIdentitySlot,
   finishInterruptedWipe,
   getActiveDbSlot,
   listOlderItems,
   loadIdentity,
+  ProfileChangedError,
   primarySlotOf,
   restartDb,
   saveIdentity,
   setActiveDbSlot,
-  takeOverMedia,
   wipeDatabase,
   withDb,
 } from "@/db/local";
-import { forgetHomeRelay, resetHomeRelay } from "@/net/homeRelay";
-import { moveToProfile } from "@/runtime/profileWork";
+import { resetHomeRelay } from "@/net/homeRelay";
+import { notifications } from "@/platform/notifications";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
-import { failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
+import { enterProfile, failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
   defaultName,
   keepPhoto,
@@ -33,9 +34,11 @@ import {
 } from "./identity/profileItems";
 import { emptyProfileStores, loadProfileStores } from "./identity/profileStores";
 import { createRegistration } from "./identity/registration";
-import { addSlot, dropSlot, freeSlotName, saveActiveSlot } from "./identity/slots";
+import { eraseUnlistedSlots, unlistSlots } from "./identity/removal";
+import { addSlot, freeSlotName, saveActiveSlot } from "./identity/slots";
 import {
   DEFAULT_AVATAR_COLOR,
+  type IdentityData,
   type IdentityState,
   NO_IDENTITY,
   NOT_PUBLISHED,
@@ -49,6 +52,8 @@ export type { IdentityStatus, PublishStatus } from "./identity/state";
 export function refuseInDuress(): void {
   if (isDuress()) throw new Error("Cannot change profiles in this mode.");
 }
+
+const NOTIFICATIONS_LIMIT_MS = 3_000;
 
 /** Only the load that began last may show its result. */
 let loads = 0;
@@ -64,16 +69,11 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     const loaded = await (isDuress() ? loadDecoy().catch(failedLoad) : loadActiveProfile());
     if (load !== loads) return;
     set({ ...loaded, hydrated: true });
-
-    registration.retryAfterCooldown();
-    const { identity, activeSlotId, slotsList, publishStatus } = get();
-    if (!identity || isDuress()) return;
-    void runPublish(identity, activeSlotId, publishStatus === "published");
-    void listOlderItems(slotsList); // so that a wipe finds them, whatever becomes of the databases
+    begin();
   },
 
   generate: async () => {
-    refuseInDuress();
+    if (isDuress()) return generateDecoy();
     // A reset that runs would take the new identity with it.
     await inTurn(locks.identityReset, async () => {});
     set({ status: "generating", error: null });
@@ -153,24 +153,36 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   switchSlot: (slot) =>
     inTurn(locks.profileSwitch, async () => {
       refuseInDuress();
+      const { activeSlotId: left } = get();
+      const load = ++loads;
+      const checkLoad = () => {
+        if (load !== loads) throw new ProfileChangedError(); // wiped, or hidden by the decoy
+      };
       set({ status: "loading", error: null });
-      try {
-        await withdrawPush().catch(() => {});
-        quietly(goOffline);
-        await saveActiveSlot(slot); // where this fails, the profile of before stays in use
-      } catch (error) {
-        set({ status: get().identity ? "ready" : "idle", error: messageOf(error) });
-        throw error;
-      }
-      await moveToProfile(slot);
-      resetHomeRelay();
-      emptyProfileStores();
-      set({ activeSlotId: slot });
+      await withdrawPush().catch(() => {});
+      quietly(goOffline);
 
-      await get().hydrate();
+      let failure: unknown = null;
+      let loaded: Partial<IdentityData>;
+      try {
+        checkLoad();
+        loaded = await enterProfile(slot);
+        checkLoad();
+        await saveActiveSlot(slot); // a kill before it leaves the other profile in use
+      } catch (error) {
+        checkLoad();
+        failure = error;
+        await saveActiveSlot(left).catch(() => {}); // a write that was given up can still land
+        loaded = await enterProfile(left).catch(failedLoad);
+      }
+      if (!failure) await dismissNotifications();
+      checkLoad();
+      set(loaded);
+      begin();
       await loadProfileStores(); // what arrives is judged by the contacts, their mutes and timers
       const { identity, status } = get();
       if (identity && status === "ready") quietly(() => goOnline(identity)); // else offline
+      if (failure) throw failure;
     }),
 
   deleteSlot: async (slot) => {
@@ -179,10 +191,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       const primary = primarySlotOf(get().slotsList);
       if (slot === primary) throw new Error("Cannot delete primary slot");
       if (slot === get().activeSlotId) await get().switchSlot(primary);
-      await takeOverMedia(slot).catch(() => {});
-      if (!(await deleteIdentitySlot(slot))) throw new Error("The profile can't be deleted yet.");
-      await forgetHomeRelay(slot);
-      set({ slotsList: await dropSlot(slot) });
+      set({ slotsList: await unlistSlots([slot]) });
+      await eraseUnlisted();
     } catch (error) {
       set({ error: messageOf(error) });
       throw error;
@@ -208,6 +218,43 @@ async function openStored(): Promise<Identity> {
   const { identity, error } = useIdentity.getState();
   if (!identity) throw new Error(error ?? "the stored identity can't be opened");
   return identity;
+}
+
+async function generateDecoy(): Promise<Identity> {
+  const load = ++loads;
+  useIdentity.setState({ status: "generating", error: null });
+  await renewDecoy();
+  const loaded = await loadDecoy();
+  if (load !== loads || !loaded.identity) throw new ProfileChangedError();
+  useIdentity.setState(loaded);
+  return loaded.identity;
+}
+
+/** The real profiles stay as they are, and no relay hears of it. */
+export async function removeDecoy(): Promise<void> {
+  if (!isDuress()) return;
+  await deleteDecoy();
+  emptyProfileStores();
+  await useIdentity.getState().hydrate();
+}
+
+/** What follows whenever an identity has been loaded. */
+function begin(): void {
+  registration.retryAfterCooldown();
+  const { identity, activeSlotId, slotsList, publishStatus } = useIdentity.getState();
+  if (!identity || isDuress()) return;
+  void runPublish(identity, activeSlotId, publishStatus === "published");
+  void listOlderItems(slotsList); // so that a wipe finds them, whatever becomes of the databases
+  void eraseUnlistedSlots().catch(() => {}); // of a deletion that was cut off
+}
+
+/** They don't say whose they are: an answer would go out under another name. */
+const dismissNotifications = (): Promise<void> =>
+  withTimeLimit(NOTIFICATIONS_LIMIT_MS, "", () => notifications.dismissAll()).catch(() => {});
+
+/** The profiles are no longer listed, and the next start tries again. */
+export async function eraseUnlisted(): Promise<void> {
+  if (!(await eraseUnlistedSlots())) throw new Error("Some data can't be deleted yet.");
 }
 
 function quietly(work: () => unknown): void {
@@ -238,4 +285,4 @@ usePreferences.subscribe(({ duressActive }, before) => {
 
 const registration = createRegistration(useIdentity);
 const { runPublish } = registration;
-export const { markRegisteredBySocketAuth } = registration;
+export const { markRegisteredBySocketAuth, registrationsEnd } = registration;

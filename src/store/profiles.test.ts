@@ -147,11 +147,15 @@ test("a list that can't be written fails the creation, and nothing stays behind"
 
 test("an active profile that can't be stored leaves the one before in use", async () => {
   const slot = await app.identity().createSlot();
-  const before = app.identity().identity;
+  const { orvelId } = app.identity().identity ?? {};
   app.setFault("secureStore.setItem", "fail");
   await expect(app.identity().switchSlot(slot)).rejects.toThrow("secureStore");
   app.setFault("secureStore.setItem", null);
-  expect(app.identity()).toMatchObject({ identity: before, status: "ready", activeSlotId: "self" });
+  expect(app.identity()).toMatchObject({
+    identity: { orvelId },
+    status: "ready",
+    activeSlotId: "self",
+  });
   expect(app.db.getActiveDbSlot()).toBe("self");
 });
 

@@ -9,21 +9,11 @@ import {
   saveIdentity,
 } from "@/db/local";
 import { files } from "@/platform/files";
-import { isNumber, isRecord, isText } from "@/utils/json";
-import { updateStoredList } from "@/utils/storedList";
 import { refuseInDuress, useIdentity } from "./identity";
+import { type StoredProfile, updateProfileEntries } from "./identity/profileEntries";
 import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";
 import { addSlot } from "./identity/slots";
 import { isDuress } from "./shownData";
-
-interface StoredProfile {
-  slotId: string;
-  /** "" when unknown. */
-  orvelId: string;
-  displayName: string;
-  avatarColor: string;
-  createdAt: number;
-}
 
 export interface ProfileEntry extends StoredProfile {
   isActive: boolean;
@@ -57,13 +47,6 @@ export const AVATAR_PALETTE = [
   "#6366f1",
   "#14b8a6",
 ] as const;
-
-const PROFILES_ITEM = "orvel.profiles.v1";
-
-const isStoredProfile = (value: unknown): value is StoredProfile =>
-  isRecord(value) &&
-  [value.slotId, value.orvelId, value.displayName, value.avatarColor].every(isText) &&
-  isNumber(value.createdAt);
 
 const attachActive = (profiles: readonly StoredProfile[], activeSlot: string): ProfileEntry[] =>
   profiles.map((profile) => ({ ...profile, isActive: profile.slotId === activeSlot }));
@@ -134,7 +117,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
       profiles: readonly StoredProfile[],
     ) => readonly StoredProfile[] | Promise<readonly StoredProfile[]>,
   ): Promise<void> {
-    const profiles = await updateStoredList(PROFILES_ITEM, isStoredProfile, change);
+    const profiles = await updateProfileEntries(change);
     const { activeSlotId } = useIdentity.getState();
     if (!isDuress()) set({ profiles: attachActive(profiles, activeSlotId), activeSlotId });
   }
@@ -196,8 +179,14 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
       if (get().profiles.length <= 1) throw new Error("Cannot remove the last profile.");
       const { slotsList, deleteSlot } = useIdentity.getState();
       if (slot === primarySlotOf(slotsList)) throw new Error("Cannot remove the primary profile.");
-      await deleteSlot(slot);
-      await persistProfiles((profiles) => profiles.filter(({ slotId }) => slotId !== slot));
+      try {
+        await deleteSlot(slot);
+      } finally {
+        const { slotsList: left } = useIdentity.getState(); // without it also when data are left
+        if (!left.includes(slot)) {
+          await persistProfiles((profiles) => profiles.filter(({ slotId }) => slotId !== slot));
+        }
+      }
     },
 
     applyDeletion: async (deleted, order) => {

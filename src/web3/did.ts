@@ -1,5 +1,6 @@
 import { base58 } from "@scure/base";
 import { setIdItem } from "@/db/idItems";
+import { isDuressMode } from "@/db/profileGuard";
 import { concatBytes } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
@@ -55,7 +56,7 @@ export async function getOrCreateDID(
   if (stored) return stored;
   const did = deriveDIDFromPublicKey(signingPublicKey);
   const record: DidRecord = { did, profileId, derivedAt: Date.now() };
-  await setIdItem(itemOf(profileId), JSON.stringify(record));
+  if (!isDuressMode()) await setIdItem(itemOf(profileId), JSON.stringify(record));
   return record;
 }
 

@@ -81,7 +81,9 @@ export { sendDeleteForEveryone } from "@/socket/controlMessages";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";
+export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { copySensitiveText } from "@/utils/clipboard";
+export { getOrCreateDID } from "@/web3/did";
 export { resolveMedia };
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */

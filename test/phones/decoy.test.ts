@@ -53,7 +53,7 @@ function storageOf(folder: string): Record<string, unknown> {
   return { ...items, ...Object.fromEntries(hashes) };
 }
 
-test("what is done with lists, searches and timers in the decoy leaves no trace", async () => {
+test("what is done with lists, searches, timers and the identity in the decoy leaves no trace", async () => {
   const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
   const { app } = anna;
   await anna.scan(ben);
@@ -76,6 +76,15 @@ test("what is done with lists, searches and timers in the decoy leaves no trace"
   await app.messages.setChatEphemeralTimer(decoyId, 30);
   expect(await app.broadcast([decoyId, ben.orvelId], "to nobody")).toBe(1);
   expect(await app.messages.search("to nobody")).toHaveLength(1);
+
+  await app.identity.updateProfile("Somebody", "#3b82f6");
+  await app.identity.updateStatus("at the chess club");
+  await app.deleteProfiles({ slots: ["self"], forever: true, newPrimary: null });
+  expect(await app.identity.identity()).toBeNull();
+  const { orvelId, signingPublicKey } = await app.identity.generate();
+  await app.getOrCreateDID(orvelId, signingPublicKey);
+  await until(async () => (await app.contacts.contacts()).length === 0);
+  expect(await app.messages.previews()).toEqual({});
   expect(storageOf(anna.folder)).toEqual(before);
 
   await app.setDuress(false);

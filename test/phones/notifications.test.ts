@@ -69,16 +69,19 @@ test("what was shown for one profile goes with it, and never answers in another'
   await anna.scan(ben);
   await ben.scan(anna);
   await anna.app.write(ben.orvelId, "hello");
-  await until(() => ben.tray.items.length === 1);
+  const [pressed] = await until(() => ben.tray.items.length === 1 && ben.tray.items);
 
   await ben.app.identity.switchSlot(await ben.app.identity.createSlot());
+  expect(ben.tray.items).toEqual([]);
   await ben.scan(anna); // known to both profiles
-  await ben.press(ben.tray.items[0], "REPLY", "who am I?");
-  await ben.press(ben.tray.items[0], "MARK_READ");
+  await ben.press(pressed, "REPLY", "who am I?"); // just before it went
+  await ben.press(pressed, "MARK_READ");
   await ben.app.write(anna.orvelId, "from my other profile");
   await until(async () => (await anna.app.contacts.contacts()).length === 2);
   expect(await ben.app.texts(anna.orvelId)).toEqual(["from my other profile"]);
-  expect(ben.tray.items).toHaveLength(1);
+  await ben.scan(anna);
+  await anna.app.write((await ben.app.identity.identity())?.orvelId ?? "", "and now?");
+  await until(() => ben.tray.items.length === 1);
 
   await ben.app.setDuress(true);
   expect(ben.tray).toEqual({ items: [], badge: 0 });

@@ -91,7 +91,7 @@ export const identity = {
     generatingTitle: "Generating identity",
     generatingDesc: "Your X25519 and Ed25519 cryptographic keys are being created on this device.",
     nameTitle: "Choose a name",
-    nameDesc: "Only visible to you. Use it to identify this profile in the switcher.",
+    nameDesc: "Contacts see this name too. You can change it at any time.",
     orvelIdLabel: "ORVEL ID",
     nameLabel: "Profile name",
     namePlaceholder: "e.g. Personal, Work, Anonymous…",
@@ -184,6 +184,7 @@ export const identity = {
       "This removes the chosen profiles from this phone now. The accounts that could not be deleted will still exist on the relay.",
     doneTitle: "Profile deleted",
     doneBody: 'You are now on "{{name}}".',
+    leftBody: "Some data could not be deleted yet. The rest is deleted when Corvane starts again.",
   },
   invite: {
     title: "Invite a friend",

@@ -93,7 +93,7 @@ export const identity: Translation<typeof english> = {
     generatingTitle: "Creando identidad",
     generatingDesc: "Tus claves X25519 y Ed25519 se están creando en este dispositivo.",
     nameTitle: "Elige un nombre",
-    nameDesc: "Solo lo ves tú. Te sirve para reconocer este perfil en el selector.",
+    nameDesc: "Tus contactos también ven este nombre. Puedes cambiarlo cuando quieras.",
     orvelIdLabel: "ORVEL ID",
     nameLabel: "Nombre del perfil",
     namePlaceholder: "p. ej. Personal, Trabajo, Anónimo…",
@@ -188,6 +188,8 @@ export const identity: Translation<typeof english> = {
       "Los perfiles elegidos se quitarán ahora de este teléfono. Las cuentas que no se pudieron eliminar seguirán existiendo en el relay.",
     doneTitle: "Perfil eliminado",
     doneBody: 'Ahora estás en "{{name}}".',
+    leftBody:
+      "Algunos datos aún no se han podido eliminar. El resto se elimina cuando Corvane vuelva a iniciarse.",
   },
   invite: {
     title: "Invitar a alguien",

@@ -93,7 +93,7 @@ export const identity: Translation<typeof english> = {
     generatingTitle: "Creazione dell'identità",
     generatingDesc: "Le tue chiavi X25519 ed Ed25519 vengono create su questo dispositivo.",
     nameTitle: "Scegli un nome",
-    nameDesc: "Lo vedi solo tu. Ti serve a riconoscere questo profilo nel selettore.",
+    nameDesc: "Anche i tuoi contatti vedono questo nome. Puoi cambiarlo in qualsiasi momento.",
     orvelIdLabel: "ORVEL ID",
     nameLabel: "Nome del profilo",
     namePlaceholder: "es. Personale, Lavoro, Anonimo…",
@@ -189,6 +189,8 @@ export const identity: Translation<typeof english> = {
       "I profili scelti verranno rimossi ora da questo telefono. Gli account che non è stato possibile eliminare esisteranno ancora sul relay.",
     doneTitle: "Profilo eliminato",
     doneBody: 'Ora stai usando "{{name}}".',
+    leftBody:
+      "Alcuni dati non sono stati ancora eliminati. Il resto viene eliminato al prossimo avvio di Corvane.",
   },
   invite: {
     title: "Invita qualcuno",

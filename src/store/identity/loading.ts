@@ -2,10 +2,11 @@ import { type Identity, identityFromStored } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import { finishInterruptedWipe, getActiveDbSlot, loadIdentity, saveIdentity } from "@/db/local";
-import { hydrateHomeRelay } from "@/net/homeRelay";
+import { hydrateHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
 import { messageOf } from "@/utils/messageOf";
 import { readProfile } from "./profileItems";
+import { emptyProfileStores } from "./profileStores";
 import { readCooldown } from "./registration";
 import { readActiveSlot, readSlots } from "./slots";
 import { type IdentityData, NO_IDENTITY, NOT_PUBLISHED, PUBLISHED } from "./state";
@@ -13,6 +14,7 @@ import { type IdentityData, NO_IDENTITY, NOT_PUBLISHED, PUBLISHED } from "./stat
 /** The invented profile of duress mode. Neither the database nor the relay is touched. */
 export async function loadDecoy(): Promise<Partial<IdentityData>> {
   const { identity: decoy } = await getOrCreateDecoyBlob();
+  if (!decoy) return NO_IDENTITY;
   await vault.unlock("self");
   const identity = identityFromStored({
     orvelId: decoy.orvelId,
@@ -74,6 +76,16 @@ export async function loadActiveProfile(): Promise<Partial<IdentityData>> {
   } catch (error) {
     return { ...slots, activeSlotId: getActiveDbSlot(), ...failedLoad(error) };
   }
+}
+
+/** Makes that profile the active one. Fails when it doesn't open: then another one has to be entered. */
+export async function enterProfile(slot: string): Promise<Partial<IdentityData>> {
+  await moveToProfile(slot);
+  resetHomeRelay();
+  emptyProfileStores();
+  const loaded = await loadProfile(slot);
+  if (!loaded.identity) throw new Error("this profile has no identity any more");
+  return { ...loaded, activeSlotId: slot };
 }
 
 /** The identity of before may belong to another profile. */

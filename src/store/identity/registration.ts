@@ -6,6 +6,7 @@ import { runForProfile } from "@/runtime/profileWork";
 import { showAlert, translate } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
 import { runAt } from "@/utils/timers";
+import { isRelayPaused } from "../relayPause";
 import { isDuress } from "../shownData";
 import { markPublished } from "./profileItems";
 import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
@@ -37,6 +38,8 @@ export function createRegistration({
   let provenId: string | null = null;
   let stopWaitingForTor: (() => void) | null = null;
   let forgetRetry = () => {};
+  /** What they send may arrive until they end. */
+  const underWay = new Set<Promise<unknown>>();
 
   const isCurrent = (identity: Identity, slot: string): boolean => {
     const current = getState();
@@ -55,7 +58,7 @@ export function createRegistration({
     silent: boolean,
     mayAlert = !silent,
   ): Promise<void> {
-    if (isDuress()) return;
+    if (isDuress() || isRelayPaused()) return;
     const show = (change: Partial<IdentityData>) => {
       if (isCurrent(identity, slot)) setState(change);
     };
@@ -68,11 +71,14 @@ export function createRegistration({
     }
     if (!silent) show({ publishStatus: "publishing", publishError: null });
 
-    const result = await runForProfile(slot, async (checkProfile) => {
+    const attempt = runForProfile(slot, async (checkProfile) => {
       const answer = await ensureRegistered(identity);
       checkProfile();
       return answer;
     }).catch(() => null);
+    underWay.add(attempt);
+    const result = await attempt;
+    underWay.delete(attempt);
     if (!result || isDuress()) return; // the profile's next hydrate starts over
 
     if (result.ok) {
@@ -168,7 +174,10 @@ export function createRegistration({
     void markPublished(activeSlotId).catch(() => {});
   }
 
+  const registrationsEnd = (): Promise<unknown> => Promise.all(underWay);
+
   return {
+    registrationsEnd,
     runPublish,
     retryPublish,
     retryAfterCooldown,

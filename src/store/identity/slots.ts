@@ -1,31 +1,31 @@
-import { deleteIdentitySlot } from "@/db/local";
+import { deleteIdentitySlot, SLOTS_TO_ERASE } from "@/db/local";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
+import { readStoredList, updateStoredList, withEntry } from "@/utils/storedList";
 
 /** The phone's profile slots. The first one is the primary slot, "self" while there is no list. */
 
 const SLOTS_ITEM = "orvel.slotsList";
 const ACTIVE_ITEM = "orvel.activeSlotId";
 
-type Slots = readonly string[];
+export type Slots = readonly string[];
 
 const orFirst = (slots: Slots): Slots => (slots.length > 0 ? slots : ["self"]);
 
 export const readSlots = async (): Promise<Slots> =>
   orFirst(await readStoredList(SLOTS_ITEM, isText));
 
-const updateSlots = (change: (slots: Slots) => Slots | Promise<Slots>): Promise<Slots> =>
+export const updateSlots = (change: (slots: Slots) => Slots | Promise<Slots>): Promise<Slots> =>
   updateStoredList(SLOTS_ITEM, isText, (stored) => change(orFirst(stored)));
 
 export const readActiveSlot = async (): Promise<string> => (await ss.get(ACTIVE_ITEM)) || "self";
 export const saveActiveSlot = (slot: string): Promise<void> => ss.set(ACTIVE_ITEM, slot);
 
 /**
- * `fill` stores everything that belongs to a new slot before it is listed. A failure leaves nothing
- * of it behind. A slot that exists stays as it is.
+ * `choose` gets the names that are taken. `fill` stores everything that belongs to a new slot before it
+ * is listed. A failure leaves nothing of it behind. A slot that exists stays as it is.
  */
 export const addSlot = (
   choose: (slots: Slots) => string,
@@ -35,8 +35,9 @@ export const addSlot = (
     let slot = "";
     let isNew = false;
     try {
+      const beingErased = await readStoredList(SLOTS_TO_ERASE, isText);
       const slots = await updateSlots(async (before) => {
-        slot = choose(before);
+        slot = choose([...before, ...beingErased]);
         isNew = !before.includes(slot);
         if (isNew) await fill(slot);
         return withEntry(before, slot);
@@ -47,9 +48,6 @@ export const addSlot = (
       throw error;
     }
   });
-
-export const dropSlot = (slot: string): Promise<Slots> =>
-  updateSlots((slots) => withoutEntry(slots, slot));
 
 /** "slot_" and the smallest number from 1 that is free. */
 export function freeSlotName(slots: Slots): string {

@@ -50,7 +50,9 @@ interface IdentityActions {
   /** An automatic one shows how it went, but raises no alert. */
   retryPublish(force?: boolean, options?: { isAutomatic?: boolean }): Promise<void>;
   createSlot(): Promise<string>;
+  /** Fails for a profile that doesn't open, and the one before goes on. */
   switchSlot(slot: string): Promise<void>;
+  /** When it fails with something left, the profile is gone all the same: the next start erases the rest. */
   deleteSlot(slot: string): Promise<void>;
 }
 

@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -8,7 +7,7 @@ import type { Identity } from "@/crypto/identity";
 import { useTheme } from "@/theme";
 import { copySensitiveText } from "@/utils/clipboard";
 import { fingerprintHex } from "@/utils/fingerprints";
-import { getOrCreateDID } from "@/web3/did";
+import { useDid } from "../useDid";
 import { Stage } from "./Stage";
 
 const NO_GROUPS = Array.from({ length: 8 }, () => "····");
@@ -81,19 +80,6 @@ export function NewIdentity({ identity, onContinue }: NewIdentityProps) {
       ) : null}
     </Stage>
   );
-}
-
-function useDid(identity: Identity | null): string | null {
-  const [known, setKnown] = useState<{ orvelId: string; did: string } | null>(null);
-  useEffect(() => {
-    if (!identity) return;
-    const { orvelId, signingPublicKey } = identity;
-    getOrCreateDID(orvelId, signingPublicKey).then(
-      ({ did }) => setKnown({ orvelId, did }),
-      () => {}, // it is optional
-    );
-  }, [identity]);
-  return known && known.orvelId === identity?.orvelId ? known.did : null;
 }
 
 function CopyButton({ text }: { text: string }) {

@@ -1,0 +1,217 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
+import { BackButton } from "@/components/BackButton";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { TopBar } from "@/components/TopBar";
+import { themedAlert } from "@/components/themedAlert";
+import { primarySlotOf } from "@/db/local";
+import { useIdentity } from "@/store/identity";
+import { type ProfileEntry, useProfiles } from "@/store/profiles";
+import { useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
+import { useSeed } from "./switching/looks";
+
+interface ProfileSwitcherScreenProps {
+  onBack: () => void;
+  onCreateProfile: () => void;
+}
+
+/** All profiles of this phone. */
+export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitcherScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const profiles = useProfiles((s) => s.profiles);
+  const [switchingTo, setSwitchingTo] = useState<string | null>(null);
+  useEffect(() => void useProfiles.getState().hydrate(), []);
+
+  const fail = (error: unknown) => themedAlert(translate("common.error"), messageOf(error));
+  const switchTo = async (slotId: string) => {
+    setSwitchingTo(slotId);
+    try {
+      await useProfiles.getState().switchProfile(slotId);
+      onBack();
+    } catch (error) {
+      fail(error);
+    }
+    setSwitchingTo(null);
+  };
+  const askToSwitch = ({ slotId }: ProfileEntry) => {
+    if (switchingTo || slotId === useProfiles.getState().activeSlotId) return;
+    themedAlert(translate("profileSwitch.title"), translate("profileSwitch.switchConfirmDesc"), [
+      { text: translate("common.cancel"), style: "cancel" },
+      { text: translate("profileSwitch.switchAction"), onPress: () => void switchTo(slotId) },
+    ]);
+  };
+  const askToDelete = ({ slotId, displayName: name }: ProfileEntry) => {
+    if (switchingTo) return;
+    const refuse = (key: string) =>
+      themedAlert(translate("profileSwitch.cannotDeleteTitle"), translate(`profileSwitch.${key}`));
+    if (profiles.length <= 1) return refuse("cannotDeleteLast");
+    if (slotId === primarySlotOf(useIdentity.getState().slotsList)) {
+      return refuse("cannotDeletePrimary");
+    }
+    themedAlert(
+      translate("profileSwitch.deleteConfirmTitle", { name }),
+      translate("profileSwitch.deleteConfirmDesc"),
+      [
+        { text: translate("common.cancel"), style: "cancel" },
+        {
+          text: translate("common.delete"),
+          style: "destructive",
+          onPress: () => void useProfiles.getState().removeProfile(slotId).catch(fail),
+        },
+      ],
+    );
+  };
+
+  const createLabel = translate("profileSwitch.createNewA11y");
+  return (
+    <View style={[styles.page, { backgroundColor: t.bg }]}>
+      <TopBar
+        t={t}
+        title={translate("profileSwitch.screenTitle")}
+        left={<BackButton t={t} onPress={onBack} />}
+        right={<IconButton t={t} icon="Plus" label={createLabel} onPress={onCreateProfile} />}
+      />
+      <FlatList
+        data={profiles}
+        keyExtractor={({ slotId }) => slotId}
+        renderItem={({ item }) => (
+          <ProfileRow
+            profile={item}
+            isSwitching={item.slotId === switchingTo}
+            onPress={() => askToSwitch(item)}
+            onLongPress={() => askToDelete(item)}
+          />
+        )}
+        ItemSeparatorComponent={() => (
+          <View style={[styles.divider, { backgroundColor: t.divider }]} />
+        )}
+        ListEmptyComponent={
+          <AppText t={t} color={t.textDim} style={styles.empty}>
+            {translate("profileSwitch.emptyState")}
+          </AppText>
+        }
+        ListFooterComponent={
+          profiles.length > 0 ? (
+            <>
+              <AppText t={t} kind="secondary" style={styles.note}>
+                {translate("profileSwitch.onlyActiveNotifies")}
+              </AppText>
+              <Pressable
+                role="button"
+                aria-label={createLabel}
+                onPress={onCreateProfile}
+                style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
+              >
+                <View style={[styles.plus, { borderColor: t.borderStrong }]}>
+                  <Icon name="Plus" color={t.accent} />
+                </View>
+                <AppText t={t}>{translate("profileSwitch.newProfile")}</AppText>
+              </Pressable>
+            </>
+          ) : null
+        }
+      />
+      <AppText t={t} kind="label" style={[styles.footer, { paddingBottom: bottom + 14 }]}>
+        {translate("profileSwitch.footer")}
+      </AppText>
+    </View>
+  );
+}
+
+interface ProfileRowProps {
+  profile: ProfileEntry;
+  isSwitching: boolean;
+  onPress: () => void;
+  onLongPress: () => void;
+}
+
+function ProfileRow({ profile, isSwitching, onPress, onLongPress }: ProfileRowProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { displayName: name, orvelId, avatarColor, isActive } = profile;
+  const photo = useIdentity((s) => s.avatarImage);
+  const look = { t, name, color: avatarColor, seed: useSeed(profile) };
+  return (
+    <Pressable
+      role="button"
+      aria-label={translate(isActive ? "profileSwitch.rowA11yActive" : "profileSwitch.rowA11y", {
+        name,
+      })}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
+    >
+      {isActive ? (
+        <View style={[styles.ring, { borderColor: t.text }]}>
+          <Avatar {...look} size={42} photoUri={photo} />
+        </View>
+      ) : (
+        <Avatar {...look} size={48} />
+      )}
+      <View style={styles.texts}>
+        <AppText t={t} kind="strong" numberOfLines={1}>
+          {name}
+        </AppText>
+        <AppText t={t} kind="mono" color={t.textDim} numberOfLines={1} style={styles.id}>
+          {orvelId}
+        </AppText>
+        {isActive ? (
+          <AppText t={t} kind="label" color={t.accent}>
+            {translate("profileSwitch.activeBadge")}
+          </AppText>
+        ) : null}
+      </View>
+      {isSwitching ? (
+        <ActivityIndicator size="small" color={t.accent} />
+      ) : (
+        <Icon
+          name={isActive ? "Check" : "ChevronRight"}
+          size={20}
+          color={isActive ? t.accent : t.textFaint}
+        />
+      )}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  row: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 14,
+    minHeight: 72,
+    paddingHorizontal: 16,
+    paddingVertical: 10,
+  },
+  ring: {
+    width: 48,
+    height: 48,
+    borderRadius: 24,
+    borderWidth: 2,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  texts: { flex: 1, gap: 1 },
+  id: { fontSize: 12, lineHeight: 16 },
+  divider: { height: 1, marginLeft: 78 },
+  plus: {
+    width: 48,
+    height: 48,
+    borderRadius: 24,
+    borderWidth: 1,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  note: { paddingHorizontal: 16, paddingVertical: 14 },
+  empty: { padding: 32, textAlign: "center" },
+  footer: { paddingHorizontal: 16, paddingTop: 14, textAlign: "center" },
+});

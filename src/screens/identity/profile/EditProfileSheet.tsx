@@ -1,0 +1,172 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
+import { BottomSheet } from "@/components/BottomSheet";
+import { GhostButton } from "@/components/GhostButton";
+import { TOUCH_SIZE } from "@/components/metrics";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { useIdentity } from "@/store/identity";
+import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN } from "@/store/profiles";
+import { useTheme } from "@/theme";
+import { ColorDiscs } from "../ColorDiscs";
+import { forgetUnusedPhoto, useOwnPhoto } from "./useOwnPhoto";
+
+const COLORS = AVATAR_PALETTE.slice(0, 7);
+
+interface Look {
+  displayName: string;
+  avatarColor: string;
+  avatarImage: string | null;
+}
+
+/** What is being changed. It starts anew whenever something else is stored. */
+function useLook() {
+  const displayName = useIdentity((s) => s.displayName);
+  const avatarColor = useIdentity((s) => s.avatarColor);
+  const avatarImage = useIdentity((s) => s.avatarImage);
+  const [look, setLook] = useState<Look>({ displayName, avatarColor, avatarImage });
+  useEffect(
+    () => setLook({ displayName, avatarColor, avatarImage }),
+    [displayName, avatarColor, avatarImage],
+  );
+  return {
+    look,
+    change: (part: Partial<Look>) => setLook((before) => ({ ...before, ...part })),
+    undo: () => setLook({ displayName, avatarColor, avatarImage }),
+  };
+}
+
+export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClose: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const publicKeyB64 = useIdentity((s) => s.identity?.publicKeyB64);
+  const { look, change, undo } = useLook();
+  const [isSaving, setSaving] = useState(false);
+  const photo = useOwnPhoto((avatarImage) => change({ avatarImage }));
+
+  const cancel = () => {
+    if (isSaving) return;
+    forgetUnusedPhoto(look.avatarImage);
+    undo();
+    onClose();
+  };
+  const save = async () => {
+    const name = look.displayName.trim();
+    if (!name) return themedAlert(translate("common.error"), translate("profile.nameEmpty"));
+    setSaving(true);
+    try {
+      await useIdentity.getState().updateProfile(name, look.avatarColor, look.avatarImage);
+      forgetUnusedPhoto(look.avatarImage);
+      onClose();
+      themedAlert(translate("profile.profileSaved"), translate("profile.profileSavedDesc"));
+    } catch {
+      themedAlert(translate("common.error"), translate("profile.saveError"));
+    }
+    setSaving(false);
+  };
+
+  return (
+    <BottomSheet
+      t={t}
+      visible={visible}
+      title={translate("profile.editProfile")}
+      onClose={cancel}
+      cover={photo.cropper}
+    >
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        alwaysBounceVertical={false}
+        contentContainerStyle={styles.fields}
+        style={styles.scroll}
+      >
+        <View style={styles.photo}>
+          <Avatar
+            t={t}
+            size={72}
+            name={look.displayName}
+            color={look.avatarColor}
+            photoUri={look.avatarImage}
+            seed={publicKeyB64}
+          />
+          <View style={styles.sources}>
+            {(["gallery", "camera"] as const).map((source) => (
+              <GhostButton
+                key={source}
+                t={t}
+                full={false}
+                label={translate(`common.${source}`)}
+                onPress={() => void photo.choose(source)}
+                style={styles.source}
+              />
+            ))}
+            {look.avatarImage ? (
+              <Pressable
+                role="button"
+                onPress={() => change({ avatarImage: null })}
+                style={styles.remove}
+              >
+                <AppText t={t} color={t.danger}>
+                  {translate("common.remove")}
+                </AppText>
+              </Pressable>
+            ) : null}
+          </View>
+        </View>
+        <TextField
+          t={t}
+          keyboard="name"
+          enterKeyHint="done"
+          label={translate("profile.visibleName")}
+          placeholder={translate("profile.namePlaceholder")}
+          maxLength={DISPLAY_NAME_MAX_LEN}
+          value={look.displayName}
+          onChange={(displayName) => change({ displayName })}
+        />
+        <AppText t={t} kind="label">
+          {translate("profile.profileColor")}
+        </AppText>
+        <ColorDiscs
+          colors={COLORS}
+          perRow={7}
+          size={32}
+          ring={2}
+          chosen={look.avatarColor}
+          onChoose={(avatarColor) => change({ avatarColor })}
+          labelOf={(color) => translate("createProfile.colorA11y", { color })}
+          mark={<View style={styles.dot} />}
+        />
+      </ScrollView>
+      <View style={styles.buttons}>
+        <GhostButton
+          t={t}
+          label={translate("common.cancel")}
+          onPress={cancel}
+          style={styles.button}
+        />
+        <PrimaryButton
+          t={t}
+          label={translate("common.save")}
+          busy={isSaving}
+          onPress={() => void save()}
+          style={styles.button}
+        />
+      </View>
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  scroll: { flexGrow: 0, flexShrink: 1 },
+  fields: { gap: 14 },
+  photo: { flexDirection: "row", alignItems: "center", gap: 16 },
+  sources: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
+  source: { paddingHorizontal: 14 },
+  remove: { minHeight: TOUCH_SIZE, justifyContent: "center", paddingHorizontal: 8 },
+  dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: "#ffffff" },
+  buttons: { flexDirection: "row", gap: 10 },
+  button: { flex: 1, paddingHorizontal: 12 },
+});

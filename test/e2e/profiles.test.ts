@@ -1,0 +1,86 @@
+import { type Browser, chromium, type Page } from "playwright";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Network, startNetwork } from "../../relay/network";
+import { chromiumOptions } from "../../scripts/setup.mjs";
+import { addFirstContact, press, takeIdentity, write } from "./steps";
+
+/** Two people on one phone, whose relay takes its time. */
+
+const SLOW_MS = 1_500;
+
+let network: Network;
+let browser: Browser;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
+  browser = await chromium.launch(chromiumOptions());
+});
+afterAll(async () => {
+  await browser?.close();
+  await network?.stop();
+});
+
+async function openPhone(port: number): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  page.on("pageerror", (error) => problems.push(error.message));
+  await page.goto(network.addresses[port] ?? "");
+  return page;
+}
+
+const tab = (page: Page, name: string) => page.getByRole("tab", { name });
+
+async function openOwnProfile(page: Page): Promise<void> {
+  await tab(page, "PRIVACY").click();
+  await page.getByRole("button", { name: /[0-9A-Z]{3}-[0-9A-Z]{4}-[0-9A-Z]{4}/ }).click();
+}
+
+test("a second profile is made, switched from and left behind by a deletion", async () => {
+  const [anna, ben] = await Promise.all([openPhone(0), openPhone(1)]);
+  const [, benId] = await Promise.all([takeIdentity(anna, "Anna"), takeIdentity(ben, "Ben")]);
+  await addFirstContact(anna, benId);
+  await write(anna, "Hello Ben");
+  await ben.getByText("Hello Ben").waitFor();
+  await press(anna, "Back");
+
+  await openOwnProfile(anna);
+  await press(anna, /^Isolated profiles/);
+  await anna.getByRole("button", { name: "Create new profile" }).first().click();
+  await anna.getByLabel("Profile name").fill("Work");
+  await press(anna, "Continue to the colour step");
+  await press(anna, "Confirm and create profile");
+  await anna.getByText("Your first conversation").waitFor();
+
+  network.official.spoil("mailbox:push:endpoint", { delayMs: SLOW_MS });
+  await tab(anna, "PRIVACY").click({ delay: 600 });
+  await press(anna, "Switch to Anna");
+  await anna.getByText("ACTIVE PROFILE").waitFor();
+  await anna.getByText("ACTIVE PROFILE").waitFor({ state: "detached" });
+  expect(await anna.getByText("Hello Ben").count()).toBe(1); // no wait: it is there already
+
+  await openOwnProfile(anna);
+  await press(anna, /^Delete this identity/);
+  await press(anna, "Continue");
+  await press(anna, /^Delete forever/);
+  network.official.spoil("DELETE /identity/:id", { delayMs: SLOW_MS });
+  await press(anna, "Delete account");
+  await anna.getByText("Deleting…").waitFor();
+  await anna.keyboard.press("Escape");
+  await anna.waitForTimeout(SLOW_MS / 3);
+  expect(await anna.getByText("Deleting…").count()).toBe(1);
+  await anna.getByText('You are now on "Work".').waitFor();
+  await press(anna, "OK");
+
+  await anna.reload();
+  await tab(anna, "PRIVACY").click();
+  await anna.getByRole("button", { name: /^Work/ }).click();
+  await press(anna, /^Delete this identity/);
+  await press(anna, /^Delete forever/);
+  await press(anna, "Delete account");
+  await takeIdentity(anna, "Somebody"); // a phone as new, which its relay takes in
+  await addFirstContact(anna, benId);
+  await write(anna, "Do we know each other?");
+  await ben.getByText("Do we know each other?").waitFor();
+  expect(problems).toEqual([]);
+});
