@@ -87,7 +87,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
 
   return {
     addByOrvelId: async (typedId, nickname, options = {}) => {
-      const { pending = false, hidden, relay: given, isWanted } = options;
+      const { pending = false, hidden = false, relay: given, isWanted } = options;
       set({ error: null });
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
