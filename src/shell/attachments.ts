@@ -20,7 +20,7 @@ const UNNAMED_FILE = "archivo";
 
 async function send(contact: Contact, draft: MediaDraft): Promise<void> {
   const { identity } = useIdentity.getState();
-  if (identity) await sendAndTell(() => sendMedia({ identity, contact, draft }));
+  if (identity) await sendAndTell(() => sendMedia({ identity, chatId: contact.orvelId, draft }));
 }
 
 /** One file is sent at once, several are shown before. */

@@ -5,7 +5,6 @@ import { files } from "@/platform/files";
 import { runForProfile } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
-import type { Contact } from "@/types/contact";
 import { sendMedia } from "./sendMedia";
 
 const MAX_GIF_BYTES = 10 * 1024 * 1024;
@@ -27,14 +26,14 @@ export async function fetchGif(url: string): Promise<string> {
 
 interface NewGif {
   identity: Identity;
-  contact: Contact;
+  chatId: string;
   url: string;
 }
 
 /** Fetched through Tor, and sent as an encrypted picture. */
-export async function sendGif({ identity, contact, url }: NewGif): Promise<void> {
-  if (zeroTrustBlocks(contact.orvelId)) throw new Error("zero_trust_blocked");
+export async function sendGif({ identity, chatId, url }: NewGif): Promise<void> {
+  if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
   const fetch = () => fetchGif(url);
   const mediaUri = await (isDuress() ? fetch() : runForProfile(identity.secretKey.slot, fetch));
-  await sendMedia({ identity, contact, draft: { type: "image", body: "", mediaUri } });
+  await sendMedia({ identity, chatId, draft: { type: "image", body: "", mediaUri } });
 }

@@ -4,7 +4,6 @@ import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
-import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { withInlinePictures } from "./media/inlinePictures";
 import { sendBubble } from "./outbox/retryMessage";
@@ -17,7 +16,8 @@ const UPLOAD_MAX_MS = 600_000;
 
 interface NewMedia {
   identity: Identity;
-  contact: Contact;
+  /** The contact's Orvel ID, or the group's id. */
+  chatId: string;
   draft: MediaDraft;
 }
 
@@ -25,8 +25,7 @@ interface NewMedia {
  * Shows the bubble at once, uploads the files, then sends. Fails with the reason when it won't go
  * out by itself; a bubble that is there by then can be tried again.
  */
-export async function sendMedia({ identity, contact, draft }: NewMedia): Promise<void> {
-  const chatId = contact.orvelId;
+export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<void> {
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
   const isStillShown = rememberShownData();
   const isDecoy = isDuress();

@@ -214,7 +214,7 @@ export async function sendDraft(orvelId: string, draft: MediaDraft): Promise<voi
   const { identity } = useIdentity.getState();
   const contact = await findContact(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
-  await sendMedia({ identity, contact, draft });
+  await sendMedia({ identity, chatId: orvelId, draft });
 }
 
 /** Several files in one message, each with its MIME type. */

@@ -12,6 +12,7 @@ import type { Message } from "@/types/message";
 import { ChatHeader } from "./chat/ChatHeader";
 import { ChatStrips } from "./chat/ChatStrips";
 import { Composer } from "./chat/Composer";
+import { withContact } from "./chat/conversation";
 import { ForwardModal } from "./chat/ForwardModal";
 import { MessageActions } from "./chat/MessageActions";
 import { MessageList, type MessageListHandle } from "./chat/MessageList";
@@ -85,7 +86,8 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         <ChatWallpaper option={wallpaper} />
         <MessageList
           ref={list}
-          contact={contact}
+          chatId={chatId}
+          mayFetch={!contact.pending}
           search={search}
           hasWallpaper={wallpaper !== 0}
           onReply={setReplyTo}
@@ -101,7 +103,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           <RequestBar contact={contact} onDeleted={onBack} />
         ) : (
           <Composer
-            contact={contact}
+            conversation={withContact(contact)}
             replyTo={replyTo}
             onReplyEnd={() => setReplyTo(null)}
             onSent={showNewest}
@@ -110,7 +112,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           />
         )}
       </View>
-      <PickedPicture contact={contact} onSent={showNewest} />
+      <PickedPicture conversation={withContact(contact)} onSent={showNewest} />
       <MessageActions
         message={selected}
         onClose={() => setSelected(null)}

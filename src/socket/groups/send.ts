@@ -47,6 +47,8 @@ export interface OutgoingGroupMessage {
   msgType?: string | null;
   mediaUri?: string | null;
   pollId?: string;
+  /** Stays on this phone. */
+  replyToId?: string;
 }
 
 /** The groups whose picture has gone out since the engine connected. */
@@ -117,6 +119,7 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
   createdAt: Date.now(),
   type: message.msgType ?? "text",
   mediaUri: message.mediaUri ?? null,
+  replyToId: message.replyToId ?? null,
   deliveryStatus: isDuress() ? "sent" : "pending",
 });
 

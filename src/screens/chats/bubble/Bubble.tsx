@@ -25,7 +25,7 @@ import { TextBubble } from "./TextBubble";
 import { VideoBubble } from "./VideoBubble";
 import { AudioBubble, ViewOnceAudioBubble } from "./voiceNotes";
 
-interface BubbleProps {
+export interface BubbleProps {
   t: ThemePalette;
   ground: ThemePalette;
   m: Message;

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -10,36 +10,40 @@ import { themedAlert } from "@/components/themedAlert";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendGif } from "@/socket/sendGif";
-import { sendText } from "@/socket/sendText";
 import { SoundFX } from "@/sound/soundFX";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
-import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { messageOf } from "@/utils/messageOf";
 import { SchedulePicker } from "../schedule/SchedulePicker";
+import { type Conversation, sendWritten } from "./conversation";
 import { ReplyStrip } from "./ReplyStrip";
 import { ScheduledStrip } from "./ScheduledStrip";
 import { useDraft } from "./useDraft";
 import { VoiceNote } from "./VoiceNote";
 
 interface ComposerProps {
-  contact: Contact;
+  conversation: Conversation;
   replyTo: Message | null;
   onReplyEnd: () => void;
   onSent: () => void;
   onAttach?: () => void;
   onEphemeral?: () => void;
+  /** What a long press on the send button does with a text to a group. */
+  onSchedulePost?: (text: string) => void;
+  /** Over the field, such as names that fit what is being written. */
+  suggest?: (text: string, onChange: (text: string) => void) => ReactNode;
 }
 
 const LONG_PRESS_MS = 450;
 
 export function Composer(props: ComposerProps) {
-  const { contact, replyTo, onReplyEnd, onSent, onAttach, onEphemeral } = props;
-  const { orvelId: chatId, publicKeyB64 } = contact;
+  const { conversation, replyTo, onReplyEnd, onSent, onAttach, onEphemeral } = props;
+  const { chatId } = conversation;
+  const contact = conversation.kind === "contact" ? conversation.contact : null;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
@@ -59,7 +63,7 @@ export function Composer(props: ComposerProps) {
     onReplyEnd();
     onSent();
     try {
-      await sendText({ identity, contact, text: written, replyToId: replyTo?.id });
+      await sendWritten(identity, conversation, written, replyTo?.id);
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);
@@ -70,8 +74,11 @@ export function Composer(props: ComposerProps) {
   const schedule = async (sendAt: number) => {
     const { identity } = useIdentity.getState();
     const plaintext = text.trim();
-    if (!identity || !plaintext || refusedByZeroTrust(chatId)) return;
-    const recipient = { recipientOrvelId: chatId, recipientPublicKeyB64: publicKeyB64 };
+    if (!identity || !contact || !plaintext || refusedByZeroTrust(chatId)) return;
+    const recipient = {
+      recipientOrvelId: chatId,
+      recipientPublicKeyB64: contact.publicKeyB64,
+    };
     try {
       const { scheduleMessage } = useScheduledMessages.getState();
       await scheduleMessage({ identity, ...recipient, plaintext, sendAt });
@@ -81,17 +88,21 @@ export function Composer(props: ComposerProps) {
     }
   };
 
+  const { onSchedulePost } = props;
+  const schedulePost = onSchedulePost && (() => onSchedulePost(text.trim()));
+
   const selectGif = (url: string) => {
     const { identity } = useIdentity.getState();
     if (!identity || refusedByZeroTrust(chatId)) return;
     close();
     onSent();
-    void sendAndTell(() => sendGif({ identity, contact, url }), { isQuiet: true });
+    void sendAndTell(() => sendGif({ identity, chatId, url }), { isQuiet: true });
   };
 
   return (
     <View>
       <ScheduledStrip t={t} chatId={chatId} />
+      {props.suggest?.(text, write)}
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
       <View style={styles.line}>
         {onAttach ? (
@@ -123,7 +134,11 @@ export function Composer(props: ComposerProps) {
           enterKeyHint="send"
           aria-label="Campo de mensaje"
           placeholder={translate(
-            online ? "chat.messagePlaceholder" : "chat.messageOfflinePlaceholder",
+            !contact
+              ? "groupChat.messagePlaceholder"
+              : online
+                ? "chat.messagePlaceholder"
+                : "chat.messageOfflinePlaceholder",
           )}
           value={text}
           onChange={write}
@@ -143,12 +158,14 @@ export function Composer(props: ComposerProps) {
         <Pressable
           testID="send-button"
           role="button"
-          aria-label={translate("chat.sendAccessibilityLabel")}
+          aria-label={translate(
+            props.onSchedulePost ? "groupChat.sendOrSchedule" : "chat.sendAccessibilityLabel",
+          )}
           aria-disabled={!hasText}
           disabled={!hasText}
           onPress={() => void send()}
           delayLongPress={LONG_PRESS_MS}
-          onLongPress={() => setOpen("schedule")}
+          onLongPress={contact ? () => setOpen("schedule") : schedulePost}
           style={({ pressed }) => [
             styles.send,
             { backgroundColor: hasText && online ? t.accent : t.surface3 },
@@ -166,7 +183,7 @@ export function Composer(props: ComposerProps) {
           insert(token);
         }}
       />
-      <VoiceNote contact={contact} visible={open === "recorder"} onClose={close} onSent={onSent} />
+      <VoiceNote chatId={chatId} visible={open === "recorder"} onClose={close} onSent={onSent} />
       <SchedulePicker
         visible={open === "schedule"}
         onClose={close}

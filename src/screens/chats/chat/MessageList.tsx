@@ -1,5 +1,6 @@
 import {
   memo,
+  type ReactNode,
   type Ref,
   useCallback,
   useEffect,
@@ -15,9 +16,8 @@ import { Icon } from "@/components/Icon";
 import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
-import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
-import { Bubble } from "../bubble/Bubble";
+import { Bubble, type BubbleProps } from "../bubble/Bubble";
 import { dayLabel } from "../bubble/dayLabel";
 import type { OnImagePress } from "../bubble/pictures";
 import { type ChatRow, rowsOf } from "./rows";
@@ -36,7 +36,11 @@ export interface MessageListHandle {
 
 interface MessageListProps {
   ref: Ref<MessageListHandle>;
-  contact: Contact;
+  chatId: string;
+  /** False while the author may not learn that the messages are being read. */
+  mayFetch: boolean;
+  /** How a message is drawn; for groups. Always the same function for the same group. */
+  drawMessage?: (message: BubbleProps) => ReactNode;
   search: ChatSearch;
   hasWallpaper: boolean;
   onReply: (message: Message) => void;
@@ -47,12 +51,21 @@ interface MessageListProps {
 
 /** Upside down: the newest message is the first, so that the list opens and stays at its end. */
 export function MessageList(props: MessageListProps) {
-  const { ref, contact, search, hasWallpaper, onReply, onLongPress, onViewOnce } = props;
+  const {
+    ref,
+    chatId,
+    mayFetch,
+    drawMessage,
+    search,
+    hasWallpaper,
+    onReply,
+    onLongPress,
+    onViewOnce,
+  } = props;
   const { onImagePress } = props;
   const { t } = useTheme();
   const ground = hasWallpaper ? VAULT_DARK : t;
   const online = useConnection((s) => s.online);
-  const chatId = contact.orvelId;
   const { messages, isLoaded, hasNewer, firstNewId, byId, loadOlder, loadNewer } =
     useChatMessages(chatId);
   const { matches, current } = search;
@@ -98,14 +111,26 @@ export function MessageList(props: MessageListProps) {
         {...item}
         online={online}
         isFound={item.message.id === found}
-        mayFetch={!contact.pending}
+        mayFetch={mayFetch}
+        draw={drawMessage}
         onReply={onReply}
         onLongPress={onLongPress}
         onViewOnce={onViewOnce}
         onImagePress={onImagePress}
       />
     ),
-    [t, ground, online, found, contact.pending, onReply, onLongPress, onViewOnce, onImagePress],
+    [
+      t,
+      ground,
+      online,
+      found,
+      mayFetch,
+      drawMessage,
+      onReply,
+      onLongPress,
+      onViewOnce,
+      onImagePress,
+    ],
   );
 
   if (rows.length === 0) return isLoaded ? <NoMessages t={ground} /> : <View style={styles.all} />;
@@ -148,6 +173,7 @@ interface RowProps extends ChatRow {
   online: boolean;
   isFound: boolean;
   mayFetch: boolean;
+  draw?: (message: BubbleProps) => ReactNode;
   onReply: (message: Message) => void;
   onLongPress: (message: Message) => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
@@ -156,8 +182,18 @@ interface RowProps extends ChatRow {
 
 /** Drawn anew only when something in it has changed, not with every message that comes. */
 const Row = memo(function Row(props: RowProps) {
-  const { t, ground, message, quoted, startsDay, startsNews, online, isFound, mayFetch } = props;
-  const { onReply, onLongPress, onViewOnce, onImagePress } = props;
+  const { t, ground, message, quoted, startsDay, startsNews, online, isFound, onReply } = props;
+  const { onLongPress, onViewOnce, onImagePress, mayFetch, draw } = props;
+  const bubble: BubbleProps = {
+    t,
+    ground,
+    m: message,
+    online,
+    mayFetch,
+    onLongPress,
+    onViewOnce,
+    onImagePress,
+  };
   const reply = useCallback(() => onReply(message), [onReply, message]);
   return (
     <View style={styles.row}>
@@ -165,17 +201,7 @@ const Row = memo(function Row(props: RowProps) {
       {startsDay ? <DayPill t={t} time={message.createdAt} /> : null}
       <View style={isFound && { backgroundColor: ground.accentDeep, borderRadius: t.radiusS }}>
         <SwipeableMessage disabled={message.deleted} onReply={reply}>
-          <Bubble
-            t={t}
-            ground={ground}
-            m={message}
-            online={online}
-            quotedMsg={quoted}
-            mayFetch={mayFetch}
-            onLongPress={onLongPress}
-            onViewOnce={onViewOnce}
-            onImagePress={onImagePress}
-          />
+          {draw ? draw(bubble) : <Bubble {...bubble} quotedMsg={quoted} />}
         </SwipeableMessage>
       </View>
     </View>

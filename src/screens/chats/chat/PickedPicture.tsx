@@ -7,19 +7,20 @@ import { sendViewOnce } from "@/socket/sendViewOnce";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
-import type { Contact } from "@/types/contact";
 import { discardFiles } from "@/utils/discardFiles";
+import type { Conversation } from "./conversation";
 
 interface PickedPictureProps {
-  contact: Contact;
+  conversation: Conversation;
   onSent: () => void;
 }
 
 /** Opens the editor for a picture that was picked for this chat. It waits for its chat until then. */
-export function PickedPicture({ contact, onSent }: PickedPictureProps) {
+export function PickedPicture({ conversation, onSent }: PickedPictureProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { orvelId: chatId } = contact;
+  const { chatId } = conversation;
+  const contact = conversation.kind === "contact" ? conversation.contact : null;
   const picked = useMessages((s) => s.pendingMediaUri[chatId]);
   const isShown = useIsShown();
 
@@ -36,9 +37,9 @@ export function PickedPicture({ contact, onSent }: PickedPictureProps) {
     close(uri);
     onSent();
     void sendAndTell(() =>
-      isViewOnce
+      isViewOnce && contact
         ? sendViewOnce({ identity, contact, kind: "image", uri, caption })
-        : sendMedia({ identity, contact, draft: { type: "image", body: caption, mediaUri: uri } }),
+        : sendMedia({ identity, chatId, draft: { type: "image", body: caption, mediaUri: uri } }),
     );
   };
 
@@ -49,7 +50,7 @@ export function PickedPicture({ contact, onSent }: PickedPictureProps) {
       visible={isShown}
       imageUri={picked}
       captionPlaceholder={translate("chat.addCaption")}
-      allowViewOnce
+      allowViewOnce={contact !== null}
       onCancel={() => close()}
       onSend={send}
     />

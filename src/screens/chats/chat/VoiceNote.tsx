@@ -5,27 +5,26 @@ import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
 import { sendMedia } from "@/socket/sendMedia";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-import type { Contact } from "@/types/contact";
 
 interface VoiceNoteProps {
-  contact: Contact;
+  chatId: string;
   visible: boolean;
   onClose: () => void;
   onSent: () => void;
 }
 
 /** The recorder over the chat. */
-export function VoiceNote({ contact, visible, onClose, onSent }: VoiceNoteProps) {
+export function VoiceNote({ chatId, visible, onClose, onSent }: VoiceNoteProps) {
   const { t } = useTheme();
   const { top } = useSafeAreaInsets();
   const send = (uri: string, durationMs: number) => {
     const { identity } = useIdentity.getState();
-    if (!identity || refusedByZeroTrust(contact.orvelId)) return;
+    if (!identity || refusedByZeroTrust(chatId)) return;
     onClose();
     onSent();
     const body = `[audio:${Math.max(1, Math.round(durationMs / 1000))}s]`;
     const draft = { type: "audio", body, mediaUri: uri };
-    void sendAndTell(() => sendMedia({ identity, contact, draft }));
+    void sendAndTell(() => sendMedia({ identity, chatId, draft }));
   };
   return (
     <Modal statusBarTranslucent visible={visible} animationType="slide" onRequestClose={onClose}>

@@ -1,0 +1,59 @@
+import { useMemo } from "react";
+import { View } from "react-native";
+import { Bubble, type BubbleProps } from "@/screens/chats/bubble/Bubble";
+import type { BubbleContext } from "@/screens/chats/bubble/Frame";
+import { sendStateOf } from "@/screens/chats/bubble/kind";
+import { parseGroupPostMarker } from "@/socket/bodyMarkers";
+import { useContacts } from "@/store/contacts";
+import { usePollsStore } from "@/store/polls";
+import type { Group } from "@/types/group";
+import { parsePollBody } from "../polls/pollText";
+import { AnnouncementCard } from "./AnnouncementCard";
+import { PollCard } from "./PollCard";
+import { SenderLine } from "./SenderLine";
+import { mayAnnounce, senderOf, writtenText } from "./sender";
+
+interface GroupBubbleProps extends BubbleProps {
+  group: Group;
+  onVote: (pollId: string, optionIndex: number, optionCount: number) => void;
+}
+
+/** One message of a group: as in any chat, with its sender over it, and polls and announcements. */
+export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
+  const { t, m, online, onLongPress } = props;
+  const { senderId } = m;
+  const name = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
+  const sender = senderOf(m, group, () => name);
+  const text = writtenText(m);
+  const poll = m.deleted ? null : parsePollBody(text);
+  const tally = usePollsStore((s) => (poll ? s.results[m.id] : undefined));
+  const post = parseGroupPostMarker(text);
+  const shown = useMemo(() => ({ ...m, body: post.text }), [m, post.text]);
+  const isAnnouncement =
+    post.isPost && !m.deleted && (!m.type || m.type === "text") && mayAnnounce(m, group);
+  const context: BubbleContext = {
+    t,
+    m,
+    me: m.direction === "out",
+    sendState: sendStateOf(m, online),
+    onLongPress: poll ? () => {} : () => onLongPress(m),
+  };
+  const isNamed = sender && !m.deleted && !(isAnnouncement && post.asGroup);
+  return (
+    <View>
+      {isNamed ? <SenderLine t={t} sender={sender} /> : null}
+      {poll ? (
+        <PollCard
+          context={context}
+          poll={poll}
+          tally={tally}
+          onVote={(option, count) => onVote(m.id, option, count)}
+        />
+      ) : isAnnouncement ? (
+        <AnnouncementCard context={context} post={post} groupName={group.name} />
+      ) : (
+        <Bubble {...props} m={shown} onLongPress={() => onLongPress(m)} />
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,60 @@
+import { resolveRole } from "@/store/groups/roles";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+
+/** Who wrote a message of a group, and what of its stored text is theirs. */
+
+const COLORS = [
+  "#5bf2b9",
+  "#06b6d4",
+  "#a78bfa",
+  "#f59e0b",
+  "#ec4899",
+  "#3b82f6",
+  "#10b981",
+  "#8b5cf6",
+] as const;
+
+/** The same person always has the same colour. */
+export function colorFromId(text: string): string {
+  let hash = 0; // grows beyond 32 bits, and only its shifted part is cut
+  for (let i = 0; i < text.length; i++) hash = text.charCodeAt(i) + (hash << 5) - hash;
+  return COLORS[Math.abs(hash) % COLORS.length] ?? COLORS[0];
+}
+
+export interface Sender {
+  name: string;
+  color: string;
+  badge: "ADMIN" | "mod" | null;
+}
+
+/** A message's text as it was written: received ones are stored behind their sender's name. */
+export function writtenText({ direction, body, deleted }: Message): string {
+  if (direction === "out" || deleted) return body;
+  const nameEnd = body.indexOf(": ");
+  return nameEnd < 0 ? body : body.slice(nameEnd + 2);
+}
+
+/** Null for the user's own messages. */
+export function senderOf(
+  message: Message,
+  group: Group,
+  nameOf: (orvelId: string) => string | undefined,
+): Sender | null {
+  const { direction, senderId, body } = message;
+  if (direction === "out") return null;
+  if (!senderId) {
+    const [name = ""] = body.split(": ", 1);
+    return name === body ? null : { name, color: colorFromId(name), badge: null };
+  }
+  const role = resolveRole(group, senderId);
+  return {
+    name: nameOf(senderId) || senderId.slice(0, 8),
+    color: colorFromId(senderId),
+    badge: role === "owner" ? "ADMIN" : role === "mod" ? "mod" : null,
+  };
+}
+
+/** Whether a post counts as one: plain members can't announce anything. */
+export const mayAnnounce = ({ direction, senderId }: Message, group: Group): boolean =>
+  direction === "out" || (senderId != null && resolveRole(group, senderId) !== "member");
