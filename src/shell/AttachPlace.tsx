@@ -5,45 +5,47 @@ import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useMounted } from "@/components/useMounted";
 import type { PickedFile } from "@/platform/pickers/types";
+import type { Conversation } from "@/screens/chats/chat/conversation";
 import { type AttachEntry, AttachSheetScreen } from "@/screens/media/AttachSheetScreen";
 import { useTheme } from "@/theme";
-import type { Contact } from "@/types/contact";
 import { discardFiles } from "@/utils/discardFiles";
 import { messageOf } from "@/utils/messageOf";
 import { handleFilePick, previewSeveral, shareContact } from "./attachments";
 import { pop } from "./navigation";
 
 interface AttachPlaceProps {
-  contact: Contact;
-  /** In place of the sheet. */
-  onOpen: (screen: Exclude<AttachEntry, "file" | "contact">) => void;
+  conversation: Conversation;
+  /** In place of the sheet. A group has none of them. */
+  onOpen?: (screen: Exclude<AttachEntry, "file" | "contact">) => void;
 }
 
 /** The attach sheet of a chat, and what its choices lead to. */
-export function AttachPlace({ contact, onOpen }: AttachPlaceProps) {
+export function AttachPlace({ conversation, onOpen }: AttachPlaceProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const contacts = useAcquaintances();
+  const isIn = conversation.kind === "group" ? conversation.group.members : [conversation.chatId];
   const [isSharing, setSharing] = useState(false);
   const mounted = useMounted();
   const preview = (kind: "image" | "file") => (picked: PickedFile[]) => {
-    if (mounted.current) previewSeveral(contact, kind, picked);
+    if (mounted.current) previewSeveral(conversation, kind, picked);
     else discardFiles(picked.map(({ uri }) => uri));
   };
   const pickFiles = () =>
-    handleFilePick(contact, preview("file")).catch((error) => {
+    handleFilePick(conversation, preview("file")).catch((error) => {
       themedAlert(translate("common.error"), messageOf(error));
       if (mounted.current) pop();
     });
   const choose = (entry: AttachEntry) => {
     if (entry === "contact") setSharing(true);
     else if (entry === "file") void pickFiles();
-    else onOpen(entry);
+    else onOpen?.(entry);
   };
   return (
     <>
       <AttachSheetScreen
-        chatId={contact.orvelId}
+        chatId={conversation.chatId}
+        isGroup={conversation.kind === "group"}
         onBack={pop}
         onPick={choose}
         onMultipleImages={preview("image")}
@@ -51,14 +53,14 @@ export function AttachPlace({ contact, onOpen }: AttachPlaceProps) {
       <ContactPickerSheet
         t={t}
         visible={isSharing}
-        contacts={contacts.filter(({ orvelId }) => orvelId !== contact.orvelId)}
+        contacts={contacts.filter(({ orvelId }) => !isIn.includes(orvelId))}
         title={translate("attach.shareContactTitle")}
         emptyText={translate("attach.shareContactEmpty")}
         trailingIcon="send"
         onClose={() => setSharing(false)}
         onPick={(shared) => {
           setSharing(false);
-          void shareContact(contact, shared);
+          void shareContact(conversation, shared);
         }}
       />
     </>

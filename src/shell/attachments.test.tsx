@@ -1,5 +1,6 @@
 import { View } from "react-native";
 import { beforeEach, expect, test, vi } from "vitest";
+import { withContact } from "@/screens/chats/chat/conversation";
 import { sendMedia } from "@/socket/sendMedia";
 import { sendText } from "@/socket/sendText";
 import { useContacts } from "@/store/contacts";
@@ -32,7 +33,7 @@ test.each([
     nickname: "Boss",
     profileName,
   };
-  await shareContact(ben, ana);
+  await shareContact(withContact(ben), ana);
   const text = vi.mocked(sendText).mock.lastCall?.[0].text;
   expect(text).toBe(`[contact:${told}:7QK-3M9P-2XRT]`);
 });
@@ -43,8 +44,8 @@ test("documents travel as what they are, under their names or what was written t
     { uri: "file:///b", name: "b.png", mimeType: "image/png" },
     { uri: "file:///c" },
   ];
-  await handleMultipleFiles(ben, documents);
-  await handleMultipleFiles(ben, documents, "All of them");
+  await handleMultipleFiles(withContact(ben), documents);
+  await handleMultipleFiles(withContact(ben), documents, "All of them");
   const drafts = vi.mocked(sendMedia).mock.calls.map(([{ draft }]) => draft);
   expect(drafts.map(({ body }) => body)).toEqual(["a.pdf, b.png, file", "All of them"]);
   expect(drafts[0]?.attachments?.map(({ type }) => type)).toEqual(["file", "image", "file"]);

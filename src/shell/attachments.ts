@@ -1,11 +1,17 @@
 import { attachmentTypeOf } from "@/crypto/media";
 import { pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
+import {
+  type Conversation,
+  sendWritten,
+  withContact,
+  withGroup,
+} from "@/screens/chats/chat/conversation";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { namesOf } from "@/socket/bodyMarkers";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
-import { sendText } from "@/socket/sendText";
 import { useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
@@ -18,37 +24,37 @@ import { pop, push } from "./navigation";
 
 const UNNAMED_FILE = "archivo";
 
-async function send(contact: Contact, draft: MediaDraft): Promise<void> {
+async function send({ chatId }: Conversation, draft: MediaDraft): Promise<void> {
   const { identity } = useIdentity.getState();
-  if (identity) await sendAndTell(() => sendMedia({ identity, chatId: contact.orvelId, draft }));
+  if (identity) await sendAndTell(() => sendMedia({ identity, chatId, draft }));
 }
 
 /** One file is sent at once, several are shown before. */
 export async function handleFilePick(
-  contact: Contact,
+  conversation: Conversation,
   onSeveral: (documents: PickedFile[]) => void,
 ): Promise<void> {
-  if (refusedByZeroTrust(contact.orvelId)) return;
+  if (refusedByZeroTrust(conversation.chatId)) return;
   const documents = await withPickingGuard(pickers.pickDocuments);
   const [file] = documents;
   if (documents.length > 1) return onSeveral(documents);
   if (!file) return;
-  await send(contact, { type: "file", body: file.name || UNNAMED_FILE, mediaUri: file.uri });
+  await send(conversation, { type: "file", body: file.name || UNNAMED_FILE, mediaUri: file.uri });
 }
 
 export async function handleMultipleImages(
-  contact: Contact,
+  conversation: Conversation,
   images: readonly PickedFile[],
   caption = "",
 ): Promise<void> {
   const attachments = images.map(({ uri, width, height }): MessageAttachment => {
     return { type: "image", uri, mimeType: "image/jpeg", width, height };
   });
-  await send(contact, { type: "image", body: caption, attachments });
+  await send(conversation, { type: "image", body: caption, attachments });
 }
 
 export async function handleMultipleFiles(
-  contact: Contact,
+  conversation: Conversation,
   documents: readonly PickedFile[],
   caption = "",
 ): Promise<void> {
@@ -56,32 +62,32 @@ export async function handleMultipleFiles(
     const fileName = name || "file";
     return { type: attachmentTypeOf({ type: mimeType, fileName }), uri, fileName, mimeType };
   });
-  await send(contact, { type: "file", body: caption || namesOf(attachments), attachments });
+  await send(conversation, { type: "file", body: caption || namesOf(attachments), attachments });
 }
 
 export function previewSeveral(
-  contact: Contact,
+  conversation: Conversation,
   kind: MultiPreviewAsset["kind"],
   picked: readonly PickedFile[],
 ): void {
   const assets = picked.map((asset) => ({ kind, asset }));
   pop();
-  push({ name: "multiPreview", contact, assets });
+  push({ name: "multiPreview", conversation, assets });
 }
 
 /** False when nothing may be sent now. */
 export function sendPreviewed(
-  contact: Contact,
+  conversation: Conversation,
   assets: readonly MultiPreviewAsset[],
   caption: string,
 ): boolean {
-  if (refusedByZeroTrust(contact.orvelId)) return false;
+  if (refusedByZeroTrust(conversation.chatId)) return false;
   pop();
   const of = (wanted: MultiPreviewAsset["kind"]) =>
     assets.filter(({ kind }) => kind === wanted).map(({ asset }) => asset);
   const [images, documents] = [of("image"), of("file")];
-  if (images.length > 0) void handleMultipleImages(contact, images, caption);
-  if (documents.length > 0) void handleMultipleFiles(contact, documents, caption);
+  if (images.length > 0) void handleMultipleImages(conversation, images, caption);
+  if (documents.length > 0) void handleMultipleFiles(conversation, documents, caption);
   return true;
 }
 
@@ -89,21 +95,27 @@ export function sendPreviewed(
 const cardOf = ({ orvelId, profileName }: Contact): string =>
   `[contact:${profileName || orvelId}:${orvelId}]`;
 
-export async function shareContact(contact: Contact, shared: Contact): Promise<void> {
+export async function shareContact(conversation: Conversation, shared: Contact): Promise<void> {
   const { identity } = useIdentity.getState();
-  if (!identity || refusedByZeroTrust(contact.orvelId)) return;
+  if (!identity || refusedByZeroTrust(conversation.chatId)) return;
   pop();
-  await sendAndTell(() => sendText({ identity, contact, text: cardOf(shared) }));
+  await sendAndTell(() => sendWritten(identity, conversation, cardOf(shared)));
+}
+
+function conversationWith(chatId: string): Conversation | null {
+  const contact = useContacts.getState().get(chatId);
+  const group = useGroups.getState().groups.find(({ id }) => id === chatId);
+  return contact ? withContact(contact) : group ? withGroup(group) : null;
 }
 
 /** Trimmed videos go out at once, whatever is on screen by then. Refused ones wait for the key. */
 function sendPendingVideos(): void {
   const { pendingVideoUri, setPendingVideo } = useMessages.getState();
   for (const [chatId, mediaUri] of Object.entries(pendingVideoUri)) {
-    const contact = useContacts.getState().get(chatId);
-    if (!contact || zeroTrustBlocks(chatId)) continue;
+    const conversation = conversationWith(chatId);
+    if (!conversation || zeroTrustBlocks(chatId)) continue;
     setPendingVideo(chatId, null);
-    void send(contact, { type: "video", body: "", mediaUri });
+    void send(conversation, { type: "video", body: "", mediaUri });
   }
 }
 useMessages.subscribe(({ pendingVideoUri: now }, { pendingVideoUri: before }) => {

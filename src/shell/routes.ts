@@ -1,3 +1,4 @@
+import type { Conversation } from "@/screens/chats/chat/conversation";
 import type { DistributionList } from "@/store/distribution";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
@@ -29,7 +30,7 @@ export interface RouteParams {
   createProfile: Nothing;
   // media
   attach: { contact: Contact };
-  multiPreview: { contact: Contact; assets: readonly MultiPreviewAsset[] };
+  multiPreview: { conversation: Conversation; assets: readonly MultiPreviewAsset[] };
   viewonce: { contact: Contact; mediaUri: string; messageId: string };
   viewoncesend: { contact: Contact };
   location: { contact: Contact };
@@ -68,6 +69,7 @@ export type ShellRoute = { [Name in RouteName]: RouteOf<Name> }[RouteName];
 
 /** Tells two screens of one kind apart: what was typed for one contact never shows for another. */
 export function targetOf(route: ShellRoute): string {
+  if ("conversation" in route) return route.conversation.chatId;
   if ("contact" in route) return route.contact.orvelId;
   if ("group" in route) return route.group.id;
   if ("contactId" in route) return route.contactId ?? "";

@@ -6,6 +6,7 @@ import { ChannelDiscoverScreen } from "@/screens/channels/ChannelDiscoverScreen"
 import { ChannelFeedScreen } from "@/screens/channels/ChannelFeedScreen";
 import { ChannelInfoScreen } from "@/screens/channels/ChannelInfoScreen";
 import { ChatScreen } from "@/screens/chats/ChatScreen";
+import { type Conversation, withContact, withGroup } from "@/screens/chats/chat/conversation";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { ScheduledScreen } from "@/screens/chats/ScheduledScreen";
 import { AddContactScreen } from "@/screens/contacts/AddContactScreen";
@@ -19,6 +20,7 @@ import { VerifyScreen } from "@/screens/contacts/VerifyScreen";
 import { BroadcastComposeScreen } from "@/screens/distribution/BroadcastComposeScreen";
 import { DistributionListsScreen } from "@/screens/distribution/DistributionListsScreen";
 import { GroupAdminScreen } from "@/screens/groups/GroupAdminScreen";
+import { GroupChatScreen } from "@/screens/groups/GroupChatScreen";
 import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
 import { GroupsScreen, type GroupsSegment } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
@@ -115,21 +117,32 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onAddContact={() => replace({ name: "add" })}
     />
   ),
+  groupChat: ({ group }) => (
+    <GroupChatScreen
+      group={group}
+      onBack={pop}
+      onGroupDetail={opener("groupadmin", { group })}
+      onPoll={opener("poll", { group })}
+      onAttach={opener("groupAttach", { group })}
+      onSchedulePost={(initialText) => openRoute({ name: "groupPosts", group, initialText })}
+    />
+  ),
+  groupAttach: ({ group }) => <AttachPlace conversation={withGroup(group)} />,
   attach: ({ contact }) => (
     <AttachPlace
-      contact={contact}
+      conversation={withContact(contact)}
       onOpen={(name) => {
         pop();
         openRoute({ name, contact });
       }}
     />
   ),
-  multiPreview: ({ contact, assets }) => (
+  multiPreview: ({ conversation, assets }) => (
     <MultiPreviewScreen
       assets={assets}
-      recipientName={useContacts.getState().get(contact.orvelId)?.name ?? contact.name}
+      recipientName={nameOf(conversation)}
       onBack={pop}
-      onSend={(all, caption) => sendPreviewed(contact, all, caption)}
+      onSend={(all, caption) => sendPreviewed(conversation, all, caption)}
     />
   ),
   firstContact: ({ contact }) => (
@@ -198,6 +211,11 @@ const openChannel = (channelId: string): void => push({ name: "channelFeed", cha
 /** Of the groups tab, which forgets it whenever another one is open. */
 let lastSegment: GroupsSegment = "groups";
 
+const nameOf = (conversation: Conversation): string => {
+  if (conversation.kind === "group") return conversation.group.name;
+  const { chatId, contact } = conversation;
+  return useContacts.getState().get(chatId)?.name ?? contact.name;
+};
 const openChat = (contact: Contact): void => push({ name: "chat", contact });
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
 const openGroup = (group: Group): void => void openRoute({ name: "groupChat", group });

@@ -2,13 +2,18 @@ import { useEffect } from "react";
 import { setNotificationOpenChatHandler } from "@/notifications/push";
 import type { NotificationOpenTarget } from "@/notifications/push/data";
 import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { reset } from "./navigation";
 
 function openTarget(target: NotificationOpenTarget): void {
   if ("channelId" in target) reset({ name: "channelFeed", channelId: target.channelId });
-  if (!("orvelId" in target)) return; // groups have no screen yet
-  const contact = useContacts.getState().get(target.orvelId);
-  if (contact) reset({ name: "chat", contact });
+  else if ("groupId" in target) {
+    const group = useGroups.getState().groups.find(({ id }) => id === target.groupId);
+    if (group) reset({ name: "groupChat", group });
+  } else {
+    const contact = useContacts.getState().get(target.orvelId);
+    if (contact) reset({ name: "chat", contact });
+  }
 }
 
 /** A tap that comes earlier, such as the one that started the app, waits. */

@@ -1,23 +1,19 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
-import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { useIsShown } from "@/components/shown";
 import { useContacts } from "@/store/contacts";
 import { messagesOf, useMessages } from "@/store/messages";
-import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
 import { ChatHeader } from "./chat/ChatHeader";
 import { ChatStrips } from "./chat/ChatStrips";
 import { Composer } from "./chat/Composer";
 import { withContact } from "./chat/conversation";
-import { ForwardModal } from "./chat/ForwardModal";
-import { MessageActions } from "./chat/MessageActions";
 import { MessageList, type MessageListHandle } from "./chat/MessageList";
 import { PickedPicture } from "./chat/PickedPicture";
 import { BlockedNotice, RequestBar } from "./chat/RequestBar";
+import { useChatLayers } from "./chat/useChatLayers";
 import { useChatSearch } from "./chat/useChatSearch";
 import { useKeyCheck } from "./chat/useKeyCheck";
 import { useOpenChat, useReadReceipts } from "./chat/useOpenChat";
@@ -34,11 +30,6 @@ interface ChatScreenProps {
   onEphemeral?: () => void;
 }
 
-interface Viewed {
-  images: readonly string[];
-  index: number;
-}
-
 /** The conversation with one contact. */
 export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProps) {
   const { onContactDetail, onViewOnce, onVerify, onAttach, onEphemeral } = leads;
@@ -49,22 +40,13 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   const wallpaper = useWallpaper(chatId);
   const search = useChatSearch(chatId);
   const changedKey = useKeyCheck(contact);
-  useOpenChat(contact);
+  useOpenChat(chatId);
   useReadReceipts(contact, messages);
 
+  const conversation = withContact(contact);
   const list = useRef<MessageListHandle>(null);
-  const [replyTo, setReplyTo] = useState<Message | null>(null);
-  const [selected, setSelected] = useState<Message | null>(null);
-  const [forwarded, setForwarded] = useState<string | null>(null);
-  const [viewed, setViewed] = useState<Viewed | null>(null);
+  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, search);
   const showNewest = () => list.current?.showNewest();
-  const select = useCallback((message: Message) => {
-    if (!message.deleted) setSelected(message);
-  }, []);
-  const view = useCallback(
-    (images: readonly string[], index: number) => setViewed({ images, index }),
-    [],
-  );
 
   return (
     <AboveKeyboard style={styles.all}>
@@ -103,7 +85,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           <RequestBar contact={contact} onDeleted={onBack} />
         ) : (
           <Composer
-            conversation={withContact(contact)}
+            conversation={conversation}
             replyTo={replyTo}
             onReplyEnd={() => setReplyTo(null)}
             onSent={showNewest}
@@ -112,23 +94,8 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           />
         )}
       </View>
-      <PickedPicture conversation={withContact(contact)} onSent={showNewest} />
-      <MessageActions
-        message={selected}
-        onClose={() => setSelected(null)}
-        onReply={setReplyTo}
-        onForward={setForwarded}
-      />
-      <ForwardModal
-        visible={forwarded !== null}
-        body={forwarded ?? ""}
-        onClose={() => setForwarded(null)}
-      />
-      <Viewer
-        viewed={viewed}
-        messages={search.matches ?? messages}
-        onClose={() => setViewed(null)}
-      />
+      <PickedPicture conversation={conversation} onSent={showNewest} />
+      {layers}
     </AboveKeyboard>
   );
 }
@@ -148,31 +115,6 @@ function useWallpaper(chatId: string): number {
     };
   }, [chatId, isShown]);
   return option;
-}
-
-interface ViewerProps {
-  viewed: Viewed | null;
-  messages: readonly Message[];
-  onClose: () => void;
-}
-
-function Viewer({ viewed, messages, onClose }: ViewerProps) {
-  const { t } = useTheme();
-  const videos = viewed
-    ? messages
-        .flatMap(({ attachments }) => attachments ?? [])
-        .filter(({ type }) => type === "video")
-        .map(({ uri }) => uri)
-    : [];
-  return (
-    <ImageViewerModal
-      t={t}
-      images={viewed?.images ?? null}
-      videos={videos}
-      initialIndex={viewed?.index}
-      onClose={onClose}
-    />
-  );
 }
 
 const styles = StyleSheet.create({ all: { flex: 1 } });

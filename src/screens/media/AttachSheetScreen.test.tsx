@@ -117,8 +117,7 @@ test("a trimmed video is sent to the chat for which it was picked", async () => 
   press("Save");
   fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
   await waitFor(() => expect(sendMedia).toHaveBeenCalledOnce());
-  const { contact, draft } = vi.mocked(sendMedia).mock.lastCall?.[0] ?? {};
-  expect(contact?.orvelId).toBe(chatId);
-  expect(draft?.type).toBe("video");
-  expect(await inCache()).toEqual([draft?.mediaUri?.split("/").at(-1)]);
+  const sent = vi.mocked(sendMedia).mock.lastCall?.[0];
+  expect(sent).toMatchObject({ chatId, draft: { type: "video" } });
+  expect(await inCache()).toEqual([sent?.draft.mediaUri?.split("/").at(-1)]);
 });

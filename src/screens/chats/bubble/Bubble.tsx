@@ -97,9 +97,9 @@ function Content(props: ContentProps) {
     case "call":
       return <CallLine context={context} call={kind} />;
     case "groupInvite":
-      return <GroupInviteBubble context={context} />;
+      return <GroupInviteBubble context={context} groupId={kind.groupId} />;
     case "joinRequest":
-      return <JoinRequestBubble context={context} group={kind.groupName} />;
+      return <JoinRequestBubble context={context} {...kind} />;
     case "contact":
       return <ContactCard context={context} card={kind} />;
     case "sticker":

@@ -1,15 +1,13 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
-import { IconButton } from "@/components/IconButton";
-import { TextField } from "@/components/TextField";
 import { ORVEL_ID_RE } from "@/net/relay";
 import { useTyping } from "@/store/typing";
 import { FONTS, type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { ChatBar } from "./ChatBar";
 import type { ChatSearch } from "./useChatSearch";
 
 interface ChatHeaderProps {
@@ -21,66 +19,29 @@ interface ChatHeaderProps {
 
 export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHeaderProps) {
   const { t } = useTheme();
-  const { t: translate } = useTranslation();
-  const [isSearching, setSearching] = useState(false);
-  const endSearch = () => {
-    setSearching(false);
-    search.setText("");
-  };
   return (
-    <View style={[styles.bar, { borderBottomColor: t.divider }]}>
-      <IconButton t={t} icon="ArrowLeft" label={translate("common.back")} onPress={onBack} />
-      {isSearching ? (
-        <>
-          <TextField
-            t={t}
-            autoFocus
-            keyboard="search"
-            placeholder={translate("chat.searchPlaceholder")}
-            value={search.text}
-            onChange={search.setText}
-            style={styles.search}
-          />
-          <IconButton t={t} icon="X" label="Close search" onPress={endSearch} />
-        </>
-      ) : (
-        <>
-          <Pressable
-            role={onContactDetail ? "button" : undefined}
-            disabled={!onContactDetail}
-            onPress={onContactDetail}
-            style={styles.person}
-          >
-            <Avatar
-              t={t}
-              size={38}
-              photoUri={contact.avatarImage}
-              name={contact.name}
-              color={contact.color}
-              seed={contact.publicKeyB64 || contact.orvelId}
-            />
-            <View style={styles.texts}>
-              <AppText
-                t={t}
-                kind="strong"
-                role="heading"
-                numberOfLines={1}
-                style={ORVEL_ID_RE.test(contact.name) && styles.id}
-              >
-                {contact.name}
-              </AppText>
-              <State t={t} contact={contact} />
-            </View>
-          </Pressable>
-          <IconButton
-            t={t}
-            icon="Search"
-            label={translate("chat.searchMessages")}
-            onPress={() => setSearching(true)}
-          />
-        </>
-      )}
-    </View>
+    <ChatBar search={search} onBack={onBack} onTitle={onContactDetail}>
+      <Avatar
+        t={t}
+        size={38}
+        photoUri={contact.avatarImage}
+        name={contact.name}
+        color={contact.color}
+        seed={contact.publicKeyB64 || contact.orvelId}
+      />
+      <View style={styles.texts}>
+        <AppText
+          t={t}
+          kind="strong"
+          role="heading"
+          numberOfLines={1}
+          style={ORVEL_ID_RE.test(contact.name) && styles.id}
+        >
+          {contact.name}
+        </AppText>
+        <State t={t} contact={contact} />
+      </View>
+    </ChatBar>
   );
 }
 
@@ -115,15 +76,6 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
 }
 
 const styles = StyleSheet.create({
-  bar: {
-    flexDirection: "row",
-    alignItems: "center",
-    minHeight: 60,
-    paddingHorizontal: 4,
-    borderBottomWidth: 1,
-  },
-  search: { flex: 1 },
-  person: { flex: 1, flexDirection: "row", alignItems: "center", gap: 10, minHeight: 52 },
   texts: { flex: 1, gap: 1 },
   id: { fontFamily: FONTS.monoMedium, fontSize: 15 },
   typing: { fontStyle: "italic" },

@@ -48,7 +48,7 @@ export function ChatStrips(props: ChatStripsProps) {
   );
 }
 
-function SearchResults({ t, search }: { t: ThemePalette; search: ChatSearch }) {
+export function SearchResults({ t, search }: { t: ThemePalette; search: ChatSearch }) {
   const { t: translate } = useTranslation();
   const { matches, current, move } = search;
   if (!matches) return null;
@@ -75,7 +75,7 @@ function SearchResults({ t, search }: { t: ThemePalette; search: ChatSearch }) {
   );
 }
 
-function Offline({ t }: { t: ThemePalette }) {
+export function Offline({ t }: { t: ThemePalette }) {
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
   if (online) return null;

@@ -102,7 +102,10 @@ export function Composer(props: ComposerProps) {
   return (
     <View>
       <ScheduledStrip t={t} chatId={chatId} />
-      {props.suggest?.(text, write)}
+      {props.suggest?.(text, (next) => {
+        write(next);
+        field.current?.focus();
+      })}
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
       <View style={styles.line}>
         {onAttach ? (

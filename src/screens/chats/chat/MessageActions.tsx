@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
+import { writtenText } from "@/screens/groups/chat/sender";
 import { sendDeleteForEveryone } from "@/socket/controlMessages";
 import { retryFailedMessage } from "@/socket/outbox";
 import { zeroTrustBlocks } from "@/store/contacts";
@@ -19,12 +20,15 @@ export function isForwardable(message: Message): boolean {
 
 interface MessageActionsProps {
   message: Message | null;
+  /** Members keep their copies, and nothing is pinned for them. */
+  isGroup?: boolean;
   onClose: () => void;
   onReply: (message: Message) => void;
   onForward: (body: string) => void;
 }
 
-export function MessageActions({ message, onClose, onReply, onForward }: MessageActionsProps) {
+export function MessageActions(props: MessageActionsProps) {
+  const { message, isGroup = false, onClose, onReply, onForward } = props;
   const { t: translate } = useTranslation();
   const { toggleStar, togglePin, toggleReaction, softDelete } = useMessages.getState();
   const tell = (title: string) => (error: unknown) =>
@@ -32,7 +36,8 @@ export function MessageActions({ message, onClose, onReply, onForward }: Message
   const failed = tell("common.error");
   if (!message) return null;
 
-  const { id, chatId, direction, body, deliveryStatus } = message;
+  const { id, chatId, direction, deliveryStatus } = message;
+  const body = isGroup ? writtenText(message) : message.body;
   const isOwn = direction === "out";
   const confirm = (title: string, text: string, action: string, work: () => Promise<void>) =>
     themedAlert(translate(title), translate(text), [
@@ -44,8 +49,11 @@ export function MessageActions({ message, onClose, onReply, onForward }: Message
       },
     ]);
   const remove = () =>
-    confirm("chat.deleteMessage", "chat.deleteMessageDesc", "common.delete", () =>
-      softDelete(chatId, id),
+    confirm(
+      isGroup ? "groupChat.deleteMessage" : "chat.deleteMessage",
+      isGroup ? "groupChat.deleteMessageConfirm" : "chat.deleteMessageDesc",
+      "common.delete",
+      () => softDelete(chatId, id),
     );
   const removeForAll = () =>
     confirm("chat.deleteForAll", "chat.deleteForAllDesc", "chat.deleteForAllBtn", async () => {
@@ -74,11 +82,11 @@ export function MessageActions({ message, onClose, onReply, onForward }: Message
       canDelete={isOwn}
       onClose={onClose}
       onReply={() => onReply(message)}
-      onForward={isForwardable(message) ? () => onForward(body) : undefined}
+      onForward={isForwardable({ ...message, body }) ? () => onForward(body) : undefined}
       onStar={() => void toggleStar(chatId, id).catch(failed)}
-      onPin={() => void togglePin(chatId, id).catch(failed)}
+      onPin={isGroup ? undefined : () => void togglePin(chatId, id).catch(failed)}
       onDelete={remove}
-      onDeleteForAll={isOwn ? removeForAll : undefined}
+      onDeleteForAll={isOwn && !isGroup ? removeForAll : undefined}
       onReact={react}
       onRetrySend={
         isOwn && deliveryStatus === "failed"

@@ -9,7 +9,7 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 
 /** What the rest of the app is told of a chat that is on screen. */
-export function useOpenChat({ orvelId: chatId }: Contact): void {
+export function useOpenChat(chatId: string): void {
   const isShown = useIsShown();
   const hasUnread = useMessages((s) => (s.unreadCounts[chatId] ?? 0) > 0);
   const opened = useRef<string | null>(null);

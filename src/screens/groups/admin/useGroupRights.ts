@@ -9,6 +9,7 @@ export interface GroupRights {
   mayAdd: boolean;
   mayShareLink: boolean;
   mayPost: boolean;
+  maySend: boolean;
   mayRemove: (orvelId: string) => boolean;
 }
 
@@ -27,6 +28,7 @@ export function groupRights(group: Group, ownId: string | null): GroupRights {
     mayAdd: maySign({ added: [""] }),
     mayShareLink: isIn && can(group, ownId, "invite"),
     mayPost: isIn && resolveRole(group, ownId) !== "member",
+    maySend: isIn && can(group, ownId, "send"),
     mayRemove: (orvelId) => orvelId !== ownId && maySign({ removed: [orvelId] }),
   };
 }

@@ -20,7 +20,7 @@ interface GroupBubbleProps extends BubbleProps {
 
 /** One message of a group: as in any chat, with its sender over it, and polls and announcements. */
 export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
-  const { t, m, online, onLongPress } = props;
+  const { t, ground, m, online, onLongPress } = props;
   const { senderId } = m;
   const name = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
   const sender = senderOf(m, group, () => name);
@@ -33,6 +33,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
     post.isPost && !m.deleted && (!m.type || m.type === "text") && mayAnnounce(m, group);
   const context: BubbleContext = {
     t,
+    ground,
     m,
     me: m.direction === "out",
     sendState: sendStateOf(m, online),
@@ -41,7 +42,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
   const isNamed = sender && !m.deleted && !(isAnnouncement && post.asGroup);
   return (
     <View>
-      {isNamed ? <SenderLine t={t} sender={sender} /> : null}
+      {isNamed ? <SenderLine t={ground} sender={sender} /> : null}
       {poll ? (
         <PollCard
           context={context}

@@ -9,8 +9,8 @@ export function groupPreviewLine(
   translate: (key: string) => string,
 ): string {
   if (!preview) return translate("groups.noMessagesPreview");
-  const { body } = preview;
-  const nameEnd = body.indexOf(": ");
+  const { body, direction } = preview;
+  const nameEnd = direction === "in" ? body.indexOf(": ") : -1;
   if (nameEnd < 0) return previewLabel(body, translate);
   const name = body.slice(0, Math.min(nameEnd, SHOWN_NAME_LENGTH));
   return `${name}: ${previewLabel(body.slice(nameEnd + 2), translate)}`;

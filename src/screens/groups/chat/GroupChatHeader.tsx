@@ -1,0 +1,55 @@
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GroupAvatar } from "@/components/GroupAvatar";
+import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
+import { ChatBar } from "@/screens/chats/chat/ChatBar";
+import type { ChatSearch } from "@/screens/chats/chat/useChatSearch";
+import { useTheme } from "@/theme";
+import type { Group } from "@/types/group";
+
+interface GroupChatHeaderProps {
+  group: Group;
+  search: ChatSearch;
+  onBack: () => void;
+  onGroupDetail?: () => void;
+  onPoll?: () => void;
+}
+
+export function GroupChatHeader(props: GroupChatHeaderProps) {
+  const { group, search, onBack, onGroupDetail, onPoll } = props;
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <ChatBar
+      search={search}
+      onBack={onBack}
+      onTitle={onGroupDetail}
+      buttons={
+        onPoll ? (
+          <IconButton t={t} icon="Poll" label={translate("poll.title")} onPress={onPoll} />
+        ) : null
+      }
+    >
+      <GroupAvatar t={t} group={group} size={36} />
+      <View style={styles.texts}>
+        <AppText t={t} kind="strong" role="heading" numberOfLines={1}>
+          {group.name}
+        </AppText>
+        <View style={styles.line}>
+          <Icon name="Lock" size={11} color={t.accent} />
+          <AppText t={t} kind="caption" color={t.accent} numberOfLines={1} style={styles.shrink}>
+            {`E2EE · ${group.members.length} MIEMBROS`}
+          </AppText>
+        </View>
+      </View>
+    </ChatBar>
+  );
+}
+
+const styles = StyleSheet.create({
+  texts: { flex: 1, gap: 1 },
+  line: { flexDirection: "row", alignItems: "center", gap: 5 },
+  shrink: { flexShrink: 1 },
+});
