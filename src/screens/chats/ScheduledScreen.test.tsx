@@ -1,6 +1,7 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { loadAllScheduled, saveGroup, saveScheduled } from "@/db/local";
+import { useGroups } from "@/store/groups";
 import type { ScheduledMessage } from "@/types/queue";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { ScheduledScreen } from "./ScheduledScreen";
@@ -25,6 +26,7 @@ test("what is still to go out comes first, and can be cancelled", async () => {
     const ben = await addPerson("Ben");
     const group = { id: "group_abcdefghi", name: "Climbers" };
     await saveGroup({ ...group, members: [], createdAt: 1 });
+    await useGroups.getState().hydrate();
     await schedule("sent", 7, { status: "sent", recipientOrvelId: ben.orvelId });
     await schedule("ben's", 9, { retryCount: 2, recipientOrvelId: ben.orvelId });
     await schedule("group's", 8, { groupId: group.id, recipientOrvelId: group.id });
