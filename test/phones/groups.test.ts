@@ -77,6 +77,29 @@ test("whoever is removed gets nothing more, and who leaves while offline is out 
   for (const { app } of phones) await until(async () => !(await app.db.getGroup(groupId)));
 });
 
+test("an admin away for three weeks adds somebody, and brings nobody back", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  const eve = await startPhone({ relays, name: "Eve" });
+  await ben.scan(eve);
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.admins?.length);
+  await ben.cut();
+  await anna.app.groups.removeMember(groupId, carla.orvelId);
+  await until(async () => (await carla.app.db.getGroup(groupId))?.removed);
+  await relays.jump(21 * DAY_MS);
+  await ben.app.groups.addMember(groupId, eve.orvelId);
+  await ben.restore();
+  for (const phone of [anna, ben, dora, eve]) {
+    await until(async () => {
+      const members = (await phone.app.db.getGroup(groupId))?.members ?? [];
+      return members.includes(eve.orvelId) && !members.includes(carla.orvelId);
+    });
+    expect(await membersOf(phone, groupId)).toEqual(idsOf(anna, ben, dora, eve));
+  }
+});
+
 test("a vote cast without a network counts on all phones later, and only once", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
