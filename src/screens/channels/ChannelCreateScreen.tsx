@@ -1,12 +1,12 @@
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { hashLocalFile } from "@/api/channelAvatars";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
-import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
+import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { TextField } from "@/components/TextField";
@@ -66,27 +66,11 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
     <Page t={t} title={translate("channels.newChannel")} onBack={onBack}>
       <View style={styles.look}>
         <Avatar t={t} size={64} photoUri={avatar} name={trimmed} seed={trimmed || "new-channel"} />
-        <View style={styles.sources}>
-          <GhostButton
-            t={t}
-            full={false}
-            label={translate("common.gallery")}
-            onPress={() => void photo.choose("gallery")}
-          />
-          <GhostButton
-            t={t}
-            full={false}
-            label={translate("common.camera")}
-            onPress={() => void photo.choose("camera")}
-          />
-          {avatar ? (
-            <Pressable role="button" onPress={() => setAvatar(null)} style={styles.remove}>
-              <AppText t={t} color={t.danger}>
-                {translate("common.remove")}
-              </AppText>
-            </Pressable>
-          ) : null}
-        </View>
+        <PhotoButtons
+          t={t}
+          onChoose={(source) => void photo.choose(source)}
+          onRemove={avatar ? () => setAvatar(null) : undefined}
+        />
       </View>
       <TextField
         t={t}
@@ -137,8 +121,6 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
 
 const styles = StyleSheet.create({
   look: { flexDirection: "row", alignItems: "center", gap: 16 },
-  sources: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
-  remove: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
   types: { gap: 8 },
   note: { flexDirection: "row", gap: 8, paddingHorizontal: 4 },
   noteText: { flex: 1 },

@@ -2,10 +2,9 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { KeyboardAvoidingView, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { GhostButton } from "@/components/GhostButton";
+import { DialogButtons } from "@/components/DialogButtons";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { OverlayModal } from "@/components/OverlayModal";
-import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { useTheme } from "@/theme";
 
@@ -73,21 +72,7 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
           </AppText>
         </Pressable>
       ) : null}
-      <View style={styles.buttons}>
-        <GhostButton
-          t={t}
-          label={translate("common.cancel")}
-          onPress={onCancel}
-          style={styles.button}
-        />
-        <PrimaryButton
-          t={t}
-          label={translate("common.save")}
-          disabled={!isChanged}
-          onPress={save}
-          style={styles.button}
-        />
-      </View>
+      <DialogButtons t={t} disabled={!isChanged} onCancel={onCancel} onDone={save} />
     </View>
   );
 }
@@ -96,6 +81,4 @@ const styles = StyleSheet.create({
   place: { flex: 1, alignSelf: "stretch", alignItems: "center", justifyContent: "center" },
   card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
   clear: { alignSelf: "flex-start", justifyContent: "center", minHeight: TOUCH_SIZE },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
 });

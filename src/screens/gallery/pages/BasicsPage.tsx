@@ -5,10 +5,12 @@ import { BackButton } from "@/components/BackButton";
 import { ButtonRow } from "@/components/ButtonRow";
 import { Card } from "@/components/Card";
 import { ConstellationVisual } from "@/components/ConstellationVisual";
+import { DialogButtons } from "@/components/DialogButtons";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
 import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
+import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
 import { TopBar } from "@/components/TopBar";
@@ -51,6 +53,8 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
           <GhostButton t={t} label={text("common.cancel")} onPress={nothing} />
           <PrimaryButton t={t} label={text("common.confirm")} onPress={nothing} />
         </ButtonRow>
+        <DialogButtons t={t} onCancel={nothing} onDone={nothing} />
+        <PhotoButtons t={t} onChoose={nothing} onRemove={nothing} />
         <Card t={t}>
           <AppText t={t} kind="label">
             {text("addContact.yourOrvelId")}

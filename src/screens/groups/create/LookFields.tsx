@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
-import { GhostButton } from "@/components/GhostButton";
+import { PhotoButtons } from "@/components/PhotoButtons";
 import { GROUP_ICONS, isGroupIcon } from "@/store/groups/icons";
 import { useTheme } from "@/theme";
 import { useGroupPhoto } from "../useGroupPhoto";
@@ -46,27 +46,11 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
           color={color}
           seed={icon ? null : name || "new-group"}
         />
-        <View style={styles.buttons}>
-          <GhostButton
-            t={t}
-            full={false}
-            label={translate("common.gallery")}
-            onPress={() => void photo.choose("gallery")}
-          />
-          <GhostButton
-            t={t}
-            full={false}
-            label={translate("common.camera")}
-            onPress={() => void photo.choose("camera")}
-          />
-          {avatar ? (
-            <Pressable role="button" onPress={() => onAvatar(null)} style={styles.remove}>
-              <AppText t={t} color={t.danger}>
-                {translate("common.remove")}
-              </AppText>
-            </Pressable>
-          ) : null}
-        </View>
+        <PhotoButtons
+          t={t}
+          onChoose={(source) => void photo.choose(source)}
+          onRemove={avatar ? () => onAvatar(null) : undefined}
+        />
       </View>
       <AppText t={t} kind="label">
         {translate("groups.colorLabel")}
@@ -119,8 +103,6 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
 
 const styles = StyleSheet.create({
   preview: { flexDirection: "row", alignItems: "center", gap: 16 },
-  buttons: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
-  remove: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
   colors: { flexDirection: "row", flexWrap: "wrap", gap: 2, marginHorizontal: -4 },
   ring: {
     width: 48,

@@ -1,12 +1,11 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { BottomSheet } from "@/components/BottomSheet";
-import { GhostButton } from "@/components/GhostButton";
-import { TOUCH_SIZE } from "@/components/metrics";
-import { PrimaryButton } from "@/components/PrimaryButton";
+import { DialogButtons } from "@/components/DialogButtons";
+import { PhotoButtons } from "@/components/PhotoButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useIdentity } from "@/store/identity";
@@ -92,29 +91,11 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
             photoUri={look.avatarImage}
             seed={publicKeyB64}
           />
-          <View style={styles.sources}>
-            {(["gallery", "camera"] as const).map((source) => (
-              <GhostButton
-                key={source}
-                t={t}
-                full={false}
-                label={translate(`common.${source}`)}
-                onPress={() => void photo.choose(source)}
-                style={styles.source}
-              />
-            ))}
-            {look.avatarImage ? (
-              <Pressable
-                role="button"
-                onPress={() => change({ avatarImage: null })}
-                style={styles.remove}
-              >
-                <AppText t={t} color={t.danger}>
-                  {translate("common.remove")}
-                </AppText>
-              </Pressable>
-            ) : null}
-          </View>
+          <PhotoButtons
+            t={t}
+            onChoose={(source) => void photo.choose(source)}
+            onRemove={look.avatarImage ? () => change({ avatarImage: null }) : undefined}
+          />
         </View>
         <TextField
           t={t}
@@ -140,21 +121,7 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
           mark={<View style={styles.dot} />}
         />
       </ScrollView>
-      <View style={styles.buttons}>
-        <GhostButton
-          t={t}
-          label={translate("common.cancel")}
-          onPress={cancel}
-          style={styles.button}
-        />
-        <PrimaryButton
-          t={t}
-          label={translate("common.save")}
-          busy={isSaving}
-          onPress={() => void save()}
-          style={styles.button}
-        />
-      </View>
+      <DialogButtons t={t} busy={isSaving} onCancel={cancel} onDone={() => void save()} />
     </BottomSheet>
   );
 }
@@ -163,10 +130,5 @@ const styles = StyleSheet.create({
   scroll: { flexGrow: 0, flexShrink: 1 },
   fields: { gap: 14 },
   photo: { flexDirection: "row", alignItems: "center", gap: 16 },
-  sources: { flex: 1, flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
-  source: { paddingHorizontal: 14 },
-  remove: { minHeight: TOUCH_SIZE, justifyContent: "center", paddingHorizontal: 8 },
   dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: "#ffffff" },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
 });

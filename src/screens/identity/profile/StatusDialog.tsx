@@ -2,9 +2,8 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { KeyboardAvoidingView, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { GhostButton } from "@/components/GhostButton";
+import { DialogButtons } from "@/components/DialogButtons";
 import { OverlayModal } from "@/components/OverlayModal";
-import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -59,21 +58,7 @@ function Editor({ onClose }: { onClose: () => void }) {
           {`${text.length}/${STATUS_MAX_LEN}`}
         </AppText>
       </View>
-      <View style={styles.buttons}>
-        <GhostButton
-          t={t}
-          label={translate("common.cancel")}
-          onPress={onClose}
-          style={styles.button}
-        />
-        <PrimaryButton
-          t={t}
-          label={translate("common.save")}
-          busy={isSaving}
-          onPress={() => void save()}
-          style={styles.button}
-        />
-      </View>
+      <DialogButtons t={t} busy={isSaving} onCancel={onClose} onDone={() => void save()} />
     </View>
   );
 }
@@ -84,6 +69,4 @@ const styles = StyleSheet.create({
   card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
   field: { gap: 6 },
   counter: { textAlign: "right", paddingHorizontal: 4 },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
 });

@@ -2,9 +2,8 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, TextInput, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { GhostButton } from "@/components/GhostButton";
+import { DialogButtons } from "@/components/DialogButtons";
 import { OverlayModal } from "@/components/OverlayModal";
-import { PrimaryButton } from "@/components/PrimaryButton";
 import { FONTS, type ThemePalette } from "@/theme";
 
 interface TextDialogProps {
@@ -45,20 +44,12 @@ function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible"
         enterKeyHint="done"
         style={[styles.input, { color: colour, borderRadius: t.radius }]}
       />
-      <View style={styles.buttons}>
-        <GhostButton
-          t={t}
-          label={translate("common.cancel")}
-          onPress={onCancel}
-          style={styles.button}
-        />
-        <PrimaryButton
-          t={t}
-          label={translate("viewOnce.addTextBtn")}
-          onPress={add}
-          style={styles.button}
-        />
-      </View>
+      <DialogButtons
+        t={t}
+        label={translate("viewOnce.addTextBtn")}
+        onCancel={onCancel}
+        onDone={add}
+      />
     </View>
   );
 }
@@ -74,6 +65,4 @@ const styles = StyleSheet.create({
     outlineStyle: "solid",
     outlineWidth: 0,
   },
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1 },
 });
