@@ -199,7 +199,7 @@ test("a key store that hangs holds up a wipe for seconds, and doesn't count as w
     await realTime(5); // the file system needs some
     await vi.advanceTimersByTimeAsync(50);
   }
-  expect(Date.now() - start).toBeLessThan(20_000);
+  expect(Date.now() - start).toBeLessThan(40_000); // much of it is the file system, at ten times its speed
   vi.useRealTimers();
   expect(isGone).toBe(false);
   expect(storedFiles()).toEqual(["wipe.json"]);

@@ -170,8 +170,9 @@ function armForegroundReconnect(): void {
   if (isForegroundArmed) return;
   isForegroundArmed = true;
   appState.onChange((status) => {
-    const { identity } = useIdentity.getState();
-    if (status === "active" && identity) void syncNow(identity).catch(() => {});
+    const { identity, status: load } = useIdentity.getState();
+    if (status !== "active" || !identity || load === "loading") return; // another profile opens
+    void syncNow(identity).catch(() => {});
   });
 }
 

@@ -58,9 +58,10 @@ test("a new identity is ready at once, registers in the background and survives 
   await files.writeBytes(photo, new Uint8Array(3));
   await app.identity().updateProfile("Ana", "#3b82f6", photo);
   await app.identity().updateStatus("around");
-  const avatarImage = `${files.documentDirectory}avatars/self_avatar.jpeg`;
+  const { avatarImage } = app.identity();
+  expect(avatarImage).toMatch(/avatars\/self_avatar\.\d+\.jpeg$/);
   await app.identity().updateProfile("Ana", "#3b82f6", avatarImage); // in its place already
-  expect((await files.info(avatarImage)).size).toBe(3);
+  expect((await files.info(avatarImage ?? "")).size).toBe(3);
 
   app = await startProcess();
   await app.identity().hydrate();

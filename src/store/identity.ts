@@ -26,6 +26,7 @@ import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/e
 import { enterProfile, failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
   defaultName,
+  forgetPhotosBefore,
   keepPhoto,
   saveFreshProfile,
   saveLook,
@@ -113,6 +114,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
         avatarImage = photo && (await keepPhoto(slot, photo));
         await saveLook(slot, displayName, avatarColor);
         await savePhoto(slot, avatarImage);
+        void forgetPhotosBefore(slot, avatarImage).catch(() => {});
       },
       () => set({ displayName, avatarColor, avatarImage }),
     );
@@ -214,10 +216,13 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
 /** The slot has an identity after all: it couldn't be read before. Nothing takes its place. */
 async function openStored(): Promise<Identity> {
-  await useIdentity.getState().hydrate();
-  const { identity, error } = useIdentity.getState();
-  if (!identity) throw new Error(error ?? "the stored identity can't be opened");
-  return identity;
+  const load = ++loads;
+  const loaded = await loadActiveProfile(); // not by `hydrate`: onboarding is on screen, and stays
+  if (load !== loads) throw new ProfileChangedError();
+  if (!loaded.identity) throw new Error(loaded.error ?? "the stored identity can't be opened");
+  useIdentity.setState({ ...loaded, hydrated: true });
+  begin();
+  return loaded.identity;
 }
 
 async function generateDecoy(): Promise<Identity> {

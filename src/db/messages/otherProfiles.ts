@@ -36,6 +36,10 @@ async function readFileNames(
 export const mediaOfProfile = (slot: string): Promise<string[]> =>
   readFileNames(slot, "SELECT file FROM media_uses UNION SELECT file FROM left_media");
 
+/** The pictures of its groups, as they are stored. */
+export const groupPicturesOfProfile = (slot: string): Promise<string[]> =>
+  readFileNames(slot, "SELECT avatar_image AS file FROM groups WHERE avatar_image IS NOT NULL");
+
 /** Which of the files messages of profiles other than the active one show. */
 export async function shownByOtherProfiles(names: readonly string[]): Promise<string[]> {
   if (names.length === 0) return [];

@@ -4,11 +4,14 @@ import { vault } from "@/crypto/vault";
 import { files } from "@/platform/files";
 import { isItemName } from "@/utils/itemName";
 import { isText } from "@/utils/json";
+import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { deleteItems } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { databaseFolder, deleteDatabaseFiles } from "../connection/databaseFile";
 import { forgetDbKey } from "../connection/keys";
+import { removeGroupPicture } from "../groups";
 import { removeIdItemsOf } from "../idItems";
+import { groupPicturesOfProfile } from "../messages/otherProfiles";
 import { forgetProfile } from "../perProfile";
 import {
   databaseFileOf,
@@ -59,6 +62,12 @@ async function deleteOwnPhoto(slot: string): Promise<void> {
   await Promise.all(photos.map((name) => files.remove(folder + name)));
 }
 
+/** Each profile has copies of its own. What can't be read tells of none. */
+async function deleteGroupPictures(slot: string): Promise<void> {
+  const pictures = await groupPicturesOfProfile(slot).catch(() => []);
+  await Promise.all(pictures.map((picture) => removeGroupPicture(toAbsoluteMediaUri(picture))));
+}
+
 /** Every profile that has a database. */
 export async function slotsWithDatabase(): Promise<string[]> {
   const names = await files.list(databaseFolder());
@@ -71,7 +80,8 @@ export async function slotsWithDatabase(): Promise<string[]> {
  * using it again.
  */
 export async function deleteIdentitySlot(slot: string): Promise<boolean> {
-  await listOlderItems(await slotsWithDatabase().catch(() => [slot])); // or their needs aren't known
+  const slots = await slotsWithDatabase().catch(() => [slot]);
+  await Promise.all([listOlderItems(slots), deleteGroupPictures(slot)]); // the database tells of them
   const deleteAll = () =>
     runAll([
       () => deleteSlotItems(slot),

@@ -75,15 +75,31 @@ export async function saveFreshProfile(
 const extensionOf = (uri: string): string =>
   /\.([a-z0-9]{1,4})$/.exec(uri.toLowerCase())?.[1] ?? "jpg";
 
-/** Copies a picked photo to the slot's own place. Where that fails, the photo stays where it is. */
+const photoFolder = (): string => `${files.documentDirectory}avatars/`;
+const startOf = (slot: string): string => `${slot}_avatar.`;
+
+/**
+ * Copies a picked photo to the slot's own place. Where that fails, the photo stays where it is. Each
+ * has a name of its own: what has been drawn under an address stays in memory.
+ */
 export async function keepPhoto(slot: string, photo: string): Promise<string> {
   if (!/^(file|content):\/\//.test(photo)) return photo;
-  const kept = `${files.documentDirectory}avatars/${slot}_avatar.${extensionOf(photo)}`;
-  if (photo === kept) return photo;
+  const start = photoFolder() + startOf(slot);
+  if (photo.startsWith(start)) return photo;
+  const kept = `${start}${Date.now()}.${extensionOf(photo)}`;
   try {
     await files.copy(photo, kept);
     return kept;
   } catch {
     return photo;
   }
+}
+
+/** Once another photo has been stored. */
+export async function forgetPhotosBefore(slot: string, photo: string | null): Promise<void> {
+  const names = await files.list(photoFolder());
+  const old = names.filter(
+    (name) => name.startsWith(startOf(slot)) && !photo?.endsWith(`/${name}`),
+  );
+  await Promise.allSettled(old.map((name) => files.remove(photoFolder() + name)));
 }
