@@ -13,7 +13,10 @@ import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { useSyncRefresh } from "@/components/useSyncRefresh";
+import { RefreshControl } from "@/platform/refreshControl";
 import { useConnection } from "@/store/connection";
+import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
 import type { Message } from "@/types/message";
@@ -75,6 +78,7 @@ export function MessageList(props: MessageListProps) {
     return rowsOf(shown ?? messages, shown ? null : firstNewId, byId);
   }, [matches, from, to, messages, firstNewId, byId]);
   const found = matches?.[current]?.id;
+  const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatList<ChatRow>>(null);
   const [isAway, setAway] = useState(false);
   const { jumpTo, isJumping, onScrollToIndexFailed } = useJump(list, rows);
@@ -150,6 +154,7 @@ export function MessageList(props: MessageListProps) {
         onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
         scrollEventThrottle={100}
         onScrollToIndexFailed={onScrollToIndexFailed}
+        refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
         keyboardShouldPersistTaps="handled"
         keyboardDismissMode="interactive"
         showsVerticalScrollIndicator={false}
