@@ -17,6 +17,8 @@ const PERMISSIONS: Record<string, string> = {
   READ_EXTERNAL_STORAGE: "choosing files, up to Android 12",
   RECEIVE_BOOT_COMPLETED: "looking for messages after a restart of the phone",
   RECORD_AUDIO: "voice notes",
+  USE_BIOMETRIC: "unlocking with a face or a finger",
+  USE_FINGERPRINT: "the same, up to Android 8",
   VIBRATE: "presses that can be felt",
   WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
 };
@@ -65,6 +67,7 @@ test("the app asks for nothing that no feature needs", () => {
     Object.keys(PERMISSIONS).map((name) => `android.permission.${name}`),
   );
   expect(removed).toEqual([
+    "android.permission.ACTIVITY_RECOGNITION",
     "android.permission.READ_MEDIA_IMAGES",
     "android.permission.SYSTEM_ALERT_WINDOW",
   ]);

@@ -28,6 +28,23 @@ function showHead(): void {
   showAlert?.(queue[0] ?? null);
 }
 
+/** From before the app was locked, which the lock must not show. */
+let held: AlertEntry[] = [];
+
+export function holdAlerts(): void {
+  held = [...held, ...queue.splice(0).filter((entry) => entry !== fading)];
+  fading = null;
+  showHead();
+}
+
+/** For whoever may see them: in the decoy they stay where they are. */
+export function releaseAlerts(): void {
+  const wasEmpty = queue.length === 0;
+  queue.push(...held);
+  held = [];
+  if (wasEmpty) showHead();
+}
+
 /** Returns the function that takes the host away again. */
 export function hostAlerts(show: ShowAlert): () => void {
   showAlert = show;
@@ -42,9 +59,10 @@ export function dismissAlert(entry: AlertEntry, onDismissed?: () => void): void 
   if (entry !== queue[0] || entry === fading) return;
   fading = entry;
   setTimeout(() => {
+    onDismissed?.();
+    if (fading !== entry) return; // the app has been locked meanwhile
     fading = null;
     queue.shift();
     showHead();
-    onDismissed?.();
   }, FADE_MS);
 }

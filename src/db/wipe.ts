@@ -141,6 +141,9 @@ async function wipe(
   await dropWipeMark();
 }
 
+/** From now on the next start wipes, whatever happens before that. Never fails. */
+export const beginWipe = (): Promise<void> => markWipe(getActiveDbSlot());
+
 /** Leaves the active profile: its connections end, and nothing begins new work for it. */
 export const leaveProfile = hook<() => void>(() => {});
 

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { Icon } from "@/components/Icon";
 import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
+import { LockScreen } from "@/screens/lock/LockScreen";
 import { TrimHost } from "@/screens/media/trim/TrimPage";
 import { NetworkErrorScreen } from "@/screens/shell/NetworkErrorScreen";
 import { Notice } from "@/screens/shell/Notice";
@@ -27,13 +28,13 @@ import { useNetworkError } from "./useNetworkError";
 import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
 import { usePrivacy } from "./usePrivacy";
-import { useWiping } from "./wiping";
+import { panic, useWiping } from "./wiping";
 
 /** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
 export function Shell({ storage }: { storage: StorageState }) {
   const [isStorageLocked, setStorageLocked] = useState(storage === "locked");
   const onboarding = useOnboarding();
-  const { isDecided: isColdLockDecided } = useLock();
+  const lock = useLock();
   const network = useNetworkError(onboarding.firstRun !== "over");
   const isPrivate = usePrivacy();
   const minVersion = useAppVersion((s) => s.minVersion);
@@ -49,9 +50,9 @@ export function Shell({ storage }: { storage: StorageState }) {
     hasIdentity,
     firstRun: onboarding.firstRun,
     prefsHydrated,
-    isColdLockDecided,
+    isColdLockDecided: lock.isDecided,
     isPrivate,
-    isLocked: false, // there is no screen yet that takes a PIN
+    isLocked: lock.isLocked,
     isUpdateRequired: isUpdateRequired({ minVersion }),
     hasNetworkError: network.hasError,
   });
@@ -82,7 +83,7 @@ export function Shell({ storage }: { storage: StorageState }) {
       />
     ),
     privacy: () => <PrivacyCover />,
-    lock: () => null,
+    lock: () => <LockScreen onUnlock={lock.unlock} onPanic={panic} />,
     updateRequired: () => <UpdateRequiredScreen minVersion={minVersion ?? ""} />,
     networkError: () => <NetworkErrorScreen onRetry={retryNetwork} />,
   };

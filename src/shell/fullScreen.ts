@@ -28,13 +28,15 @@ export function chooseFullScreen(facts: ScreenFacts): FullScreen | null {
   const { firstRun } = facts;
   if (facts.isWiping) return "wiping";
   if (facts.isStorageLocked) return "storageLocked";
+  // It stays until what it opens is there, be it the user's profile or the decoy.
+  const isLocked = facts.isLocked && facts.isColdLockDecided && firstRun === "over";
+  if (isLocked) return facts.isPrivate ? "privacy" : "lock";
   const isLoading = facts.identityStatus === "loading" && !facts.hasIdentity; // not for a switch
   if (isLoading || firstRun === null || !facts.prefsHydrated) return "loading";
   if (firstRun === "loadFailed") return "loadFailed";
   if (firstRun === "shown") return "onboarding";
   if (!facts.isColdLockDecided) return "loading"; // or the chats would show before the lock
   if (facts.isPrivate) return "privacy";
-  if (facts.isLocked) return "lock";
   if (facts.isUpdateRequired) return "updateRequired";
   return facts.hasNetworkError ? "networkError" : null;
 }

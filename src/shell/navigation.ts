@@ -43,7 +43,7 @@ export const emptyStack = (): void => change(() => []);
 
 // What was open shows data of before.
 usePreferences.subscribe(({ duressActive }, before) => {
-  if (duressActive && !before.duressActive) goHome();
+  if (duressActive !== before.duressActive) goHome();
 });
 useIdentity.subscribe(({ identity, status }) => {
   const { stack } = useNavigation.getState();

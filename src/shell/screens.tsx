@@ -29,6 +29,10 @@ import { CreateProfileScreen } from "@/screens/identity/CreateProfileScreen";
 import { ProfileScreen } from "@/screens/identity/ProfileScreen";
 import { ProfileSwitcherScreen } from "@/screens/identity/ProfileSwitcherScreen";
 import { ProfileSwitchOverlay } from "@/screens/identity/ProfileSwitchOverlay";
+import { LockConfigScreen } from "@/screens/lock/LockConfigScreen";
+import { LockScreen } from "@/screens/lock/LockScreen";
+import { LockSettingsScreen } from "@/screens/lock/LockSettingsScreen";
+import { PanicScreen } from "@/screens/lock/PanicScreen";
 import { LocationScreen } from "@/screens/media/LocationScreen";
 import { MultiPreviewScreen } from "@/screens/media/MultiPreviewScreen";
 import { ViewOnceScreen } from "@/screens/media/ViewOnceScreen";
@@ -41,8 +45,19 @@ import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import { AttachPlace } from "./AttachPlace";
 import { sendPreviewed } from "./attachments";
-import { closeAllOf, emptyStack, goHome, pop, push, replace, reset, selectTab } from "./navigation";
+import {
+  closeAllOf,
+  emptyStack,
+  goHome,
+  pop,
+  push,
+  replace,
+  reset,
+  selectTab,
+  useNavigation,
+} from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
+import { panic } from "./wiping";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
 const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
@@ -204,6 +219,16 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   profileSwitcher: () => (
     <ProfileSwitcherScreen onBack={pop} onCreateProfile={() => push({ name: "createProfile" })} />
   ),
+  lockConfig: () => (
+    <LockConfigScreen
+      onBack={pop}
+      onLockTest={() => push({ name: "lock" })}
+      onLockSettings={() => push({ name: "lockSettings" })}
+    />
+  ),
+  lockSettings: () => <LockSettingsScreen onBack={pop} />,
+  lock: () => <LockScreen onUnlock={leaveLockTest} onPanic={panic} />,
+  panic: () => <PanicScreen onBack={pop} onConfigureLock={() => push({ name: "lockConfig" })} />,
   createProfile: () => <CreateProfileScreen onBack={pop} onCreated={goHome} />,
 };
 
@@ -215,6 +240,10 @@ const nameOf = (conversation: Conversation): string => {
   if (conversation.kind === "group") return conversation.group.name;
   const { chatId, contact } = conversation;
   return useContacts.getState().get(chatId)?.name ?? contact.name;
+};
+/** The decoy's PIN has emptied the stack already. */
+const leaveLockTest = (): void => {
+  if (useNavigation.getState().stack.at(-1)?.name === "lock") pop();
 };
 const openChat = (contact: Contact): void => push({ name: "chat", contact });
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
@@ -259,6 +288,8 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       onCreateProfile={opener("createProfile", {})}
       onProfile={opener("profile", {})}
       onBlocked={opener("blocked", {})}
+      onLock={opener("lockConfig", {})}
+      onPanic={opener("panic", {})}
     />
   ),
 };

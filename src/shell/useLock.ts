@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
+import { holdAlerts, releaseAlerts } from "@/components/themedAlert";
 import { appState } from "@/platform/appState";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -44,6 +45,12 @@ export function useLock() {
       }
     });
   }, [relocks, lockTimeoutMin]);
+
+  const isDuress = usePreferences((s) => s.duressActive);
+  useLayoutEffect(() => {
+    if (isLocked) holdAlerts();
+    else if (!isDuress) releaseAlerts();
+  }, [isLocked, isDuress]);
 
   return { isLocked, isDecided, unlock: () => setLocked(false) };
 }

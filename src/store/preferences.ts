@@ -48,6 +48,8 @@ interface PreferencesState extends Preferences {
   duressActive: boolean;
   hydrate(): Promise<void>;
   set<K extends keyof Preferences>(key: K, value: Preferences[K]): Promise<void>;
+  /** In one step: what would give away real chats never shows behind the duress PIN. */
+  setDuress(duressActive: boolean): void;
   reset(): Promise<void>;
   restoreFrom(record: Record<string, unknown>): Promise<void>;
 }
@@ -153,6 +155,10 @@ async function readRecord(): Promise<void> {
   await saveChanges();
 }
 
+/** Changes that can't be stored yet hold until the app ends. */
+export const isPreferenceStored = (key: keyof Preferences): boolean =>
+  saved !== null && !(key in unsaved);
+
 export const usePreferences = create<PreferencesState>()((set, get) => ({
   ...DEFAULTS,
   hydrated: false,
@@ -165,6 +171,11 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
     if (get().duressActive) return;
     unsaved = { ...unsaved, [key]: value };
     await inTurn(LOCK, () => (saved || nextRead ? saveChanges() : readRecord()));
+  },
+
+  setDuress: (duressActive) => {
+    set({ duressActive });
+    set(currentValues());
   },
 
   reset: () => {

@@ -30,6 +30,11 @@ import { useDistribution } from "@/store/distribution";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
+import { judgePin } from "@/store/lock/judgePin";
+import { showDecoy, showReal } from "@/store/lock/modeSwitch";
+import * as panicConfig from "@/store/lock/panicConfig";
+import * as pin from "@/store/lock/pin";
+import { wipeEverything } from "@/store/lock/wiping";
 import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
@@ -85,6 +90,8 @@ export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";
 export { resolveMedia };
+
+export const lock = { ...pin, ...panicConfig, judgePin, showDecoy, showReal, wipeEverything };
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
 export async function setDuress(duressActive: boolean): Promise<void> {

@@ -13,6 +13,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { InviteFriendSheet } from "../contacts/InviteFriendSheet";
+import { LockRows } from "../lock/LockRows";
 
 /** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface PrivacyScreenProps {
@@ -20,11 +21,13 @@ interface PrivacyScreenProps {
   onCreateProfile?: () => void;
   onProfile?: () => void;
   onBlocked?: () => void;
+  onLock?: () => void;
+  onPanic?: () => void;
 }
 
 /** The third tab: the user's own profile, and the settings. */
 export function PrivacyScreen(props: PrivacyScreenProps) {
-  const { onTab, onCreateProfile, onProfile, onBlocked } = props;
+  const { onTab, onCreateProfile, onProfile, onBlocked, onLock, onPanic } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [isInviting, setInviting] = useState(false);
@@ -34,6 +37,7 @@ export function PrivacyScreen(props: PrivacyScreenProps) {
       <ScrollView style={styles.page} contentContainerStyle={styles.content}>
         <ProfileCard onPress={onProfile} />
         <ContactsSection onInvite={() => setInviting(true)} onBlocked={onBlocked} />
+        <LockRows onLock={onLock} onPanic={onPanic} />
       </ScrollView>
       <TabBar t={t} current="settings" onChange={onTab} onCreateProfile={onCreateProfile} />
       <InviteFriendSheet visible={isInviting} onClose={() => setInviting(false)} />

@@ -32,12 +32,14 @@ const isGesture = (value: unknown): value is PanicGesture =>
 const filled = (value: unknown): string | undefined =>
   isText(value) && value !== "" ? value : undefined;
 
+class BrokenPanicConfigError extends Error {}
+
 /** Fails when the item can't be read, or holds something else. */
 async function readRecord(): Promise<Record<string, unknown>> {
   const text = await ss.get(ITEM);
   if (!text) return {};
   const record = parseJson(text);
-  if (!isRecord(record)) throw new Error("the panic settings can't be read");
+  if (!isRecord(record)) throw new BrokenPanicConfigError("the panic settings can't be read");
   return record;
 }
 
@@ -54,6 +56,15 @@ export async function readPanicConfig(): Promise<PanicConfig> {
     remoteTokenSig: filled(record.remoteTokenSig),
   };
 }
+
+/** Text that holds no settings counts as none: nobody could read it better later. */
+export const readUsablePanicConfig = (): Promise<PanicConfig> =>
+  readPanicConfig().catch((error) => {
+    if (error instanceof BrokenPanicConfigError) return NO_SETTINGS;
+    throw error;
+  });
+
+const NO_SETTINGS: PanicConfig = { gesture: "off", hidePin: false, autoWipe: false };
 
 /** The hash of the decoy's PIN while that PIN opens the decoy. */
 export const activeDuressHash = ({ duressPin, pinHash }: PanicConfig): string | null =>

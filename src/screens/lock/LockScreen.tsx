@@ -1,0 +1,141 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { GhostButton } from "@/components/GhostButton";
+import { OrvelMark } from "@/components/OrvelMark";
+import { biometrics } from "@/platform/biometrics";
+import type { BiometricKind } from "@/platform/biometrics/types";
+import { hasStoredPIN } from "@/store/lock/pin";
+import { readAgain } from "@/store/lock/readAgain";
+import { usePreferences } from "@/store/preferences";
+import { useTheme } from "@/theme";
+import { Numpad } from "./Numpad";
+import { PinDots } from "./PinDots";
+import { BiometricUnlock } from "./unlock/BiometricUnlock";
+import { usePanicGesture } from "./unlock/usePanicGesture";
+import { usePinEntry } from "./unlock/usePinEntry";
+
+interface LockScreenProps {
+  onUnlock: () => void;
+  onPanic: () => void;
+}
+
+const HOLD_MS = 3_000;
+
+type Mode = "pin" | "biometric";
+
+/** Opens the app: with the PIN, a finger, or the PIN of the decoy. */
+export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const wantsBiometrics = usePreferences((s) => s.biometricsEnabled);
+  const { hasPin, kind } = useWays();
+  const [chosen, setMode] = useState<Mode | null>(null);
+  const pin = usePinEntry(onUnlock);
+  const gesture = usePanicGesture(onPanic);
+  const canUseBiometrics = kind !== null && wantsBiometrics;
+  const mode: Mode = chosen ?? (hasPin || !canUseBiometrics ? "pin" : "biometric");
+  if (hasPin === null) return <View style={[styles.page, { backgroundColor: t.bg }]} />;
+  return (
+    <ScrollView
+      style={[styles.page, { backgroundColor: t.bg }]}
+      contentContainerStyle={styles.content}
+    >
+      <Pressable
+        testID="lock-mark"
+        aria-hidden
+        onPress={gesture.registerTap}
+        onLongPress={gesture.registerLongPress}
+        delayLongPress={HOLD_MS}
+        style={styles.mark}
+      >
+        <View style={[styles.badge, { backgroundColor: t.surface, borderColor: t.border }]}>
+          <OrvelMark t={t} size={44} />
+        </View>
+        <AppText t={t} kind="label" style={styles.name}>
+          CORVANE
+        </AppText>
+      </Pressable>
+      {mode === "biometric" && kind ? (
+        <BiometricUnlock
+          kind={kind}
+          onUnlock={onUnlock}
+          onPin={hasPin ? () => setMode("pin") : undefined}
+        />
+      ) : (
+        <View style={styles.pin}>
+          <AppText t={t} kind="heading" role="heading">
+            {translate("lock.enterPin")}
+          </AppText>
+          <PinDots
+            t={t}
+            count={pin.entry.length}
+            shakes={pin.shakes}
+            isWrong={pin.message !== ""}
+          />
+          <AppText t={t} role="alert" color={t.danger} style={styles.message}>
+            {pin.message}
+          </AppText>
+          <Numpad t={t} onDigit={pin.handleDigit} onDelete={pin.handleDelete} />
+          {canUseBiometrics ? (
+            <GhostButton
+              t={t}
+              full={false}
+              label={translate("lock.useBiometrics")}
+              onPress={() => {
+                pin.clear();
+                setMode("biometric");
+              }}
+            />
+          ) : null}
+        </View>
+      )}
+    </ScrollView>
+  );
+}
+
+/** Null: not known yet. */
+function useWays(): { hasPin: boolean | null; kind: BiometricKind | null } {
+  const [ways, setWays] = useState<{ hasPin: boolean | null; kind: BiometricKind | null }>({
+    hasPin: null,
+    kind: null,
+  });
+  useEffect(() => {
+    let isWanted = true;
+    const look = async () => {
+      const hasPin = await readAgain(hasStoredPIN).catch(() => true); // in doubt it can be typed
+      const kind = await biometrics.enrolled().catch(() => null);
+      if (isWanted) setWays({ hasPin, kind });
+    };
+    void look();
+    return () => {
+      isWanted = false;
+    };
+  }, []);
+  return ways;
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  content: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 28,
+    paddingHorizontal: 24,
+    paddingVertical: 32,
+  },
+  mark: { alignItems: "center", gap: 12 },
+  badge: {
+    width: 88,
+    height: 88,
+    borderRadius: 44,
+    borderWidth: 1,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  name: { fontSize: 11, letterSpacing: 4 },
+  pin: { alignItems: "center", alignSelf: "stretch", gap: 18 },
+  message: { minHeight: 22, textAlign: "center" },
+});

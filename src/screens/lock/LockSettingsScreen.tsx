@@ -1,0 +1,89 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ScrollView, View } from "react-native";
+import { BackButton } from "@/components/BackButton";
+import { Icon } from "@/components/Icon";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { Toggle } from "@/components/Toggle";
+import { TopBar } from "@/components/TopBar";
+import { themedAlert } from "@/components/themedAlert";
+import { biometrics } from "@/platform/biometrics";
+import { usePreferences } from "@/store/preferences";
+import { useTheme } from "@/theme";
+import { useBiometricKind } from "./config/useBiometricKind";
+
+const TIMEOUTS_MIN = [0, 1, 5, 30] as const;
+
+export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { biometricsEnabled, hideRecents, lockTimeoutMin, set } = usePreferences();
+  const hasBiometrics = useBiometricKind() !== null;
+  const [isBusy, setBusy] = useState(false);
+
+  const changeBiometrics = async (wanted: boolean) => {
+    if (isBusy) return;
+    setBusy(true);
+    const isEnrolled = !wanted || (await biometrics.enrolled().catch(() => true)) !== null;
+    if (wanted) {
+      const text = isEnrolled ? "lockSettings.biometricsAlertMsg" : "lockSettings.notEnrolled";
+      themedAlert(translate("lockSettings.biometricsAlertTitle"), translate(text));
+    }
+    if (isEnrolled) await set("biometricsEnabled", wanted);
+    setBusy(false);
+  };
+
+  return (
+    <View style={{ flex: 1, backgroundColor: t.bg }}>
+      <TopBar
+        t={t}
+        title={translate("lockSettings.title")}
+        left={<BackButton t={t} label="Go back" onPress={onBack} />}
+      />
+      <ScrollView>
+        <Section t={t} label={translate("lockSettings.security")}>
+          {hasBiometrics ? (
+            <Toggle
+              t={t}
+              label={translate("lockSettings.requireBiometrics")}
+              sub={translate("lockSettings.bioUnlockDesc")}
+              value={biometricsEnabled}
+              onChange={(wanted) => void changeBiometrics(wanted)}
+            />
+          ) : null}
+          <Toggle
+            t={t}
+            noBorder
+            label={translate("lockSettings.hideRecents")}
+            sub={translate("lockSettings.hideRecentsDesc")}
+            value={hideRecents}
+            onChange={(wanted) => void set("hideRecents", wanted)}
+          />
+        </Section>
+        <Section t={t} label={translate("lockSettings.autoLockTimer")}>
+          {TIMEOUTS_MIN.map((minutes) => (
+            <Row
+              key={minutes}
+              t={t}
+              noBorder={minutes === TIMEOUTS_MIN.at(-1)}
+              label={
+                minutes === 0
+                  ? translate("lockSettings.immediately")
+                  : translate("lockSettings.afterMinutes", { count: minutes })
+              }
+              trailing={
+                minutes === lockTimeoutMin ? (
+                  <Icon name="Check" size={18} color={t.accent} />
+                ) : (
+                  <View />
+                )
+              }
+              onPress={() => void set("lockTimeoutMin", minutes)}
+            />
+          ))}
+        </Section>
+      </ScrollView>
+    </View>
+  );
+}

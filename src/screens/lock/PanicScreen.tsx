@@ -1,0 +1,263 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppText } from "@/components/AppText";
+import { BackButton } from "@/components/BackButton";
+import { Button } from "@/components/Button";
+import { ButtonRow } from "@/components/ButtonRow";
+import { GhostButton } from "@/components/GhostButton";
+import { Icon } from "@/components/Icon";
+import type { IconName } from "@/components/icons";
+import { OverlayModal } from "@/components/OverlayModal";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { Row } from "@/components/Row";
+import { Section } from "@/components/Section";
+import { Toggle } from "@/components/Toggle";
+import { TopBar } from "@/components/TopBar";
+import { useCopy } from "@/components/useCopy";
+import type { PanicConfig } from "@/store/lock/panicConfig";
+import { hasStoredPIN } from "@/store/lock/pin";
+import { readAgain } from "@/store/lock/readAgain";
+import { usePreferences } from "@/store/preferences";
+import { PANIC_LINK } from "@/store/remoteWipe";
+import { useTheme } from "@/theme";
+import { DecoyPinDialog } from "./panic/DecoyPinDialog";
+import { GestureCards } from "./panic/GestureCards";
+import { tellFailure, usablePanicLink, usePanicConfig } from "./panic/usePanicConfig";
+import { WipeDialog } from "./panic/WipeDialog";
+
+interface PanicScreenProps {
+  onBack: () => void;
+  onConfigureLock: () => void;
+}
+
+/** How the phone protects somebody who is made to open it. All of it needs the lock. */
+export function PanicScreen({ onBack, onConfigureLock }: PanicScreenProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const isLockOn = usePreferences((s) => s.appLockEnabled);
+  const [hasPin, setHasPin] = useState<boolean | null>(null);
+  useEffect(() => {
+    readAgain(hasStoredPIN).then(setHasPin, () => setHasPin(false));
+  }, []);
+  const isReady = isLockOn && hasPin === true;
+  return (
+    <View style={[styles.page, { backgroundColor: t.bg }]}>
+      <TopBar t={t} title={translate("panic.title")} left={<BackButton t={t} onPress={onBack} />} />
+      {isReady ? (
+        <Settings />
+      ) : isLockOn && hasPin === null ? null : (
+        <View style={styles.required}>
+          <Ring icon="Lock" />
+          <AppText t={t} kind="heading" style={styles.centred}>
+            {translate("panic.lockRequiredTitle")}
+          </AppText>
+          <AppText t={t} color={t.textDim} style={styles.centred}>
+            {translate("panic.lockRequiredDesc")}
+          </AppText>
+          <PrimaryButton t={t} label={translate("panic.configureLock")} onPress={onConfigureLock} />
+        </View>
+      )}
+    </View>
+  );
+}
+
+function Ring({ icon }: { icon: IconName }) {
+  const { t } = useTheme();
+  return (
+    <View style={[styles.ring, { borderColor: t.danger, backgroundColor: `${t.danger}1a` }]}>
+      <Icon name={icon} size={32} color={t.danger} />
+    </View>
+  );
+}
+
+type Dialog = "wipe" | "decoy" | "link";
+
+function Settings() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const { config, load, change, renewLink } = usePanicConfig();
+  const [dialog, setDialog] = useState<Dialog | null>(null);
+  const close = () => setDialog(null);
+  if (!config) return null;
+  const update = (changes: Partial<PanicConfig>) => void change(changes).catch(tellFailure);
+  const isDecoyOn = config.duressPin ?? Boolean(config.pinHash);
+
+  return (
+    <>
+      <ScrollView contentContainerStyle={{ paddingBottom: bottom + 24 }}>
+        <View style={styles.head}>
+          <Ring icon="Shield" />
+          <AppText t={t} kind="heading" style={styles.centred}>
+            {translate("panic.heroTitle")}
+          </AppText>
+          <AppText t={t} color={t.textDim} style={styles.centred}>
+            {translate("panic.heroDesc")}
+          </AppText>
+        </View>
+        <Section
+          t={t}
+          label={translate("panic.gestureSection")}
+          hint={translate("panic.gestureAction")}
+        >
+          <GestureCards value={config.gesture} onChoose={(gesture) => update({ gesture })} />
+        </Section>
+        <RemoteTrigger config={config} onRenew={() => setDialog("link")} />
+        <Section t={t} label={translate("panic.duressPinSection")}>
+          <Toggle
+            t={t}
+            label={translate("panic.activateDecoyPin")}
+            sub={translate("panic.duressPinAction")}
+            value={isDecoyOn}
+            onChange={(duressPin) => update({ duressPin })}
+          />
+          {isDecoyOn && !config.hidePin && config.pinHash ? (
+            <View style={styles.current}>
+              <AppText t={t} kind="label">
+                {translate("panic.currentPin")}
+              </AppText>
+              <AppText t={t} style={styles.boxes}>
+                {"●".repeat(config.pinLength ?? 0)}
+              </AppText>
+            </View>
+          ) : null}
+          {isDecoyOn ? (
+            <Toggle
+              t={t}
+              label={translate("panic.hidePinLength")}
+              sub={translate("panic.hidePinLengthSub")}
+              value={config.hidePin}
+              onChange={(hidePin) => update({ hidePin })}
+            />
+          ) : null}
+          <Row
+            t={t}
+            noBorder
+            label={translate("panic.changeDecoyPin")}
+            onPress={() => setDialog("decoy")}
+          />
+        </Section>
+        <Section t={t} label={translate("panic.autoWipeSection")}>
+          <Toggle
+            t={t}
+            noBorder
+            label={translate("panic.autoWipe")}
+            sub={translate("panic.autoWipeSub")}
+            value={config.autoWipe}
+            onChange={(autoWipe) => update({ autoWipe })}
+          />
+        </Section>
+        <View style={styles.action}>
+          <Button
+            t={t}
+            label={translate("panic.activatePanic")}
+            ink="#ffffff"
+            look={{ backgroundColor: t.danger }}
+            onPress={() => setDialog("wipe")}
+          />
+        </View>
+      </ScrollView>
+      <OverlayModal visible={dialog !== null} onClose={() => {}}>
+        <View
+          style={[
+            styles.card,
+            { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
+          ]}
+        >
+          {dialog === "wipe" ? <WipeDialog onClose={close} /> : null}
+          {dialog === "decoy" ? (
+            <DecoyPinDialog onClose={close} onSaved={() => void load().catch(() => {})} />
+          ) : null}
+          {dialog === "link" ? (
+            <NewLink
+              onClose={close}
+              onRenew={() => {
+                close();
+                renewLink().catch(tellFailure);
+              }}
+            />
+          ) : null}
+        </View>
+      </OverlayModal>
+    </>
+  );
+}
+
+const COPIED_MS = 2_000;
+
+function RemoteTrigger({ config, onRenew }: { config: PanicConfig; onRenew: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { copied, copy } = useCopy(COPIED_MS);
+  const link = usablePanicLink(config);
+  return (
+    <Section t={t} label={translate("panic.remoteTriggerSection")}>
+      <View style={styles.trigger}>
+        <AppText t={t} kind="secondary">
+          {translate("panic.remoteTriggerDesc")}
+        </AppText>
+        <AppText t={t} kind="mono" selectable style={[styles.link, { borderColor: t.border }]}>
+          {link ? `${PANIC_LINK}?token=${config.remoteToken}` : "..."}
+        </AppText>
+        <ButtonRow>
+          <PrimaryButton
+            t={t}
+            label={translate(copied ? "panic.copied" : "panic.copyLink")}
+            disabled={!link}
+            onPress={() => link && copy(link)}
+          />
+          <GhostButton t={t} label={translate("panic.regenerate")} onPress={onRenew} />
+        </ButtonRow>
+      </View>
+    </Section>
+  );
+}
+
+function NewLink({ onClose, onRenew }: { onClose: () => void; onRenew: () => void }): ReactNode {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <>
+      <AppText t={t} kind="heading">
+        {translate("panic.regenerateConfirmTitle")}
+      </AppText>
+      <AppText t={t} color={t.textDim}>
+        {translate("panic.regenerateConfirmDesc")}
+      </AppText>
+      <ButtonRow>
+        <GhostButton t={t} label={translate("common.cancel")} onPress={onClose} />
+        <PrimaryButton t={t} label={translate("panic.regenerate")} onPress={onRenew} />
+      </ButtonRow>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1 },
+  centred: { textAlign: "center" },
+  required: { flex: 1, alignItems: "center", justifyContent: "center", gap: 16, padding: 32 },
+  ring: {
+    width: 72,
+    height: 72,
+    borderRadius: 36,
+    borderWidth: 1.5,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  head: { alignItems: "center", gap: 12, paddingHorizontal: 24, paddingVertical: 20 },
+  trigger: { gap: 12, padding: 14 },
+  link: { padding: 12, borderWidth: 1, borderRadius: 8 },
+  current: { gap: 6, paddingHorizontal: 16, paddingVertical: 10 },
+  boxes: { letterSpacing: 10 },
+  action: { padding: 16 },
+  card: {
+    width: "100%",
+    maxWidth: 360,
+    alignItems: "stretch",
+    gap: 16,
+    padding: 20,
+    borderWidth: 1,
+  },
+});

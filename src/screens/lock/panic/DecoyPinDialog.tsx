@@ -1,0 +1,94 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { AppText } from "@/components/AppText";
+import { DialogButtons } from "@/components/DialogButtons";
+import { TextField } from "@/components/TextField";
+import { useMounted } from "@/components/useMounted";
+import { updatePanicConfig } from "@/store/lock/panicConfig";
+import { DURESS_PIN_SALT, hashPinWithSalt, verifyPIN } from "@/store/lock/pin";
+import { useTheme } from "@/theme";
+import { pause } from "@/utils/pause";
+
+const SHOWN_MS = 1_200;
+const PIN_LENGTH = 6;
+
+const TEXTS = {
+  invalid: "panic.invalidPinDesc",
+  sameAsNormal: "panic.decoyPinSameAsNormal",
+  saved: "panic.pinSavedDesc",
+  error: "panic.pinSaveErrorDesc",
+} as const;
+
+async function save(pin: string): Promise<keyof typeof TEXTS> {
+  if (pin.length !== PIN_LENGTH) return "invalid";
+  try {
+    if (await verifyPIN(pin)) return "sameAsNormal";
+    const pinHash = await hashPinWithSalt(pin, DURESS_PIN_SALT);
+    await updatePanicConfig({ pinHash, pinLength: PIN_LENGTH, duressPin: true });
+    return "saved";
+  } catch {
+    return "error";
+  }
+}
+
+interface DecoyPinDialogProps {
+  onClose: () => void;
+  onSaved: () => void;
+}
+
+export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const mounted = useMounted();
+  const [pin, setPin] = useState("");
+  const [isSaving, setSaving] = useState(false);
+  const [status, setStatus] = useState<keyof typeof TEXTS | null>(null);
+
+  const store = async () => {
+    if (isSaving || status === "saved") return;
+    setSaving(true);
+    setStatus(null);
+    const outcome = await save(pin);
+    setStatus(outcome);
+    setSaving(false);
+    if (outcome !== "saved") return;
+    setPin("");
+    onSaved();
+    await pause(SHOWN_MS);
+    if (mounted.current) onClose();
+  };
+  return (
+    <>
+      <AppText t={t} kind="heading">
+        {translate("panic.duressPinModalTitle")}
+      </AppText>
+      <AppText t={t} color={t.textDim}>
+        {translate("panic.duressPinModalDesc")}
+      </AppText>
+      <TextField
+        t={t}
+        autoFocus
+        secure
+        keyboard="digits"
+        aria-label={translate("panic.duressPinModalTitle")}
+        placeholder={translate("panic.duressPinPlaceholder")}
+        enterKeyHint="done"
+        value={pin}
+        onChange={(text) => setPin(text.replace(/\D/g, "").slice(0, PIN_LENGTH))}
+        onSubmit={() => void store()}
+      />
+      {status ? (
+        <AppText t={t} role="alert" color={status === "saved" ? t.accent : t.danger}>
+          {translate(TEXTS[status])}
+        </AppText>
+      ) : null}
+      <DialogButtons
+        t={t}
+        label={translate("panic.savePinBtn")}
+        busy={isSaving}
+        onCancel={onClose}
+        onDone={() => void store()}
+      />
+    </>
+  );
+}

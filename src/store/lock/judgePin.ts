@@ -1,0 +1,18 @@
+import { readUsablePanicConfig } from "./panicConfig";
+import { DURESS_PIN_SALT, verifyPIN, verifyPinWithSalt } from "./pin";
+import { readAgain } from "./readAgain";
+import { decoyHashOf } from "./shownPin";
+
+export type PinVerdict = "real" | "decoy" | "wrong";
+
+/** Of no PIN: what isn't there takes as long to compare. */
+const NO_HASH = `a4:${"A".repeat(43)}=`;
+
+/** Fails when something can't be read: then the PIN isn't a wrong one. */
+export async function judgePin(pin: string): Promise<PinVerdict> {
+  const config = await readAgain(readUsablePanicConfig);
+  const isReal = await readAgain(() => verifyPIN(pin));
+  const isDecoy = await verifyPinWithSalt(pin, DURESS_PIN_SALT, decoyHashOf(config) ?? NO_HASH);
+  if (isReal) return "real";
+  return isDecoy ? "decoy" : "wrong";
+}
