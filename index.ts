@@ -6,6 +6,7 @@ import "./src/notifications/channelSync";
 import "./src/notifications/backgroundReconnect";
 import "./src/notifications/scheduledSender";
 import { App } from "./src/App";
+import { registerCallWakeTask } from "./src/calls/wakeTask";
 
 // Hot reload swaps screens. A new core can't take over from the one that runs, so the app starts anew.
 if (__DEV__) {
@@ -13,4 +14,5 @@ if (__DEV__) {
   Object.assign(globalThis, { __unstable_forceFullRefreshPatterns: [core] });
 }
 
+registerCallWakeTask();
 registerRootComponent(App);

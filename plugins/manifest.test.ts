@@ -9,17 +9,20 @@ vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 const PERMISSIONS: Record<string, string> = {
   ACCESS_COARSE_LOCATION: "sharing a place, roughly",
   ACCESS_FINE_LOCATION: "sharing a place, exactly",
-  CAMERA: "scanning codes, taking pictures",
+  ACCESS_NETWORK_STATE: "calls that go on from one network to another",
+  BLUETOOTH: "calls through a headset, up to Android 11",
+  CAMERA: "scanning codes, taking pictures, video calls",
   DETECT_SCREEN_CAPTURE: "hiding the screen, whose library registers for it as it loads",
   INTERNET: "relays, through Tor",
   MODIFY_AUDIO_SETTINGS: "sounds that leave other apps' music playing",
   POST_NOTIFICATIONS: "new messages while the app isn't on screen",
   READ_EXTERNAL_STORAGE: "choosing files, up to Android 12",
   RECEIVE_BOOT_COMPLETED: "looking for messages after a restart of the phone",
-  RECORD_AUDIO: "voice notes",
+  RECORD_AUDIO: "voice notes, calls",
   USE_BIOMETRIC: "unlocking with a face or a finger",
   USE_FINGERPRINT: "the same, up to Android 8",
   VIBRATE: "presses that can be felt",
+  WAKE_LOCK: "a screen that goes dark at the ear",
   WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
 };
 

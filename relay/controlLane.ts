@@ -1,8 +1,9 @@
 import sodium from "libsodium-wrappers-sumo";
 import type { Socket } from "socket.io";
 import { equalBytes, fromB64, toB64 } from "@/utils/encoding";
+import { callEvents } from "./calls";
 import type { Channels } from "./channels";
-import { boxOf, type Envelope, sealedOf } from "./envelopes";
+import { boxOf, type Envelope, endOf, sealedOf } from "./envelopes";
 import { GroupKeys } from "./groupKeys";
 import type { Identities } from "./identities";
 import { bytesOf, type Fields, Refusal, textOf } from "./input";
@@ -31,6 +32,8 @@ interface Waiting {
   envelope: Envelope;
   /** Hears when it has arrived. */
   sender: string;
+  /** Epoch ms. */
+  endsAt: number;
 }
 
 interface Notice {
@@ -122,8 +125,8 @@ export class ControlLanes {
     lane.events = this.eventsOf(lane);
     this.loggedIn.set(orvelId, (this.loggedIn.get(orvelId) ?? new Set()).add(lane));
     socket.emit("auth:ok", { opkCount: this.prekeys.count(orvelId), app: this.app });
-    for (const { event, envelope } of this.waiting.get(orvelId) ?? []) {
-      socket.emit(event, envelope);
+    for (const { event, envelope, endsAt } of this.waiting.get(orvelId) ?? []) {
+      if (endsAt > this.now()) socket.emit(event, envelope);
     }
     for (const notice of this.notices.get(orvelId) ?? []) socket.emit("msg:delivered", notice);
     this.notices.delete(orvelId);
@@ -132,13 +135,14 @@ export class ControlLanes {
   }
 
   private eventsOf(lane: Lane): LaneEvents {
-    const { orvelId } = lane;
+    const { orvelId, socket } = lane;
     return {
       envelope: (payload) => {
         const from = this.identities.told(orvelId);
         const envelope = boxOf(payload, this.now());
         const signed = { ...envelope, from: orvelId, senderPublicKeyB64: from.publicKey };
-        return payload.selfCopy ? this.copy(lane, signed) : this.send(orvelId, "envelope", signed);
+        if (payload.selfCopy) return this.copy(lane, signed);
+        return this.send(orvelId, "envelope", signed, endOf(payload, this.now()));
       },
       "envelope:v2": (payload) => {
         const envelope = sealedOf(payload, this.now());
@@ -146,7 +150,7 @@ export class ControlLanes {
           const hash = toB64(sha256(textOf(payload, "deliveryToken")));
           if (this.tokenHashes.get(envelope.to) !== hash) throw new Refusal("bad_delivery_token");
         }
-        return this.send(orvelId, "envelope:v2", envelope);
+        return this.send(orvelId, "envelope:v2", envelope, endOf(payload, this.now()));
       },
       "envelope:ack": (payload) => {
         this.arrived(orvelId, textOf(payload, "id"));
@@ -179,15 +183,24 @@ export class ControlLanes {
         textOf(payload, "token");
         return DONE;
       },
+      ...callEvents(socket, (to, event, signal) => {
+        this.push(to, event, signal);
+        return this.lanesOf(to).length > 0;
+      }),
       ...this.channels.eventsOf(orvelId),
     };
   }
 
   /** Kept until the recipient acknowledges it, and delivered again at each login before that. */
-  private send(sender: string, event: Waiting["event"], envelope: Envelope): Answer {
+  private send(
+    sender: string,
+    event: Waiting["event"],
+    envelope: Envelope,
+    endsAt: number,
+  ): Answer {
     const { to } = envelope;
     if (!this.identities.get(to)) throw new Refusal("unknown_recipient");
-    this.waiting.set(to, [...(this.waiting.get(to) ?? []), { event, envelope, sender }]);
+    this.waiting.set(to, [...(this.waiting.get(to) ?? []), { event, envelope, sender, endsAt }]);
     for (let copies = this.controls.takeCopies(); copies > 0; copies--) {
       for (const { socket } of this.lanesOf(to)) socket.emit(event, envelope);
     }

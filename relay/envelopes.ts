@@ -1,3 +1,4 @@
+import { isNumber } from "@/utils/json";
 import { bytesOf, type Fields, Refusal, textOf } from "./input";
 
 const NONCE_BYTES = 24;
@@ -17,6 +18,10 @@ export interface Envelope {
   from?: string;
   senderPublicKeyB64?: string;
 }
+
+/** When the relay forgets an envelope that nobody has fetched, epoch ms. */
+export const endOf = ({ ephemeralTtl }: Fields, now: number): number =>
+  isNumber(ephemeralTtl) ? now + ephemeralTtl : Number.POSITIVE_INFINITY;
 
 export function boxOf(fields: Fields, now: number): Envelope {
   bytesOf(fields, "nonce", NONCE_BYTES);

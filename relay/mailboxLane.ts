@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { Socket } from "socket.io";
 import { toB64 } from "@/utils/encoding";
 import { parseJson } from "@/utils/json";
-import { sealedOf } from "./envelopes";
+import { endOf, sealedOf } from "./envelopes";
 import { bytesOf, type Fields, fieldsOf, Refusal, recordsOf, textOf } from "./input";
 import { type Answer, DONE, type LaneEvents, refuse, serveLane } from "./lane";
 import { MAILBOX_NONCE_BYTES, type Mailboxes } from "./mailboxes";
@@ -78,7 +78,7 @@ export function openMailboxLane(socket: Socket, handshake: Fields, deps: Mailbox
         work.check(solution.challenge, solution.nonce);
         hasWorked = true;
       }
-      return { ok: true, delivered: mailboxes.put(envelope) };
+      return { ok: true, delivered: mailboxes.put(envelope, endOf(payload, now())) };
     },
     "envelope:ack": (payload) => {
       const id = textOf(payload, "id");

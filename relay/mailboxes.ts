@@ -15,21 +15,26 @@ type Receiver = (envelope: Envelope) => boolean;
 /** Mail for anonymous boxes. A box takes it before anyone has opened it. */
 export class Mailboxes {
   private readonly mail = new Map<string, Envelope[]>();
+  private readonly ends = new WeakMap<Envelope, number>();
   private readonly receivers = new Map<string, Set<Receiver>>();
   private readonly nonces = new Map<string, { mailboxId: string; expiresAt: number }>();
 
   constructor(private readonly now: () => number) {}
 
   /** Whether a connected owner got it. It is kept all the same until it is acknowledged. */
-  put(envelope: Envelope): boolean {
+  put(envelope: Envelope, endsAt: number): boolean {
+    this.ends.set(envelope, endsAt);
     this.mail.set(envelope.to, [...this.list(envelope.to), envelope]);
     const receivers = [...(this.receivers.get(envelope.to) ?? [])];
     return receivers.map((receive) => receive(envelope)).includes(true);
   }
 
   list(mailboxId: string): Envelope[] {
-    const oldest = this.now() - MAIL_LIFETIME_MS;
-    return (this.mail.get(mailboxId) ?? []).filter(({ createdAt }) => createdAt > oldest);
+    const now = this.now();
+    return (this.mail.get(mailboxId) ?? []).filter(
+      (envelope) =>
+        envelope.createdAt > now - MAIL_LIFETIME_MS && (this.ends.get(envelope) ?? now) > now,
+    );
   }
 
   acknowledge(mailboxId: string, id: string): void {

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -17,7 +18,10 @@ import { openMailboxLane } from "./mailboxLane";
 import { notificationRoutes } from "./notifications";
 import { PreKeys } from "./prekeys";
 import { ProofOfWork } from "./proofOfWork";
+import { checkSignedRequest } from "./signatures";
 import { type LogEntry, type Spoilt, TestControls } from "./testControls";
+import { turnCredentials } from "./turn/credentials";
+import { startTurn } from "./turn/server";
 
 /** A padded message of 4 MiB, in base64 three times: as payload, as what is signed, as the box. */
 const MAX_EVENT_BYTES = 10 << 20;
@@ -82,6 +86,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   const mailboxes = new Mailboxes(now);
   const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
 
+  const turnSecret = randomBytes(32).toString("hex");
   const infoRoutes: Route[] = [
     {
       name: "GET /relay/info",
@@ -91,6 +96,17 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       }),
     },
     { name: "GET /health", handle: () => ({ status: 200, body: { ok: true } }) },
+    {
+      name: "GET /turn/credentials",
+      handle: ({ query }) => {
+        const orvelId = query.get("orvelId") ?? "";
+        const { signingPublicKey } = identities.require(orvelId);
+        const fields = { sig: query.get("sig"), ts: Number(query.get("ts")) };
+        checkSignedRequest(fields, orvelId, "turn", signingPublicKey, now());
+        const credentials = turnCredentials(turnSecret, orvelId, Date.now());
+        return { status: 200, body: { ...credentials, urls: server.turn.urls } };
+      },
+    },
   ];
   const router = createRouter(
     [
@@ -131,7 +147,8 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     io.on("connection", openLane);
     http.listen(port, "127.0.0.1");
     await once(http, "listening"); // fails when the port is taken
-    return { http, io, port: (http.address() as AddressInfo).port };
+    const turn = await startTurn(turnSecret);
+    return { http, io, turn, port: (http.address() as AddressInfo).port };
   }
 
   let server = await listen(options.port ?? 0);
@@ -154,6 +171,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     push,
     dropConnections,
     async stop() {
+      server.turn.stop();
       const closed = server.io.close();
       dropConnections();
       await closed;

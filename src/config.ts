@@ -11,6 +11,9 @@ export const ONION_URL = `http://${OFFICIAL_ONION}`;
 export const SERVER_URL = "https://relay.corvane.example";
 const RELAY_URL = SERVER_URL;
 
+/** For calls, where the relay gives no server of its own. */
+export const TURN_SERVER_URL: string = "turn:turn.corvane.example:3478";
+
 /** The app's page in the store. */
 export const STORE_URL = "https://store.example/apps/corvane";
 /** Where people who don't have the app get it. */

@@ -51,7 +51,7 @@ interface AvatarContentProps {
 }
 
 function AvatarContent({ t, form, size, tint }: AvatarContentProps) {
-  const ink = tint ? "#fff" : t.accent;
+  const ink = tint ? inkOn(tint) : t.accent;
   switch (form.kind) {
     case "photo":
       return (
@@ -79,6 +79,14 @@ function AvatarContent({ t, form, size, tint }: AvatarContentProps) {
         </Text>
       );
   }
+}
+
+/** People choose bright colours, too: white letters can't be read on them. */
+function inkOn(color: string): string {
+  const [red = 0, green = 0, blue = 0] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) =>
+    Number.parseInt(part, 16),
+  );
+  return 0.299 * red + 0.587 * green + 0.114 * blue > 160 ? "#06231a" : "#ffffff";
 }
 
 const styles = StyleSheet.create({

@@ -32,6 +32,7 @@ type ContactRow = {
   pending: number;
   relay_onion: string | null;
   caps: string | null;
+  proven_signing_key: string | null;
 };
 
 /** The user's own name for the contact, else the contact's, else the Orvel ID. */
@@ -66,6 +67,7 @@ const toContact = (row: ContactRow): Contact => ({
   pending: row.pending === 1,
   relayOnion: row.relay_onion,
   caps: parseList(row.caps, isText),
+  provenSigningKeyB64: row.proven_signing_key ?? undefined,
 });
 
 const toRow = (contact: Contact): SqlRow => ({
@@ -92,6 +94,7 @@ const toRow = (contact: Contact): SqlRow => ({
   pending: flag(contact.pending),
   relay_onion: contact.relayOnion ?? null,
   caps: contact.caps?.length ? JSON.stringify(contact.caps) : null,
+  proven_signing_key: contact.provenSigningKeyB64 ?? null,
 });
 
 /** Writes the whole row: a field that the record lacks goes back to its default. */

@@ -65,7 +65,7 @@ const count = async (db: SqliteConnection, table: string) =>
 
 async function expectPresent(db: SqliteConnection): Promise<void> {
   expect(await db.first("PRAGMA user_version")).toEqual({ user_version: 14 });
-  const widths = { contacts: 23, messages: 17, chat_state: 4, outbox: 12, groups: 21 };
+  const widths = { contacts: 24, messages: 17, chat_state: 4, outbox: 12, groups: 21 };
   for (const [table, width] of Object.entries(widths)) {
     expect(await columns(db, table), table).toHaveLength(width);
   }
@@ -75,7 +75,8 @@ test("a new database is at the present version, and a second set-up changes noth
   const db = await openDatabase("new.db");
   await initSchema(db);
   await expectPresent(db);
-  expect((await columns(db, "contacts")).slice(-3)).toEqual(["pending", "caps", "nickname"]);
+  const latest = ["caps", "nickname", "proven_signing_key"];
+  expect((await columns(db, "contacts")).slice(-3)).toEqual(latest);
   const before = await db.first("PRAGMA schema_version");
   await initSchema(db);
   expect(await db.first("PRAGMA schema_version")).toEqual(before);

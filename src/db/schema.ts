@@ -293,6 +293,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "relay_onion TEXT",
       "caps TEXT",
       "nickname TEXT",
+      "proven_signing_key TEXT",
     ],
   },
   {

@@ -1,6 +1,5 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
-import { attachCallHandlers } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
 import { boot } from "@/start/boot";
@@ -47,7 +46,6 @@ export async function wakeAndReconnect(): Promise<void> {
   await loadProfileStores();
   if (!isConnected()) connect(identity);
   connectMailboxForIdentity(identity);
-  attachCallHandlers();
   await pause(KEEP_ALIVE_MS);
 }
 

@@ -68,7 +68,8 @@ export const disableUnifiedPush = hook<() => Promise<void>>(nothingLater);
 export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 
 // Calls
-export const endCall = hook<(reason: string) => void>(nothing);
+/** The relay can't ring the one who is called. */
+export const noteCalleeOffline = hook<() => void>(nothing);
 export const fetchTurnConfig =
   hook<(orvelId: string, relayOnly: boolean) => Promise<unknown>>(nothingLater);
 /** Null where the platform has no such token. */
@@ -78,12 +79,12 @@ export const stopCallWakeService = hook<() => void>(nothing);
 export const dispatchSealedCallSignal =
   hook<(senderId: string, text: string) => Promise<void>>(nothingLater);
 /** From its notification. Gives whether the call rings now; one that doesn't yet is dealt with then. */
-export const settleCall = hook<(action: "accept" | "decline", callerId?: string) => boolean>(
-  () => false,
-);
-/** False when nobody talks in the group at present. */
-export const joinGroupCall = hook<(groupId: string) => boolean>(() => false);
-/** To the relay socket, so that a call can ring. May be called again at any time. */
+export const settleCall = hook<
+  (action: "accept" | "decline", call: { callId?: string; callerId?: string }) => boolean
+>(() => false);
+/** Where somebody talks in the group at present. */
+export const joinGroupCall = hook<(groupId: string) => void>(nothing);
+/** To the relay socket as soon as there is one, so that a call can ring. */
 export const attachCallHandlers = hook<() => void>(nothing);
 
 // Groups

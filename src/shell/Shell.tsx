@@ -1,7 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { RoomAbove } from "@/components/AboveKeyboard";
 import { Icon } from "@/components/Icon";
+import { BAR_ROOM } from "@/screens/calls/FloatingBar";
 import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
 import { LockScreen } from "@/screens/lock/LockScreen";
 import { TrimHost } from "@/screens/media/trim/TrimPage";
@@ -17,6 +19,16 @@ import { isUpdateRequired, useAppVersion } from "@/store/appVersion";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
+import { CallBar } from "./CallBar";
+import { CallWindow } from "./CallWindow";
+import {
+  type CallScreenName,
+  chooseCallBar,
+  chooseCallScreen,
+  hasCall,
+  isCallScreen,
+  useCalls,
+} from "./callScreens";
 import { chooseFullScreen, type FullScreen, isCover } from "./fullScreen";
 import { useIncomingLinks } from "./links";
 import { startOver } from "./lockedStorage";
@@ -42,6 +54,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const prefsHydrated = usePreferences((s) => s.hydrated);
   const isWiping = useWiping();
+  const calls = useCalls();
 
   const screen = chooseFullScreen({
     isWiping,
@@ -55,7 +68,10 @@ export function Shell({ storage }: { storage: StorageState }) {
     isLocked: lock.isLocked,
     isUpdateRequired: isUpdateRequired({ minVersion }),
     hasNetworkError: network.hasError,
+    hasCall: hasCall(calls),
+    callScreen: chooseCallScreen(calls),
   });
+  const callBar = chooseCallBar(calls, screen !== null && !isCallScreen(screen));
   useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
@@ -67,7 +83,7 @@ export function Shell({ storage }: { storage: StorageState }) {
       if (identity) connect(identity);
     } catch {} // not in the decoy, and not without Tor
   };
-  const draw: Record<FullScreen, () => React.ReactNode> = {
+  const draw: Record<Exclude<FullScreen, CallScreenName>, () => React.ReactNode> = {
     wiping: () => <WipingScreen />,
     storageLocked: () => (
       <StorageLockedScreen onReset={async () => setStorageLocked(!(await startOver()))} />
@@ -89,9 +105,17 @@ export function Shell({ storage }: { storage: StorageState }) {
   };
   return (
     <View style={styles.all}>
-      {screen === null || isCover(screen) ? <Places isCovered={screen !== null} /> : null}
-      <TrimHost />
-      {screen === null ? null : <View style={StyleSheet.absoluteFill}>{draw[screen]()}</View>}
+      <View style={[styles.all, callBar && { marginTop: BAR_ROOM }]}>
+        <RoomAbove value={callBar ? BAR_ROOM : 0}>
+          {screen === null || isCover(screen) ? <Places isCovered={screen !== null} /> : null}
+        </RoomAbove>
+        <TrimHost />
+        {screen === null || isCallScreen(screen) ? null : (
+          <View style={StyleSheet.absoluteFill}>{draw[screen]()}</View>
+        )}
+      </View>
+      {isCallScreen(screen) ? <CallWindow screen={screen} /> : null}
+      {callBar ? <CallBar kind={callBar} hidesName={screen !== null} /> : null}
     </View>
   );
 }

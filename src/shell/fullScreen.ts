@@ -1,4 +1,5 @@
 import type { IdentityStatus, PublishStatus } from "@/store/identity";
+import { CALL_SCREENS, type CallScreenName } from "./callScreens";
 
 /**
  * What takes the whole screen, the first that holds. Null: the tabs and the screens above them.
@@ -7,7 +8,7 @@ export type FullScreen =
   "wiping" | "storageLocked" | "loading" | "loadFailed" | "onboarding" | Cover;
 
 /** Lies over the user's place in the app, which is the same afterwards. */
-export type Cover = "privacy" | "lock" | "updateRequired" | "networkError";
+export type Cover = "privacy" | "lock" | "updateRequired" | "networkError" | CallScreenName;
 
 export interface ScreenFacts {
   isWiping: boolean;
@@ -22,6 +23,9 @@ export interface ScreenFacts {
   isLocked: boolean;
   isUpdateRequired: boolean;
   hasNetworkError: boolean;
+  /** Of either kind. */
+  hasCall: boolean;
+  callScreen: CallScreenName | null;
 }
 
 export function chooseFullScreen(facts: ScreenFacts): FullScreen | null {
@@ -38,7 +42,8 @@ export function chooseFullScreen(facts: ScreenFacts): FullScreen | null {
   if (!facts.isColdLockDecided) return "loading"; // or the chats would show before the lock
   if (facts.isPrivate) return "privacy";
   if (facts.isUpdateRequired) return "updateRequired";
-  return facts.hasNetworkError ? "networkError" : null;
+  const tellsOfNetwork = facts.hasNetworkError && !facts.hasCall; // or nobody could hang up
+  return tellsOfNetwork ? "networkError" : facts.callScreen;
 }
 
 const COVERS: ReadonlySet<FullScreen> = new Set<Cover>([
@@ -46,6 +51,7 @@ const COVERS: ReadonlySet<FullScreen> = new Set<Cover>([
   "lock",
   "updateRequired",
   "networkError",
+  ...CALL_SCREENS,
 ]);
 export const isCover = (screen: FullScreen): screen is Cover => COVERS.has(screen);
 

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { resolveBackPress, shouldCompleteSwipeBack } from "./backPress";
+import { type Calls, chooseCallBar, chooseCallScreen } from "./callScreens";
 import { chooseFullScreen, type ScreenFacts } from "./fullScreen";
 import { coldLockAction, locksOnReturn } from "./lockRules";
 
@@ -15,6 +16,8 @@ const IN_APP: ScreenFacts = {
   isLocked: false,
   isUpdateRequired: false,
   hasNetworkError: false,
+  hasCall: false,
+  callScreen: null,
 };
 
 it.each<[Partial<ScreenFacts>, ReturnType<typeof chooseFullScreen>]>([
@@ -22,6 +25,9 @@ it.each<[Partial<ScreenFacts>, ReturnType<typeof chooseFullScreen>]>([
   [{ hasNetworkError: true, isUpdateRequired: true, isLocked: true, isPrivate: true }, "privacy"],
   [{ hasNetworkError: true, isUpdateRequired: true, isLocked: true }, "lock"],
   [{ hasNetworkError: true, isUpdateRequired: true }, "updateRequired"],
+  [{ hasNetworkError: true, isLocked: true, hasCall: true, callScreen: "call" }, "lock"],
+  [{ hasNetworkError: true, hasCall: true, callScreen: "call" }, "call"],
+  [{ hasNetworkError: true, hasCall: true }, null], // a call in a floating bar
   [{ isColdLockDecided: false, isLocked: true }, "loading"],
   [{ identityStatus: "loading" }, null], // another profile is on its way
   [{ identityStatus: "loading", hasIdentity: false }, "loading"],
@@ -32,6 +38,30 @@ it.each<[Partial<ScreenFacts>, ReturnType<typeof chooseFullScreen>]>([
 ])("the whole screen is taken, with %j, by %s", (facts, screen) => {
   expect(chooseFullScreen({ ...IN_APP, ...facts })).toBe(screen);
 });
+
+it.each<[Partial<Calls>, string | null, string | null, string | null]>([
+  [{}, null, null, null],
+  [{ status: "incoming-ringing" }, "incomingCall", null, null],
+  [{ status: "outgoing-ringing" }, "call", null, "call"],
+  [{ status: "in-call", isSmall: true }, null, "call", "call"],
+  [{ status: "ended" }, "call", null, null],
+  [{ groupStatus: "ringing-out" }, "groupCall", null, "group"],
+  [{ groupStatus: "in-call" }, null, null, "group"],
+  [{ groupStatus: "in-call", isGroupSmall: true }, null, "group", "group"],
+])(
+  "a call with %j shows the page %s and the bar %s, or %s when covered",
+  (calls, page, bar, covered) => {
+    const none: Calls = {
+      status: "idle",
+      isSmall: false,
+      groupStatus: "idle",
+      isGroupSmall: false,
+    };
+    const shown = { ...none, ...calls };
+    const bars = [false, true].map((isCovered) => chooseCallBar(shown, isCovered));
+    expect([chooseCallScreen(shown), ...bars]).toEqual([page, bar, covered]);
+  },
+);
 
 it.each([
   [{ stackLen: 3, swallow: true }, "swallow"],

@@ -1,6 +1,8 @@
 import type { ReactNode } from "react";
 import { registerProfileSwitchOverlay } from "@/components/profileSwitcher";
 import type { TabId } from "@/components/TabBar";
+import { GroupCallScreen } from "@/screens/calls/group/GroupCallScreen";
+import { placeCall } from "@/screens/calls/placeCall";
 import { ChannelCreateScreen } from "@/screens/channels/ChannelCreateScreen";
 import { ChannelDiscoverScreen } from "@/screens/channels/ChannelDiscoverScreen";
 import { ChannelFeedScreen } from "@/screens/channels/ChannelFeedScreen";
@@ -91,9 +93,10 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       contact={contact}
       onBack={pop}
       onRemoved={() => closeAllOf(contact.orvelId)}
-      onChat={() => {
-        closeAllOf(contact.orvelId); // the page may have been opened from this very chat
-        push({ name: "chat", contact });
+      onChat={() => openChatAnew(contact)}
+      onCall={(media) => {
+        openChatAnew(contact);
+        setTimeout(() => void placeCall(contact.orvelId, media), CHAT_OPENS_MS);
       }}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
       onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
@@ -140,6 +143,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onPoll={opener("poll", { group })}
       onAttach={opener("groupAttach", { group })}
       onSchedulePost={(initialText) => openRoute({ name: "groupPosts", group, initialText })}
+      onGroupCall={() => push({ name: "groupCall" })}
     />
   ),
   groupAttach: ({ group }) => <AttachPlace conversation={withGroup(group)} />,
@@ -205,6 +209,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
     />
   ),
   channelInfo: ({ channelId }) => <ChannelInfoScreen channelId={channelId} onBack={pop} />,
+  groupCall: () => <GroupCallScreen onClose={pop} />,
   profile: () => (
     <ProfileScreen
       onBack={pop}
@@ -246,6 +251,13 @@ const leaveLockTest = (): void => {
   if (useNavigation.getState().stack.at(-1)?.name === "lock") pop();
 };
 const openChat = (contact: Contact): void => push({ name: "chat", contact });
+/** In place of all that shows the contact: its page may have been opened from this very chat. */
+const openChatAnew = (contact: Contact): void => {
+  closeAllOf(contact.orvelId);
+  openChat(contact);
+};
+/** A call from a contact's page begins in the chat, to which it returns. */
+const CHAT_OPENS_MS = 400;
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
 const openGroup = (group: Group): void => void openRoute({ name: "groupChat", group });
 

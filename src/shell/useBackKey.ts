@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { backKey } from "@/platform/backKey";
 import { resolveBackPress } from "./backPress";
+import { isCallScreen } from "./callScreens";
 import type { FullScreen } from "./fullScreen";
 import { pop, selectTab, useNavigation } from "./navigation";
 
@@ -21,7 +22,7 @@ export function useBackKey(screen: FullScreen | null): void {
       backKey.onPress(() => {
         const { tab, stack } = useNavigation.getState();
         const outcome = resolveBackPress({
-          swallow: false, // no call yet
+          swallow: isCallScreen(current.current),
           blockNav: LEFT_TO_THE_SYSTEM.has(current.current),
           stackLen: stack.length,
           topName: stack.at(-1)?.name,

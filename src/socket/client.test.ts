@@ -12,7 +12,7 @@ import {
 import { resetTorNetwork } from "@/net/tor";
 import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
-import { endCall, showAlert } from "@/runtime/services";
+import { noteCalleeOffline, showAlert } from "@/runtime/services";
 import "@/start/hookOwners";
 import { useConnection } from "@/store/connection";
 import { useContacts } from "@/store/contacts";
@@ -337,14 +337,14 @@ it("lets a registration that ends late revive no connection that was closed", as
 
 it("tells that a called contact is offline, and nothing else of that kind", () => {
   const alerts: string[] = [];
-  const ended: string[] = [];
+  let ended = 0;
   showAlert.register((title) => void alerts.push(title));
-  endCall.register((reason) => void ended.push(reason));
+  noteCalleeOffline.register(() => void ended++);
   const socket = connectFake();
   socket.come("error_msg", { code: "peer_offline", for: "call:hangup:v2" });
-  expect(ended).toEqual([]);
+  expect(ended).toBe(0);
   socket.come("error_msg", { code: "peer_offline", for: "call:invite" });
-  expect([ended, alerts]).toEqual([["peer_offline"], ["Contact offline"]]);
+  expect([ended, alerts]).toEqual([1, ["Contact offline"]]);
 });
 
 it.each([

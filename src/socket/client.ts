@@ -8,7 +8,7 @@ import {
   stopMailboxPushSubscription,
 } from "@/net/notificationStream";
 import { appState } from "@/platform/appState";
-import { startCallWakeService, stopCallWakeService } from "@/runtime/services";
+import { attachCallHandlers, startCallWakeService, stopCallWakeService } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -86,6 +86,7 @@ function open(identity: Identity): Connection {
   setRelaySocket(connection.socket);
   followConnection(connection);
   listenToRelay(connection.socket, identity);
+  attachCallHandlers();
   return connection;
 }
 

@@ -50,6 +50,8 @@ export interface OutgoingMessage {
   /** Now or never: it doesn't go through the outbox. */
   transient?: boolean;
   ring?: WireEnvelope["ring"];
+  /** Also when nobody has read it by the time that it expires. */
+  isKeptByRelay?: boolean;
 }
 
 function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
@@ -101,7 +103,7 @@ async function payloadOf(
 }
 
 function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): RelayHints {
-  const lifetimeMs = (expiresAt ?? 0) - createdAt;
+  const lifetimeMs = message.isKeptByRelay ? 0 : (expiresAt ?? 0) - createdAt;
   const wakeHint = message.wakeHint ?? (isSilentType(message.type) ? "silent" : undefined);
   return {
     ...(lifetimeMs > 0 && { ephemeralTtl: lifetimeMs }),

@@ -1,3 +1,9 @@
+import { endAllCalls, endAllCallsAndTell } from "@/calls/endAll";
+import { attachGroupCallHandlers, joinRunningGroupCall } from "@/calls/group";
+import { attachCallHandlers, endCall, settleCall } from "@/calls/oneToOne";
+import { dispatchSealedCallSignal } from "@/calls/signalRouter";
+import { getVoipTokenForUnregister } from "@/calls/systemCallScreen";
+import { startCallWakeService, stopCallWakeService } from "@/calls/wakeService";
 import { themedAlert } from "@/components/themedAlert";
 import { greetContacts, preKeyRelay } from "@/crypto/prekeys";
 import { finishInterruptedWipeFirst } from "@/db/core";
@@ -9,6 +15,7 @@ import { isDisguiseActive, neutralContent } from "@/notifications/disguise";
 import * as push from "@/notifications/push";
 import { notifyOfChannelPosts } from "@/notifications/push/channelPosts";
 import { post } from "@/notifications/push/notify";
+import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import * as services from "@/runtime/services";
 import { channelRequests } from "@/socket/channels/requests";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
@@ -50,6 +57,7 @@ import { showHiddenChat } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { encryptForLater, sendDue } from "@/store/scheduledMessages/engineHooks";
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+import { fetchTurnConfig } from "@/webrtc/turn";
 
 /**
  * Every hook, with the function that answers it; the two never share a name. Whatever starts the app,
@@ -79,8 +87,14 @@ services.registerForPush.register(push.registerForPush);
 
 // The engine
 engine.goOnline.register(connect);
-engine.goOffline.register(disconnect);
-engine.withdrawPush.register(unregisterPushForActiveIdentity);
+engine.goOffline.register(() => {
+  endAllCalls();
+  disconnect();
+});
+engine.withdrawPush.register(async () => {
+  await endAllCallsAndTell();
+  await unregisterPushForActiveIdentity();
+});
 engine.announceProfile.register(broadcastProfileUpdate);
 preKeyRelay.register(relayForPreKeys);
 greetContacts.register(greetAllContacts);
@@ -103,6 +117,21 @@ services.sendToGroup.register(sendToGroup);
 sendPostPart.register(sendPostToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());
+
+// Calls
+services.attachCallHandlers.register(() => {
+  if (!WEBRTC_AVAILABLE) return;
+  attachCallHandlers();
+  attachGroupCallHandlers();
+});
+services.settleCall.register(settleCall);
+services.joinGroupCall.register(joinRunningGroupCall);
+services.noteCalleeOffline.register(() => endCall("peer_offline"));
+services.dispatchSealedCallSignal.register(dispatchSealedCallSignal);
+services.fetchTurnConfig.register(fetchTurnConfig);
+services.getVoipTokenForUnregister.register(getVoipTokenForUnregister);
+services.startCallWakeService.register(() => void startCallWakeService());
+services.stopCallWakeService.register(stopCallWakeService);
 
 // Public channels
 channelRelay.register(() => channelRequests);
@@ -129,16 +158,6 @@ export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   services.bindUnifiedPushEndpoint,
   services.disableUnifiedPush,
   services.clearNotifyShare,
-  // Calls
-  services.endCall,
-  services.fetchTurnConfig,
-  services.getVoipTokenForUnregister,
-  services.startCallWakeService,
-  services.stopCallWakeService,
-  services.dispatchSealedCallSignal,
-  services.settleCall,
-  services.joinGroupCall,
-  services.attachCallHandlers,
   // The move to another relay
   runMigrationHousekeeping,
 ];

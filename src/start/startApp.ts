@@ -15,6 +15,7 @@ import { useScheduledMessages } from "@/store/scheduledMessages";
 import { namedTimers } from "@/utils/namedTimers";
 import { ss } from "@/utils/secureStore";
 import { lookAtClock } from "@/utils/timers";
+import { clearTurnCache } from "@/webrtc/turn";
 import { removeLeftCopies } from "./leftCopies";
 import { shouldConnectSocket } from "./shouldConnectSocket";
 
@@ -94,7 +95,9 @@ function applyConnectRule(): void {
   const { identity, status: identityStatus, publishStatus } = useIdentity.getState();
   const { duressActive } = usePreferences.getState();
   if (!identity) {
-    if (identityStatus === "idle") disconnect();
+    if (identityStatus !== "idle") return;
+    disconnect();
+    clearTurnCache();
     return;
   }
   const state = { hasIdentity: true, identityStatus, publishStatus, duressActive };

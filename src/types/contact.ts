@@ -3,6 +3,8 @@ export interface Contact {
   orvelId: string;
   publicKeyB64: string;
   signingPublicKeyB64?: string;
+  /** The last one under which a message of theirs could be read. A relay may have named the other. */
+  provenSigningKeyB64?: string;
   /** The nickname, else the profile name, else the Orvel ID. */
   name: string;
   profileName?: string | null;

@@ -23,10 +23,13 @@ import { transmit } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
+import { useActiveCalls } from "@/store/activeCalls";
+import { useCall } from "@/store/call";
 import { useChannels } from "@/store/channels";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
+import { useGroupCall } from "@/store/groupCall";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
@@ -50,6 +53,9 @@ import { pause } from "@/utils/pause";
 const live = <State extends object>(store: { getState(): State }): State =>
   new Proxy({} as State, { get: (_, key) => store.getState()[key as keyof State] });
 
+export const activeCalls = live(useActiveCalls);
+export const call = live(useCall);
+export const groupCall = live(useGroupCall);
 export const connection = live(useConnection);
 export const channels = live(useChannels);
 export const groups = live(useGroups);
@@ -316,4 +322,5 @@ export const isNewest = (chatId: string, text: string): Promise<void> =>
 export const texts = async (chatId: string): Promise<string[]> =>
   (await loadMessagesByChat(chatId)).map(({ body }) => body);
 
+export * from "./appCalls";
 export * from "./appChannels";

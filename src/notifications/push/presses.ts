@@ -67,7 +67,7 @@ function takeCallAction(
   { callId, fromOrvelId }: NotificationData,
 ): void {
   if (callId) void dismissIncomingCallNotification(callId);
-  if (!settleCall(action, fromOrvelId)) goOnline(identity);
+  if (!settleCall(action, { callId, callerId: fromOrvelId })) goOnline(identity);
 }
 
 /** What the user asks for by pressing a notification, or one of its buttons. */
@@ -90,6 +90,6 @@ export async function takePress(press: NotificationPress): Promise<void> {
   }
   const isOfCall = data.type === "call" || data.kind === "call_wakeup";
   if (isOfCall || data.type === "group_call_channel") goOnline(identity);
-  if (data.type === "group_call_channel" && data.groupId && joinGroupCall(data.groupId)) return;
+  if (data.type === "group_call_channel" && data.groupId) joinGroupCall(data.groupId);
   openTarget(resolveNotificationOpenTarget(data));
 }

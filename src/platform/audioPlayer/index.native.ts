@@ -1,11 +1,12 @@
-import { createAudioPlayer, setAudioModeAsync } from "expo-audio";
+import { createAudioPlayer } from "expo-audio";
+import { setAudioMode } from "../callAudio/audioMode";
 import type { AudioPlayer } from "./types";
 
 const REPORT_MS = 100;
 
 export const audioPlayer: AudioPlayer = {
   async play(uri, { rate, onPosition, onEnd }) {
-    await setAudioModeAsync({
+    await setAudioMode({
       playsInSilentMode: true,
       allowsRecording: false,
       interruptionMode: "doNotMix",

@@ -1,3 +1,4 @@
 import type { Host } from "./types";
 
 export const host: Host = "browser";
+export const isGenericHost = false;

@@ -2,11 +2,11 @@ import {
   AudioModule as AnyAudioModule,
   RecordingPresets,
   requestRecordingPermissionsAsync,
-  setAudioModeAsync,
 } from "expo-audio";
 import type { NativeAudioModule } from "expo-audio/build/AudioModule.types";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import { pause } from "@/utils/pause";
+import { setAudioMode } from "../callAudio/audioMode";
 import { guarded } from "../faults";
 import { files } from "../files";
 import type { Recorder, Recording } from "./types";
@@ -20,7 +20,7 @@ const SILENCE_DB = -60;
 const RETRY_DELAY_MS = 150;
 
 const allowRecording = (allowsRecording: boolean): Promise<void> =>
-  setAudioModeAsync({
+  setAudioMode({
     allowsRecording,
     playsInSilentMode: true,
     interruptionMode: "doNotMix",

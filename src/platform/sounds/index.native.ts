@@ -1,9 +1,10 @@
-import { createAudioPlayer, setAudioModeAsync } from "expo-audio";
+import { createAudioPlayer } from "expo-audio";
+import { setAudioMode } from "../callAudio/audioMode";
 import type { Sounds } from "./types";
 
 export const sounds: Sounds = {
   setMode: () =>
-    setAudioModeAsync({
+    setAudioMode({
       playsInSilentMode: false,
       shouldPlayInBackground: false,
       allowsRecording: false,

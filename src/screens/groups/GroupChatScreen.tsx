@@ -19,6 +19,7 @@ import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { useGroupRights } from "./admin/useGroupRights";
 import { GroupBubble } from "./chat/GroupBubble";
+import { GroupCallBar } from "./chat/GroupCallBar";
 import { GroupChatHeader } from "./chat/GroupChatHeader";
 import { MentionList } from "./chat/MentionList";
 import { sendVote } from "./polls/sendVote";
@@ -30,11 +31,13 @@ interface GroupChatScreenProps {
   onPoll?: () => void;
   onAttach?: () => void;
   onSchedulePost?: (initialText: string) => void;
+  /** To the page of the call that runs. */
+  onGroupCall: () => void;
 }
 
 /** The conversation of a group. */
 export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatScreenProps) {
-  const { onGroupDetail, onPoll, onAttach, onSchedulePost } = leads;
+  const { onGroupDetail, onPoll, onAttach, onSchedulePost, onGroupCall } = leads;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
@@ -70,6 +73,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
         onGroupDetail={onGroupDetail}
         onPoll={maySend ? onPoll : undefined}
       />
+      <GroupCallBar groupId={groupId} onExpand={onGroupCall} />
       <SearchResults t={t} search={search} />
       <Offline t={t} />
       <MessageList

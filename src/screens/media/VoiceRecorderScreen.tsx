@@ -9,6 +9,7 @@ import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { appState } from "@/platform/appState";
 import type { RecordedFile } from "@/platform/recorder/types";
+import { useCall } from "@/store/call";
 import { useTheme } from "@/theme";
 import { formatMs } from "@/utils/formatMs";
 import { messageOf } from "@/utils/messageOf";
@@ -50,10 +51,18 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
   );
   useEffect(() => {
     if (phase !== "recording") return;
-    // Android records nothing but silence from then on.
-    return appState.onChange((status) => {
-      if (status === "background") void stop().then(setFile);
-    });
+    const end = () => void stop().then(setFile);
+    const endings = [
+      // Android records nothing but silence from then on.
+      appState.onChange((status) => status === "background" && end()),
+      // Nor is what somebody says in a call a part of it.
+      useCall.subscribe(({ status }, before) => {
+        if (status === "incoming-ringing" && before.status !== status) end();
+      }),
+    ];
+    return () => {
+      for (const stopListening of endings) stopListening();
+    };
   }, [phase, stop]);
 
   const leave = () => {

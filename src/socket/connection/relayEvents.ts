@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { noteError } from "@/net/diagnostics";
-import { endCall, showAlert, translate } from "@/runtime/services";
+import { noteCalleeOffline, showAlert, translate } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
@@ -45,7 +45,7 @@ async function noteRefusal(socket: RelaySocket, payload: unknown): Promise<void>
   const { code, for: event } = isRecord(payload) ? payload : {};
   if (code === "peer_offline") {
     if (event !== "call:invite") return;
-    endCall("peer_offline");
+    noteCalleeOffline();
     showAlert(translate("contacts.offlineTitle"), translate("contacts.offlineDesc"));
     return;
   }

@@ -92,7 +92,9 @@ async function take(
   const payload = parseReceivedPayload(text);
   const writes = payload.type === "message";
   const isMember = payload.type === "group_msg";
-  const contact = await keepSender(inner, message.contact, { writes, isMember, isLate });
+  const isSigned = message.envelope.epk !== undefined;
+  const facts = { writes, isMember, isLate, isSigned };
+  const contact = await keepSender(inner, message.contact, facts);
   const received = { ...message, contact };
   if (unheardSince !== null) await repeatMessages(contact, identity, unheardSince);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);

@@ -29,6 +29,14 @@ export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
   };
 }
 
+interface ReadFacts {
+  writes: boolean;
+  isMember: boolean;
+  isLate: boolean;
+  /** By the sender, and not by its relay. */
+  isSigned: boolean;
+}
+
 /**
  * To be called once a message could be read. Gives the sender's contact as it is stored then: a
  * stranger becomes one, and so does someone who was removed and `writes` again. `isLate`: what a
@@ -37,10 +45,12 @@ export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
 export async function keepSender(
   opened: OpenedMessage,
   contact: Contact,
-  { writes, isMember, isLate }: { writes: boolean; isMember: boolean; isLate: boolean },
+  { writes, isMember, isLate, isSigned }: ReadFacts,
 ): Promise<Contact> {
   const { from, fc, tofuSigningKeyB64 } = opened;
   const known = (await findContact(from)) ?? (await addSender(contact, writes, isMember));
+  const proven = isSigned ? (tofuSigningKeyB64 ?? contact.signingPublicKeyB64) : undefined;
+  const isProven = !proven || known.provenSigningKeyB64 === proven;
   const introduced = isLate ? null : introducedContact(opened);
   const told = introduced?.publicKeyB64 === contact.publicKeyB64 ? introduced : null;
   if (fc && told) {
@@ -48,10 +58,11 @@ export async function keepSender(
     await setContactMailboxRoot(from, fc.root);
     checkProfile();
   }
-  if (!told && !tofuSigningKeyB64) return known;
+  if (!told && !tofuSigningKeyB64 && isProven) return known;
   const changed = await useContacts.getState().changeContact(from, () => ({
     ...(told && { relayOnion: told.relayOnion }),
     ...(tofuSigningKeyB64 && { signingPublicKeyB64: tofuSigningKeyB64 }),
+    ...(proven && { provenSigningKeyB64: proven }),
   }));
   return changed ?? known;
 }

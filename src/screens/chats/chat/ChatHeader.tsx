@@ -3,7 +3,10 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
+import { IconButton } from "@/components/IconButton";
 import { ORVEL_ID_RE } from "@/net/relay";
+import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
+import { placeCall } from "@/screens/calls/placeCall";
 import { useTyping } from "@/store/typing";
 import { FONTS, type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -20,7 +23,12 @@ interface ChatHeaderProps {
 export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHeaderProps) {
   const { t } = useTheme();
   return (
-    <ChatBar search={search} onBack={onBack} onTitle={onContactDetail}>
+    <ChatBar
+      search={search}
+      onBack={onBack}
+      onTitle={onContactDetail}
+      buttons={<CallButtons t={t} contactId={contact.orvelId} />}
+    >
       <Avatar
         t={t}
         size={38}
@@ -42,6 +50,26 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
         <State t={t} contact={contact} />
       </View>
     </ChatBar>
+  );
+}
+
+function CallButtons({ t, contactId }: { t: ThemePalette; contactId: string }) {
+  const { t: translate } = useTranslation();
+  return (
+    <View style={[styles.calls, !WEBRTC_AVAILABLE && styles.dimmed]}>
+      <IconButton
+        t={t}
+        icon="Phone"
+        label={translate("chat.voiceCall")}
+        onPress={() => void placeCall(contactId, "audio")}
+      />
+      <IconButton
+        t={t}
+        icon="Video"
+        label={translate("chat.videoCall")}
+        onPress={() => void placeCall(contactId, "video")}
+      />
+    </View>
   );
 }
 
@@ -76,6 +104,8 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
 }
 
 const styles = StyleSheet.create({
+  calls: { flexDirection: "row" },
+  dimmed: { opacity: 0.4 },
   texts: { flex: 1, gap: 1 },
   id: { fontFamily: FONTS.monoMedium, fontSize: 15 },
   typing: { fontStyle: "italic" },

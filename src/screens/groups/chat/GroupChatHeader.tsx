@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { GroupAvatar } from "@/components/GroupAvatar";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { placeGroupCall } from "@/screens/calls/group/placeGroupCall";
 import { ChatBar } from "@/screens/chats/chat/ChatBar";
 import type { ChatSearch } from "@/screens/chats/chat/useChatSearch";
 import { useTheme } from "@/theme";
@@ -27,9 +28,19 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
       onBack={onBack}
       onTitle={onGroupDetail}
       buttons={
-        onPoll ? (
-          <IconButton t={t} icon="Poll" label={translate("poll.title")} onPress={onPoll} />
-        ) : null
+        <>
+          {onPoll ? (
+            <IconButton t={t} icon="Poll" label={translate("poll.title")} onPress={onPoll} />
+          ) : null}
+          {group.removed ? null : (
+            <IconButton
+              t={t}
+              icon="Phone"
+              label={translate("groupCall.startCall")}
+              onPress={() => void placeGroupCall(group)}
+            />
+          )}
+        </>
       }
     >
       <GroupAvatar t={t} group={group} size={36} />

@@ -1,0 +1,112 @@
+import { beforeEach, expect, it } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { nacl } from "@/crypto/primitives";
+import { randomUuid } from "@/crypto/uuid";
+import { vault } from "@/crypto/vault";
+import { parseNotificationData } from "@/notifications/push/data";
+import { notifications } from "@/platform/notifications";
+import { useActiveCalls } from "@/store/activeCalls";
+import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { toB64, utf8 } from "@/utils/encoding";
+import { pause } from "@/utils/pause";
+import { receiveHeartbeat } from "./announced";
+
+/** On Anna's phone. Eve is a contact, but not in the group; Dora is in it, and blocked. */
+let anna: Identity;
+let ben: Identity;
+let carla: Identity;
+let eve: Identity;
+let dora: Identity;
+let callId: string;
+
+const GROUP = { id: "group_1", name: "Friends", createdAt: 1 };
+
+beforeEach(async () => {
+  await vault.unlock("self");
+  const newIdentity = () => createIdentity("self");
+  [anna, ben, carla] = [newIdentity(), newIdentity(), newIdentity()];
+  [eve, dora] = [newIdentity(), newIdentity()];
+  usePreferences.setState({ hydrated: true });
+  const others = [ben, carla, eve, dora].map(({ orvelId, publicKeyB64 }) => {
+    const blocked = orvelId === dora.orvelId;
+    return { orvelId, publicKeyB64, name: orvelId, verified: false, addedAt: 1, blocked };
+  });
+  useIdentity.setState({ identity: anna });
+  useContacts.setState({ contacts: others });
+  const members = [anna, ben, carla, dora].map(({ orvelId }) => orvelId);
+  useGroups.setState({ groups: [{ ...GROUP, members }] });
+  useActiveCalls.setState({ calls: {} });
+  callId = randomUuid();
+});
+
+interface Heartbeat {
+  from: Identity;
+  participants: readonly Identity[];
+  initiator?: Identity;
+  /** What the box says of its sender. */
+  claimed?: Identity;
+  /** Whose sealed message it came in. */
+  senderId?: string;
+  groupId?: string;
+}
+
+function hear({ from, participants, initiator, claimed = from, ...way }: Heartbeat) {
+  const { senderId, groupId = GROUP.id } = way;
+  const payload = JSON.stringify({
+    groupName: "Friends",
+    participants: participants.map(({ orvelId }) => orvelId),
+    initiator: initiator?.orvelId,
+  });
+  const nonce = nacl.randomBytes(24);
+  const content = utf8(JSON.stringify({ v: 1, from: claimed.orvelId, payload }));
+  const ciphertext = vault.box(from.secretKey, content, nonce, anna.publicKey);
+  const box = { ciphertext: toB64(ciphertext), nonce: toB64(nonce) };
+  receiveHeartbeat({ callId, groupId, ...box }, senderId);
+  return useActiveCalls.getState().calls[GROUP.id];
+}
+
+it("knows who has started a call, and counts each member once", () => {
+  const participants = [carla, ben, ben, eve];
+  expect(hear({ from: carla, participants })).toMatchObject({
+    callId,
+    initiator: carla.orvelId, // whoever is heard first, where nobody says it
+    participants: [carla.orvelId, ben.orvelId],
+  });
+  expect(hear({ from: ben, participants })?.initiator).toBe(carla.orvelId);
+  expect(hear({ from: ben, participants, initiator: ben })?.initiator).toBe(ben.orvelId);
+});
+
+it("notifies once of each call", async () => {
+  const count = async () =>
+    (await notifications.shown()).filter(
+      ({ data }) => parseNotificationData(data).callId === callId,
+    ).length;
+  hear({ from: ben, participants: [ben] });
+  await expect.poll(count).toBe(1);
+  hear({ from: carla, participants: [carla, ben] });
+  useActiveCalls.getState().remove(GROUP.id);
+  hear({ from: ben, participants: [ben] });
+  await pause(50);
+  expect(await count()).toBe(1);
+});
+
+it("lets heartbeats that were under way bring no ended call back", () => {
+  hear({ from: ben, participants: [ben, carla], initiator: ben });
+  expect(hear({ from: ben, participants: [] })).toBeUndefined();
+  expect(hear({ from: carla, participants: [carla, ben], initiator: ben })).toBeUndefined();
+});
+
+it.each<[string, () => Partial<Heartbeat>]>([
+  ["a stranger to the group", () => ({ from: eve })],
+  ["a member who is blocked", () => ({ from: dora })],
+  ["somebody who passes for a member", () => ({ from: eve, claimed: ben })],
+  ["one member in the name of another", () => ({ from: carla, claimed: ben })],
+  ["a member, in a message of somebody else", () => ({ senderId: carla.orvelId })],
+  ["a group that isn't here", () => ({ groupId: "group_2" })],
+  ["a call whose starter is out of the group", () => ({ initiator: eve })],
+])("hears nothing from %s", (_who, change) => {
+  expect(hear({ from: ben, participants: [ben], ...change() })).toBeUndefined();
+});

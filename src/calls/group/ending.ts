@@ -1,0 +1,100 @@
+import { showAlert, translate } from "@/runtime/services";
+import { useActiveCalls } from "@/store/activeCalls";
+import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
+import { useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+import { closeStream } from "@/webrtc/callPeer";
+import { setIdleAudioMode, stopInCallAudio } from "../audio";
+import { stopCallService } from "../callService";
+import { announceLeaving, stopHeartbeat } from "./heartbeat";
+import { finishedCalls } from "./knownCalls";
+import { closeAllLinks, closeLink } from "./links";
+import { otherMembersOf, sendToMembers } from "./signals";
+
+/** How long "Call ended" stands. */
+const ENDED_SHOWN_MS = 800;
+
+const participantIds = (): string[] =>
+  useGroupCall.getState().participants.map(({ orvelId }) => orvelId);
+
+const isOwnCall = (): boolean =>
+  useGroupCall.getState().initiator === useIdentity.getState().identity?.orvelId;
+
+function tellParticipants(callId: string): void {
+  sendToMembers("group_call:hangup", { callId }, participantIds());
+}
+
+/** Leaves the call, which ends for everybody when it is the user's own. */
+export function hangupGroupCall(): void {
+  const { callId, groupId, groupName, initiator } = useGroupCall.getState();
+  if (!callId || !isGroupCallRunning()) return;
+  tellParticipants(callId);
+  const remaining = isOwnCall() ? [] : participantIds();
+  if (groupId) {
+    const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+    const name = group?.name || groupName || groupId;
+    const members = group ? otherMembersOf(groupId) : participantIds();
+    announceLeaving({ callId, groupId, groupName: name, members }, remaining);
+    if (initiator && remaining.length > 0 && !group?.removed) {
+      const call = { callId, groupId, initiator, participants: remaining };
+      useActiveCalls.getState().upsert({ ...call, lastHeartbeat: Date.now() }); // to come back
+    }
+  }
+  if (isOwnCall()) finishedCalls.add(callId);
+  endGroupCallLocally();
+}
+
+/** The others know already. */
+export function endGroupCallLocally(): void {
+  const { callId, setStatus } = useGroupCall.getState();
+  releaseGroupCall();
+  setStatus("ended");
+  setTimeout(() => {
+    const now = useGroupCall.getState(); // the user may be back in the same call
+    if (now.callId === callId && now.status === "ended") now.reset();
+  }, ENDED_SHOWN_MS);
+}
+
+/** Microphone, connections and services. */
+export function releaseGroupCall(): void {
+  const { localStream, setLocalStream } = useGroupCall.getState();
+  stopHeartbeat();
+  closeAllLinks();
+  if (localStream) closeStream(localStream);
+  setLocalStream(null);
+  void setIdleAudioMode();
+  stopInCallAudio();
+  stopCallService();
+}
+
+/** No connection has come about. Whether the call goes on without this phone isn't known. */
+export function failGroupCall(title: string, text: string): void {
+  const { callId } = useGroupCall.getState();
+  if (callId) tellParticipants(callId);
+  endGroupCallLocally();
+  showAlert(translate(title), translate(text));
+}
+
+/** Somebody has hung up, or has to go. */
+export function loseMember(orvelId: string): void {
+  const { callId, initiator, removeParticipant } = useGroupCall.getState();
+  closeLink(orvelId);
+  if (orvelId === initiator) {
+    if (callId) finishedCalls.add(callId);
+    endGroupCallLocally();
+  } else removeParticipant(orvelId);
+}
+
+/** Whoever is no longer in the group isn't in its call either. */
+useGroups.subscribe(({ groups }) => {
+  if (!isGroupCallRunning()) return;
+  const { groupId, initiator } = useGroupCall.getState();
+  const group = groups.find(({ id }) => id === groupId);
+  const isIn = (orvelId = "") =>
+    Boolean(group && !group.removed && group.members.includes(orvelId));
+  if (!isIn(useIdentity.getState().identity?.orvelId)) return hangupGroupCall();
+  const present = [...participantIds(), ...(initiator ? [initiator] : [])];
+  for (const orvelId of present) {
+    if (!isIn(orvelId) && isGroupCallRunning()) loseMember(orvelId);
+  }
+});

@@ -1,0 +1,61 @@
+import { getSocket } from "@/socket/relaySocket";
+import { useActiveCalls } from "@/store/activeCalls";
+import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
+import { isText } from "@/utils/json";
+import { type CallSignalEvent, type CallSignalHandler, onCallSignal } from "../signalRouter";
+import { receiveHeartbeat } from "./announced";
+import { loseMember } from "./ending";
+import { closeLink } from "./links";
+import { answerLink, offerLink, takeAnswer, takeIce } from "./mesh";
+import { callMembers, openSignal } from "./signals";
+
+const PRUNE_MS = 10_000;
+
+/** What a member of the present call says. Nothing counts before the own microphone is open. */
+const ofMember =
+  (take: (callId: string, memberId: string, payload: string) => void): CallSignalHandler =>
+  (signal, senderId) => {
+    const { callId, localStream } = useGroupCall.getState();
+    if (!isText(signal.callId) || signal.callId !== callId) return;
+    if (!localStream || !isGroupCallRunning()) return;
+    const opened = openSignal(signal, callMembers(), senderId);
+    if (opened) take(callId, opened.from, opened.payload);
+  };
+
+const addParticipant = (memberId: string) => useGroupCall.getState().addParticipant(memberId);
+
+const HANDLERS: readonly (readonly [CallSignalEvent, CallSignalHandler])[] = [
+  [
+    "group_call:accept",
+    ofMember((callId, memberId) => {
+      addParticipant(memberId);
+      void offerLink(callId, memberId);
+    }),
+  ],
+  ["group_call:decline", ofMember((_callId, memberId) => closeLink(memberId))],
+  [
+    "group_call:offer",
+    ofMember((callId, memberId, offer) => {
+      addParticipant(memberId);
+      void answerLink(callId, memberId, offer);
+    }),
+  ],
+  ["group_call:answer", ofMember((_callId, memberId, answer) => void takeAnswer(memberId, answer))],
+  ["group_call:ice", ofMember((_callId, memberId, candidate) => takeIce(memberId, candidate))],
+  ["group_call:hangup", ofMember((_callId, memberId) => loseMember(memberId))],
+  ["group_call:channel", receiveHeartbeat],
+];
+
+let pruning: ReturnType<typeof setInterval> | undefined;
+
+/** To the present relay socket. May be called again at any time. */
+export function attachGroupCallHandlers(): void {
+  const socket = getSocket();
+  if (!socket) return;
+  clearInterval(pruning);
+  pruning = setInterval(() => useActiveCalls.getState().prune(Date.now()), PRUNE_MS);
+  for (const [event, handler] of HANDLERS) {
+    socket.off(event);
+    onCallSignal(socket, event, handler);
+  }
+}

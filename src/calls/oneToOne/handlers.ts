@@ -1,0 +1,83 @@
+import { showAlert, translate } from "@/runtime/services";
+import { getSocket } from "@/socket/relaySocket";
+import { useCall } from "@/store/call";
+import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { tryFromB64 } from "@/utils/encoding";
+import { isText } from "@/utils/json";
+import { openCallInvite, openWithCallKey } from "../sealing";
+import {
+  type CallSignal,
+  type CallSignalEvent,
+  type CallSignalHandler,
+  onCallSignal,
+} from "../signalRouter";
+import { isCurrentCall, keyOfCall, takeIce } from "./current";
+import { finalizeCall, mediaOf } from "./ending";
+import { takeInvite } from "./incoming";
+import { takeAnswer } from "./outgoing";
+
+/**
+ * What other phones say about a call. On the plain way nobody vouches for the sender: an invite is
+ * signed, and what follows is sealed with the key that it brought.
+ */
+
+const KEY_BYTES = 32;
+
+/**
+ * A relay can name a false signing key for a contact. Outside the contact's own messages only one
+ * counts under which something has been read.
+ */
+function signingKeyOf(orvelId: string, isSealed: boolean): Uint8Array | null {
+  const contact = useContacts.getState().get(orvelId);
+  const key = isSealed ? contact?.signingPublicKeyB64 : contact?.provenSigningKeyB64;
+  return tryFromB64(key, KEY_BYTES);
+}
+
+function receiveInvite({ callId, media, ...wire }: CallSignal, senderId?: string): void {
+  const { ciphertext, nonce, epk } = wire;
+  const { identity } = useIdentity.getState();
+  if (!identity || ![callId, ciphertext, nonce, epk].every(isText)) return;
+  const sealed = { ciphertext: String(ciphertext), nonce: String(nonce), epk: String(epk) };
+  const keyOf = (orvelId: string) => signingKeyOf(orvelId, senderId === orvelId);
+  const invite = openCallInvite(sealed, identity.secretKey, keyOf, Date.now());
+  if (!invite || (senderId !== undefined && senderId !== invite.from)) return;
+  takeInvite({ ...invite, callId: String(callId), media: mediaOf(media) }, identity);
+}
+
+/** What belongs to the current call and opens with its key. */
+const receiveKeyed =
+  (take: (callId: string, text: string) => void): CallSignalHandler =>
+  ({ callId, ciphertext, nonce }, senderId) => {
+    if (!isText(callId) || !isText(ciphertext) || !isText(nonce) || !isCurrentCall(callId)) return;
+    if (senderId !== undefined && senderId !== useCall.getState().peer) return;
+    const key = keyOfCall(callId);
+    const text = key && openWithCallKey(key, { ciphertext, nonce });
+    if (text) take(callId, text);
+  };
+
+function receiveHangup({ callId, reason }: CallSignal, senderId?: string): void {
+  const { peer, status } = useCall.getState();
+  if (!isText(callId) || !isCurrentCall(callId)) return;
+  if (senderId !== undefined && senderId !== peer) return;
+  const hasFailed = reason === "rtc_failure" && status === "connecting";
+  finalizeCall(isText(reason) ? reason : "remote_hangup");
+  if (hasFailed) showAlert(translate("call.failedTitle"), translate("call.failedMedia"));
+}
+
+const HANDLERS: readonly (readonly [CallSignalEvent, CallSignalHandler])[] = [
+  ["call:invite:v2", receiveInvite],
+  ["call:answer:v2", receiveKeyed((callId, answer) => void takeAnswer(callId, answer))],
+  ["call:ice:v2", receiveKeyed((_callId, candidate) => takeIce(candidate))],
+  ["call:hangup:v2", receiveHangup],
+];
+
+/** To the present relay socket. May be called again at any time. */
+export function attachCallHandlers(): void {
+  const socket = getSocket();
+  if (!socket) return;
+  for (const [event, handler] of HANDLERS) {
+    socket.off(event);
+    onCallSignal(socket, event, handler);
+  }
+}

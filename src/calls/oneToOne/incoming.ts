@@ -1,0 +1,120 @@
+import type { Identity } from "@/crypto/identity";
+import { getSocket } from "@/socket/relaySocket";
+import { type CallMedia, useCall } from "@/store/call";
+import { isAcquaintance, useContacts } from "@/store/contacts";
+import { createAnswer, setRemoteOffer } from "@/webrtc/callPeer";
+import { isAnyCallRunning } from "../running";
+import type { OpenedInvite } from "../sealing";
+import {
+  answerNativeCall,
+  takeEarlyNativeAnswer,
+  takeEarlyNativeDecline,
+} from "../systemCallScreen";
+import { beginConnecting, emitSealedSignal, giveUpSetUp, openConnection } from "./connecting";
+import { flushIce, forgetIce, hasEnded, isCurrentCall, keepCallKey, limitStatus } from "./current";
+import { endCall, failCall, finalizeCall, releaseCall, sendHangup, writeHistory } from "./ending";
+import { ring, stopWatchingForBackground } from "./ringing";
+
+/** The caller gives up after 45 s, and may not be able to say so. */
+const RINGING_LIMIT_MS = 60_000;
+const PENDING_ACTION_LIFETIME_MS = 60_000;
+
+export function callerMayRing(orvelId: string): boolean {
+  const contact = useContacts.getState().get(orvelId);
+  return Boolean(contact && !contact.blocked && !contact.pending && isAcquaintance(contact));
+}
+
+interface ReceivedInvite extends OpenedInvite {
+  callId: string;
+  media: CallMedia;
+}
+
+export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
+  const { callId, from, callKey } = invite;
+  const { callId: currentId, status, peer } = useCall.getState();
+  const isRepeated = callId === currentId || hasEnded(callId);
+  // Both call each other: one of the two calls is enough.
+  const isCrossing = status === "outgoing-ringing" && peer === from && identity.orvelId > from;
+  if (isRepeated || !callerMayRing(from)) callKey.fill(0);
+  else if (isAnyCallRunning() && !isCrossing) {
+    callKey.fill(0);
+    refuseAsBusy(invite);
+  } else {
+    if (isCrossing) releaseCall();
+    beginRinging(invite);
+  }
+}
+
+function beginRinging({ callId, from, media, offer, callKey }: ReceivedInvite): void {
+  const action = takePendingAction(callId);
+  forgetIce();
+  useCall.getState().startIncoming(from, callId, media, offer);
+  keepCallKey(callId, callKey);
+  if (action === "decline" || takeEarlyNativeDecline(callId)) {
+    endCall("declined");
+    return;
+  }
+  limitStatus("incoming-ringing", RINGING_LIMIT_MS, () => finalizeCall("no_answer"));
+  if (action === "accept" && takeEarlyNativeAnswer(callId)) {
+    void acceptCall().catch(() => {});
+    return;
+  }
+  if (action === "accept") useCall.getState().setPendingAction("accept", callId); // for the screen
+  ring();
+}
+
+function refuseAsBusy({ callId, from, media }: ReceivedInvite): void {
+  sendHangup(from, callId, "busy");
+  const call = { id: callId, contactId: from, direction: "in", media, status: "declined" } as const;
+  void writeHistory({ ...call, startedAt: Date.now(), durationS: 0 });
+}
+
+/** An answer that was given in a notification, before the call was here. */
+function takePendingAction(callId: string): "accept" | "decline" | null {
+  const { pendingAction, pendingActionCallId, pendingActionAt } = useCall.getState();
+  const isFresh = Date.now() - (pendingActionAt ?? 0) < PENDING_ACTION_LIFETIME_MS;
+  return isFresh && pendingActionCallId === callId ? pendingAction : null;
+}
+
+/** Fails with "no_socket"; the call rings on then. */
+export async function acceptCall(): Promise<void> {
+  const { callId, peer, pendingOffer, status } = useCall.getState();
+  if (!callId || !peer || !pendingOffer || status !== "incoming-ringing") return;
+  if (!getSocket()) throw new Error("no_socket");
+  beginConnecting();
+  stopWatchingForBackground();
+  answerNativeCall(callId);
+  try {
+    if (!(await openConnection(callId))) return;
+    const { activePeer } = useCall.getState();
+    if (!activePeer) return;
+    await setRemoteOffer(activePeer.pc, pendingOffer);
+    if (!isCurrentCall(callId)) return;
+    await flushIce();
+    if (!isCurrentCall(callId)) return;
+    const answer = await createAnswer(activePeer.pc);
+    if (!isCurrentCall(callId)) return;
+    if (emitSealedSignal("answer", callId, peer, answer)) useCall.getState().setPendingOffer(null);
+    else failCall("encrypt_failure", "call.failedEncrypt");
+  } catch (error) {
+    giveUpSetUp(callId, error);
+  }
+}
+
+/**
+ * From its notification. Gives whether the call rings now; one that doesn't yet is dealt with when it
+ * comes. Without a call id it is the caller's present one.
+ */
+export function settleCall(
+  action: "accept" | "decline",
+  { callId, callerId }: { callId?: string; callerId?: string },
+): boolean {
+  const current = useCall.getState();
+  const isMeant = callId ? current.callId === callId : current.peer === callerId;
+  const isRinging = current.status === "incoming-ringing" && current.pendingOffer && isMeant;
+  if (isRinging && action === "decline") endCall("declined");
+  else if (callId ?? (isRinging && current.callId)) {
+    current.setPendingAction(action, callId ?? current.callId ?? "");
+  }
+  return Boolean(isRinging);
+}

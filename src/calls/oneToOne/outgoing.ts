@@ -1,0 +1,72 @@
+import { randomUuid } from "@/crypto/uuid";
+import { getSocket, isConnected } from "@/socket/relaySocket";
+import { type CallMedia, useCall } from "@/store/call";
+import { useIdentity } from "@/store/identity";
+import { isDuress } from "@/store/shownData";
+import { createOffer, setRemoteAnswer } from "@/webrtc/callPeer";
+import { showRunningCall } from "../running";
+import { newCallKey, sealCallInvite } from "../sealing";
+import { routeCallSignal } from "../signalRouter";
+import { beginConnecting, giveUpSetUp, openConnection, publicKeyOf } from "./connecting";
+import { flushIce, forgetIce, isCurrentCall, keepCallKey, keyOfCall, limitStatus } from "./current";
+import { endCall, failCall } from "./ending";
+
+const RING_LIMIT_MS = 45_000;
+
+/**
+ * Rings a contact. Fails with "not_connected" or "no_socket" before anything changes; whatever happens
+ * later ends the call, and the user is told.
+ */
+export async function startCall(contactId: string, media: CallMedia): Promise<void> {
+  if (showRunningCall()) return;
+  if (isDuress() || !isConnected()) throw new Error("not_connected");
+  if (!getSocket()) throw new Error("no_socket");
+  const callId = randomUuid();
+  forgetIce();
+  useCall.getState().startOutgoing(contactId, callId, media);
+  const canSeal = publicKeyOf(contactId) !== null && useIdentity.getState().identity !== null;
+  if (canSeal) keepCallKey(callId, newCallKey());
+  try {
+    if (!(await openConnection(callId))) return;
+    const { activePeer } = useCall.getState();
+    if (!activePeer) return;
+    const offer = await createOffer(activePeer.pc);
+    if (!isCurrentCall(callId)) return;
+    if (!canSeal) return failCall("encrypt_failure", "call.failedNoSealed");
+    if (!sendInvite(contactId, callId, media, offer)) {
+      return failCall("encrypt_failure", "call.failedEncrypt");
+    }
+    limitStatus("outgoing-ringing", RING_LIMIT_MS, () => endCall("no_answer"));
+  } catch (error) {
+    giveUpSetUp(callId, error);
+  }
+}
+
+function sendInvite(contactId: string, callId: string, media: CallMedia, offer: string): boolean {
+  const socket = getSocket();
+  const { identity } = useIdentity.getState();
+  const recipientPublicKey = publicKeyOf(contactId);
+  const callKey = keyOfCall(callId);
+  if (!socket || !identity || !recipientPublicKey || !callKey) return false;
+  const { wire } = sealCallInvite({
+    recipientPublicKey,
+    from: identity.orvelId,
+    signingKey: identity.signingSecretKey,
+    offer,
+    ts: Date.now(),
+    callKey,
+  });
+  return routeCallSignal(socket, "call:invite:v2", contactId, { callId, media, ...wire });
+}
+
+export async function takeAnswer(callId: string, answer: string): Promise<void> {
+  const { activePeer, status } = useCall.getState();
+  if (!activePeer || !isCurrentCall(callId)) return;
+  if (status === "outgoing-ringing") beginConnecting();
+  try {
+    await setRemoteAnswer(activePeer.pc, answer);
+    if (isCurrentCall(callId)) await flushIce();
+  } catch (error) {
+    giveUpSetUp(callId, error);
+  }
+}

@@ -1,0 +1,9 @@
+import type { CallAudio } from "./types";
+
+/** The browser leads its sound where the user wants it. */
+export const callAudio: CallAudio = {
+  hasEarpiece: false,
+  setCallMode: async () => {},
+  setIdleMode: async () => {},
+  routing: null,
+};

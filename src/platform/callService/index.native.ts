@@ -1,0 +1,4 @@
+import { requireOptionalNativeModule } from "expo";
+import type { OrvelCallServiceModule } from "./types";
+
+export const callService = requireOptionalNativeModule<OrvelCallServiceModule>("OrvelCallService");

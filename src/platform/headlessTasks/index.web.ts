@@ -1,0 +1,3 @@
+import type { HeadlessTasks } from "./types";
+
+export const headlessTasks: HeadlessTasks = { register() {} };

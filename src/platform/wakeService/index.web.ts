@@ -1,0 +1,3 @@
+import type { OrvelWakeServiceModule } from "./types";
+
+export const wakeService: OrvelWakeServiceModule | null = null;

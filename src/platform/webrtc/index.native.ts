@@ -1,0 +1,29 @@
+import { guarded } from "../faults";
+import type { CallStream, RtcPeer, WebRtc } from "./types";
+
+/** The module ends the app when it is loaded where its native half is missing. */
+export const loadWebRtc = (): typeof import("react-native-webrtc") =>
+  require("react-native-webrtc");
+
+type Track = InstanceType<typeof import("react-native-webrtc")["MediaStreamTrack"]>;
+
+export const webrtc: WebRtc = {
+  createPeer(config) {
+    const { RTCPeerConnection } = loadWebRtc();
+    return new RTCPeerConnection(config) as unknown as RtcPeer;
+  },
+
+  capture: (media) =>
+    guarded("webrtc", "capture", async () => {
+      const { mediaDevices } = loadWebRtc();
+      const video = media === "video" && { facingMode: "user" };
+      const stream: unknown = await mediaDevices.getUserMedia({ audio: true, video });
+      return stream as CallStream;
+    }),
+
+  play: () => () => {}, // the phone does by itself
+
+  switchCamera(stream) {
+    for (const track of stream.getVideoTracks()) (track as unknown as Track)._switchCamera();
+  },
+};

@@ -1,0 +1,27 @@
+import { guarded } from "../faults";
+import type { CallStream, RtcPeer, WebRtc } from "./types";
+
+/** The browser's own types say the same at greater length. */
+const own = (stream: CallStream): MediaStream => stream as unknown as MediaStream;
+
+export const webrtc: WebRtc = {
+  createPeer: (config) => new RTCPeerConnection(config) as unknown as RtcPeer,
+
+  capture: (media) =>
+    guarded("webrtc", "capture", async () => {
+      const video = media === "video" && { facingMode: "user" };
+      const stream: unknown = await navigator.mediaDevices.getUserMedia({ audio: true, video });
+      return stream as CallStream;
+    }),
+
+  play(stream) {
+    const audio = new Audio();
+    audio.srcObject = own(stream);
+    audio.play().catch(() => {}); // the user has refused all sounds
+    return () => {
+      audio.srcObject = null;
+    };
+  },
+
+  switchCamera: null,
+};

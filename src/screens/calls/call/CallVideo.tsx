@@ -1,0 +1,111 @@
+import { useId } from "react";
+import { Pressable, StyleSheet, View } from "react-native";
+import Svg, { LinearGradient, Rect, Stop } from "react-native-svg";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { webrtc } from "@/platform/webrtc";
+import { StreamView } from "@/platform/webrtc/StreamView";
+import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
+import { useCall } from "@/store/call";
+import { VAULT_DARK as t } from "@/theme";
+
+/** The other one fills the screen, and the user until they are there. */
+export function CallVideo() {
+  const isInCall = useCall((s) => s.status === "in-call");
+  const remote = useCall((s) => (WEBRTC_AVAILABLE ? s.remoteStream : null));
+  const local = useOwnPicture();
+  const shown = isInCall && remote ? remote : local;
+  if (!shown) return null;
+  return (
+    <View style={styles.full}>
+      <StreamView stream={shown} isMirrored={shown === local} style={styles.full} />
+      <Shade />
+    </View>
+  );
+}
+
+/** Lets what stands at the upper and lower edge be read over any picture. */
+function Shade() {
+  const id = useId();
+  return (
+    <Svg aria-hidden width="100%" height="100%" style={[styles.full]}>
+      <LinearGradient id={id} x1="0" y1="0" x2="0" y2="1">
+        <Stop offset="0%" stopColor="#000000" stopOpacity={0.7} />
+        <Stop offset="25%" stopColor="#000000" stopOpacity={0.1} />
+        <Stop offset="60%" stopColor="#000000" stopOpacity={0.1} />
+        <Stop offset="100%" stopColor="#000000" stopOpacity={0.75} />
+      </LinearGradient>
+      <Rect width="100%" height="100%" fill={`url(#${id})`} />
+    </Svg>
+  );
+}
+
+export function SelfView() {
+  const local = useOwnPicture();
+  return (
+    <View style={styles.self}>
+      {local ? (
+        <StreamView stream={local} isMirrored isInFront style={styles.full} />
+      ) : (
+        <AppText t={t} kind="mono" color={t.textDim}>
+          OFF
+        </AppText>
+      )}
+      <AppText t={t} kind="label" color="#ffffff" style={styles.caption}>
+        YOU
+      </AppText>
+    </View>
+  );
+}
+
+export function FlipCamera() {
+  const local = useCall((s) => s.localStream);
+  const { switchCamera } = webrtc;
+  if (!local || !switchCamera) return null;
+  const flip = () => {
+    try {
+      switchCamera(local);
+    } catch {} // the phone has no other one
+  };
+  return (
+    <Pressable
+      role="button"
+      aria-label="Flip camera"
+      onPress={flip}
+      style={({ pressed }) => [styles.flip, pressed && styles.pressed]}
+    >
+      <Icon name="SwitchCamera" color="#ffffff" />
+    </Pressable>
+  );
+}
+
+const useOwnPicture = () =>
+  useCall((s) => (WEBRTC_AVAILABLE && !s.cameraOff ? s.localStream : null));
+
+const styles = StyleSheet.create({
+  full: { position: "absolute", inset: 0 },
+  self: {
+    position: "absolute",
+    top: 16,
+    right: 16,
+    width: 90,
+    height: 130,
+    alignItems: "center",
+    justifyContent: "center",
+    borderRadius: 14,
+    borderWidth: 1,
+    borderColor: "rgba(255,255,255,0.25)",
+    backgroundColor: t.surface2,
+    overflow: "hidden",
+  },
+  caption: { position: "absolute", bottom: 6, fontSize: 10 },
+  flip: {
+    width: 48,
+    height: 48,
+    borderRadius: 24,
+    alignItems: "center",
+    justifyContent: "center",
+    backgroundColor: "rgba(0,0,0,0.45)",
+  },
+  pressed: { opacity: 0.7 },
+});

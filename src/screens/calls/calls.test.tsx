@@ -1,0 +1,67 @@
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { useCall } from "@/store/call";
+import { useContacts } from "@/store/contacts";
+import { messagesOf, useMessages } from "@/store/messages";
+import { pause } from "@/utils/pause";
+import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
+import { IncomingCallScreen } from "./IncomingCallScreen";
+import { placeCall } from "./placeCall";
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+afterEach(() => useCall.getState().reset());
+
+/** Ben calls. */
+async function ring(beforeItShows = () => {}) {
+  const answers = { onAccept: vi.fn(), onReject: vi.fn() };
+  let benId = "";
+  await renderScreen(async () => {
+    benId = (await addPerson("Ben")).orvelId;
+    useCall.getState().startIncoming(benId, "call 1", "audio", "offer");
+    beforeItShows();
+    return <IncomingCallScreen {...answers} />;
+  });
+  return { ...answers, benId };
+}
+
+test("a quick reply goes out, and declines no call but the one it answers", async () => {
+  const { onReject, benId } = await ring();
+  press("REPLY");
+  press("I am in a meeting");
+  useCall.getState().startIncoming(benId, "call 2", "audio", "offer");
+  await waitFor(() =>
+    expect(messagesOf(benId)(useMessages.getState())).toMatchObject([
+      { body: "I am in a meeting" },
+    ]),
+  );
+  await pause(200);
+  expect(onReject).not.toHaveBeenCalled();
+  press("REPLY");
+  press("What do you need?");
+  await waitFor(() => expect(onReject).toHaveBeenCalledOnce());
+});
+
+test.each([
+  ["call 1", 1],
+  ["an earlier call", 0],
+])("an answer in the notification of %s", async (callId, accepted) => {
+  const { onAccept } = await ring(() => useCall.getState().setPendingAction("accept", callId));
+  expect(onAccept).toHaveBeenCalledTimes(accepted);
+});
+
+test("nobody is called who is blocked, or whose key has changed in zero-trust mode", async () => {
+  await renderScreen(async () => <></>);
+  const { orvelId, ...ben } = await addPerson("Ben");
+  const { setBlocked, setZeroTrust } = useContacts.getState();
+  await setBlocked(orvelId, true);
+  await placeCall(orvelId, "audio");
+  await screen.findByText("Contact blocked");
+  press("OK");
+  await setBlocked(orvelId, false);
+  await setZeroTrust(orvelId, true);
+  useContacts.setState({ changedKeys: { [orvelId]: otherKeyOf({ orvelId, ...ben }) } });
+  await placeCall(orvelId, "audio");
+  await screen.findByText("Zero-Trust block");
+  expect(useCall.getState().status).toBe("idle");
+});

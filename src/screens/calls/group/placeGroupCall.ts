@@ -1,0 +1,25 @@
+import { MAX_OTHERS, startGroupCall } from "@/calls/group";
+import { themedAlert } from "@/components/themedAlert";
+import i18n from "@/i18n";
+import { can } from "@/store/groups/roles";
+import { useIdentity } from "@/store/identity";
+import type { Group } from "@/types/group";
+import { messageOf } from "@/utils/messageOf";
+
+const refuse = (title: string, reason: string): void =>
+  themedAlert(i18n.t(`groupCall.${title}`), i18n.t(`groupCall.${reason}`));
+
+/** What the call button of a group's chat does. */
+export async function placeGroupCall(group: Group): Promise<void> {
+  const { identity } = useIdentity.getState();
+  if (!identity) return;
+  if (!can(group, identity.orvelId, "call")) return refuse("adminOnlyTitle", "adminOnlyDetail");
+  const others = group.members.filter((orvelId) => orvelId !== identity.orvelId);
+  if (others.length === 0) return refuse("noMembers", "noMembersDetail");
+  if (others.length > MAX_OTHERS) return refuse("tooMany", "tooManyDetail");
+  try {
+    await startGroupCall(identity, group);
+  } catch (error) {
+    themedAlert(i18n.t("common.error"), messageOf(error));
+  }
+}

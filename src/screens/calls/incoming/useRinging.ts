@@ -1,0 +1,74 @@
+import { useEffect } from "react";
+import { dismissIncomingCallNotification } from "@/notifications/push";
+import { sendText } from "@/socket/sendText";
+import { SoundFX } from "@/sound/soundFX";
+import { useCall } from "@/store/call";
+import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { withTimeLimit } from "@/utils/timeLimit";
+
+/** The caller hears of the refusal by then, wherever the text has got to. */
+const REPLY_LIMIT_MS = 5_000;
+
+interface Answers {
+  onAccept: () => void;
+  onReject: () => void;
+}
+
+const dismiss = (callId: string | null): void => {
+  if (callId) void dismissIncomingCallNotification(callId);
+};
+
+const ringsStill = (callId: string | null): boolean => {
+  const { callId: current, status } = useCall.getState();
+  return current === callId && status === "incoming-ringing";
+};
+
+/** Rings as long as its screen is open, and carries out what the user has chosen, also elsewhere. */
+export function useRinging({ onAccept, onReject }: Answers) {
+  const callId = useCall((s) => s.callId);
+  const chosen = useCall((s) => (s.pendingActionCallId === s.callId ? s.pendingAction : null));
+
+  useEffect(() => {
+    void SoundFX.callIncoming();
+    dismiss(callId);
+    return () => void SoundFX.stopAll();
+  }, [callId]);
+
+  const accept = () => {
+    void SoundFX.callConnected();
+    dismiss(callId);
+    onAccept();
+  };
+  const decline = () => {
+    void SoundFX.callEnded();
+    dismiss(callId);
+    onReject();
+  };
+  /** Declines no call but the one it answers: the next one may ring by the time the text is out. */
+  const replyAndDecline = async (text: string) => {
+    void SoundFX.stopAll();
+    await reply(text).catch(() => {});
+    if (ringsStill(callId)) decline();
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each choice
+  useEffect(() => {
+    if (!chosen) return;
+    useCall.getState().setPendingAction(null);
+    if (chosen === "accept") accept();
+    else decline();
+  }, [chosen]);
+
+  return { accept, decline, replyAndDecline };
+}
+
+async function reply(text: string): Promise<void> {
+  const { identity } = useIdentity.getState();
+  const { peer } = useCall.getState();
+  const contact = peer && useContacts.getState().get(peer);
+  if (!identity || !contact) return;
+  await withTimeLimit(REPLY_LIMIT_MS, "the reply takes too long", () =>
+    sendText({ identity, contact, text }),
+  );
+}

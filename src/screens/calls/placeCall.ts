@@ -1,0 +1,27 @@
+import { startCall } from "@/calls/oneToOne";
+import { themedAlert } from "@/components/themedAlert";
+import i18n from "@/i18n";
+import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
+import type { CallMedia } from "@/store/call";
+import { useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { messageOf } from "@/utils/messageOf";
+import { simulateCall } from "./simulatedCall";
+
+/** What every call button does. */
+export async function placeCall(contactId: string, media: CallMedia): Promise<void> {
+  const refuse = (title: string, reason: string) => themedAlert(i18n.t(title), i18n.t(reason));
+  const contact = useContacts.getState().get(contactId);
+  if (!contact) return;
+  if (contact.blocked) return refuse("chat.callBlocked", "chat.callBlockedDesc");
+  if (zeroTrustBlocks(contactId)) {
+    return refuse("chat.callZeroTrustBlock", "chat.callZeroTrustBlockDesc");
+  }
+  if (!WEBRTC_AVAILABLE) return simulateCall(contactId, media);
+  try {
+    await startCall(contactId, media);
+  } catch (error) {
+    const reason = messageOf(error);
+    const isOffline = reason === "not_connected" || reason === "no_socket";
+    themedAlert(i18n.t("chat.callError"), isOffline ? i18n.t("groupCall.noConnTitle") : reason);
+  }
+}

@@ -1,0 +1,31 @@
+import { FloatingCallBar } from "@/screens/calls/FloatingCallBar";
+import { FloatingGroupCallBar } from "@/screens/calls/FloatingGroupCallBar";
+import { useCall } from "@/store/call";
+import { useGroupCall } from "@/store/groupCall";
+import { useGroups } from "@/store/groups";
+import { closeAllOf } from "./navigation";
+import { openRoute } from "./screens";
+
+interface CallBarProps {
+  kind: "call" | "group";
+  hidesName: boolean;
+}
+
+export function CallBar({ kind, hidesName }: CallBarProps) {
+  return kind === "call" ? (
+    <FloatingCallBar hidesName={hidesName} onExpand={openCall} />
+  ) : (
+    <FloatingGroupCallBar hidesName={hidesName} onExpand={openCalledGroup} />
+  );
+}
+
+const openCall = (): void => useCall.getState().setMinimized(false);
+
+function openCalledGroup(): void {
+  const { groupId, setMinimized } = useGroupCall.getState();
+  setMinimized(false);
+  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+  if (!group) return;
+  closeAllOf(group.id); // its chat may be open already, below other screens
+  openRoute({ name: "groupChat", group });
+}

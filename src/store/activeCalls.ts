@@ -1,0 +1,43 @@
+import { create } from "zustand";
+
+/** Runs in one of the user's groups, without this phone. */
+export interface ActiveGroupCall {
+  callId: string;
+  groupId: string;
+  initiator: string;
+  /** As the last heartbeat has listed them. */
+  participants: string[];
+  /** Epoch ms; when it came. */
+  lastHeartbeat: number;
+}
+
+interface ActiveCallsState {
+  /** By group. */
+  calls: Record<string, ActiveGroupCall>;
+  upsert(call: ActiveGroupCall): void;
+  remove(groupId: string): void;
+  prune(now: number): void;
+  getFresh(groupId: string, now: number): ActiveGroupCall | null;
+}
+
+const STALE_MS = 45_000;
+
+export const useActiveCalls = create<ActiveCallsState>()((set, get) => {
+  const keep = (isKept: (call: ActiveGroupCall) => boolean) => {
+    const all = Object.values(get().calls);
+    const kept = all.filter(isKept);
+    if (kept.length === all.length) return;
+    set({ calls: Object.fromEntries(kept.map((call) => [call.groupId, call])) });
+  };
+  const isFresh = (call: ActiveGroupCall, now: number) => now - call.lastHeartbeat < STALE_MS;
+  return {
+    calls: {},
+    upsert: (call) => set(({ calls }) => ({ calls: { ...calls, [call.groupId]: call } })),
+    remove: (groupId) => keep((call) => call.groupId !== groupId),
+    prune: (now) => keep((call) => isFresh(call, now)),
+    getFresh: (groupId, now) => {
+      const call = get().calls[groupId];
+      return call && isFresh(call, now) ? call : null;
+    },
+  };
+});

@@ -1,0 +1,73 @@
+import { signRelayRequest } from "@/api/registration";
+import { TURN_SERVER_URL } from "@/config";
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { learnRelayTime } from "@/net/relayClock";
+import { type RelayResponse, relayFetch } from "@/net/relayFetch";
+import type { IceConfig, IceServer } from "@/platform/webrtc/types";
+import { useIdentity } from "@/store/identity";
+import { isText, parseRecord } from "@/utils/json";
+
+/** Through which servers two phones may talk. A relay has one, and credentials that end by themselves. */
+
+const CACHE_LIFETIME_MS = 50 * 60_000;
+const REQUEST_LIMIT_MS = 3_000;
+
+/** By relay, Orvel ID and policy. */
+const cache = new Map<string, { config: IceConfig; expiresAt: number }>();
+
+function stunServers(): IceServer[] {
+  const [, server] = /^turns?:([^?]+)/.exec(TURN_SERVER_URL) ?? [];
+  return server ? [{ urls: `stun:${server}` }] : [];
+}
+
+const withPolicy = (iceServers: IceServer[], relayOnly: boolean): IceConfig =>
+  relayOnly ? { iceServers, iceTransportPolicy: "relay" } : { iceServers };
+
+/** For whoever gets no credentials. */
+export const rtcConfig = (relayOnly = true): IceConfig =>
+  withPolicy(
+    [...stunServers(), { urls: TURN_SERVER_URL, username: "", credential: "" }],
+    relayOnly,
+  );
+
+/** Never fails. The Orvel ID only names the entry that is kept. */
+export async function fetchTurnConfig(orvelId: string, relayOnly = true): Promise<IceConfig> {
+  const key = [homeRelayBaseUrl(), orvelId, relayOnly ? "relay" : "all"].join("|");
+  const known = cache.get(key);
+  if (known && known.expiresAt > Date.now()) return known.config;
+  try {
+    const servers = await requestServers();
+    const config = withPolicy(servers, relayOnly);
+    cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS });
+    return config;
+  } catch {
+    return rtcConfig(relayOnly);
+  }
+}
+
+export const clearTurnCache = (): void => cache.clear();
+
+async function requestServers(): Promise<IceServer[]> {
+  let response = await requestCredentials();
+  if (!response.ok && learnRelayTime(await response.text())) response = await requestCredentials();
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const { username, credential, password, urls } = parseRecord(await response.text()) ?? {};
+  if (!isText(username)) throw new Error("no credentials");
+  const given = [urls].flat().filter(isText);
+  const server: IceServer = {
+    urls: given.length > 0 ? given : [TURN_SERVER_URL],
+    username,
+    credential: [credential, password].find(isText) ?? "",
+  };
+  return given.some((url) => url.startsWith("stun:")) ? [server] : [...stunServers(), server];
+}
+
+function requestCredentials(): Promise<RelayResponse> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  const { sig, ts } = signRelayRequest(identity, "turn");
+  const query = new URLSearchParams({ orvelId: identity.orvelId, sig, ts: String(ts) });
+  return relayFetch(`${homeRelayBaseUrl()}/turn/credentials?${query}`, {
+    signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+  });
+}

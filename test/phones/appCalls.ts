@@ -1,0 +1,54 @@
+import * as groupCalls from "@/calls/group";
+import * as oneToOne from "@/calls/oneToOne";
+import { CALL_WAKE_TASK, registerCallWakeTask } from "@/calls/wakeTask";
+import { hostAlerts } from "@/components/themedAlert";
+import { shownCallService } from "@/platform/callService/index.node";
+import { startHeadlessTask } from "@/platform/headlessTasks/index.node";
+import { breakConnections, countOpenTracks, heardCandidates } from "@/platform/webrtc/index.node";
+import { useCall } from "@/store/call";
+import { useGroupCall } from "@/store/groupCall";
+import { useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+
+/** Calls, as the phone of a test makes them. */
+
+export const { acceptCall, endCall, startCall, toggleMute } = oneToOne;
+
+/** Microphone, camera and the notification of a running call. */
+export const openForCalls = () => ({ tracks: countOpenTracks(), service: shownCallService() });
+
+export { breakConnections, heardCandidates };
+
+const titles: string[] = [];
+hostAlerts((alert) => void (alert && titles.push(alert.title)));
+/** What the user was told, while nobody has answered the first alert. */
+export const alertTitles = (): string[] => titles;
+
+/** As the phone's service does, also in a process without a screen. */
+export async function startCallWakeTask(): Promise<void> {
+  registerCallWakeTask();
+  await startHeadlessTask(CALL_WAKE_TASK);
+}
+
+/** As the screen that rings does as soon as it shows. */
+export async function takePendingAction(): Promise<void> {
+  const { pendingAction, pendingActionCallId, callId } = useCall.getState();
+  if (pendingAction === "accept" && pendingActionCallId === callId) await oneToOne.acceptCall();
+}
+
+export const { hangupGroupCall, joinGroupCall, toggleGroupCallMute } = groupCalls;
+
+/** With whom the group call has a connection. */
+export const heardInGroupCall = (): string[] =>
+  useGroupCall
+    .getState()
+    .participants.filter(({ connected }) => connected)
+    .map(({ orvelId }) => orvelId);
+
+/** As the button in the chat of a group. */
+export async function startGroupCall(groupId: string): Promise<void> {
+  const { identity } = useIdentity.getState();
+  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+  if (!identity || !group) throw new Error("no identity, or no group");
+  await groupCalls.startGroupCall(identity, group);
+}

@@ -1,0 +1,192 @@
+import { expect, test } from "vitest";
+import { type Phone, startPhone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+const statusOf = ({ app }: Phone, ...wanted: string[]) =>
+  until(async () => wanted.includes(await app.call.status()));
+
+const callLines = async ({ app }: Phone, peer: Phone) =>
+  (await app.texts(peer.orvelId)).filter((text) => text.startsWith("[call:"));
+
+/** Two who know each other. */
+async function startFriends(relays: Relays): Promise<[Phone, Phone]> {
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
+  await ben.app.write(anna.orvelId, "hi");
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 2);
+  return [anna, ben];
+}
+
+/** The notification of a call that rings. */
+const rungBy = ({ tray }: Phone) =>
+  tray.items.find(({ data }) => (data as { type?: string } | undefined)?.type === "call");
+
+const isQuiet = async ({ app }: Phone) =>
+  expect(await app.openForCalls()).toEqual({ tracks: 0, service: null });
+
+test("two talk, also through other relays, and both chats say how long", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  const carla = await startPhone({ relays, name: "Carla", home: relays.selfHosted });
+  await anna.scan(carla);
+  await carla.scan(anna);
+  await anna.app.write(carla.orvelId, "hello");
+  await until(async () => (await carla.app.texts(anna.orvelId)).length === 1);
+  for (const [peer, media, tracks] of [
+    [ben, "audio", 1],
+    [carla, "video", 2],
+  ] as const) {
+    await anna.app.startCall(peer.orvelId, media);
+    await statusOf(peer, "incoming-ringing");
+    await peer.app.acceptCall();
+    for (const phone of [anna, peer]) await statusOf(phone, "in-call");
+    expect(await peer.app.openForCalls()).toMatchObject({ tracks, service: { title: "Corvane" } });
+    await relays.jump(10_000);
+    await peer.app.endCall();
+    for (const phone of [anna, peer]) await statusOf(phone, "idle");
+    for (const phone of [anna, peer]) {
+      await isQuiet(phone);
+      const lines = await callLines(phone, phone === anna ? peer : anna);
+      expect(lines).toEqual([
+        expect.stringMatching(new RegExp(`^\\[call:answered:${media}:1\\ds`)),
+      ]);
+    }
+  }
+});
+
+test("nobody answers: the caller gives up, and the other phone tells of one missed call", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.background();
+  await until(() => rungBy(ben));
+  await ben.foreground();
+  await relays.jump(45_000);
+  for (const phone of [anna, ben]) await statusOf(phone, "idle");
+  expect(await callLines(anna, ben)).toEqual(["[call:missed:audio:0s]"]);
+  const missed = () => ben.tray.items.filter(({ id }) => id.startsWith("missed-call"));
+  await until(() => missed().length === 1 && !rungBy(ben));
+
+  // The caller's network dies while it rings.
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await anna.cut();
+  await relays.jump(61_000);
+  await statusOf(ben, "idle");
+  await until(async () => (await callLines(ben, anna)).length === 2);
+  await isQuiet(ben);
+});
+
+test("without TURN credentials both calls fail, and the next one asks again", async () => {
+  const relays = await startRelays();
+  relays.official.spoil("GET /turn/credentials", { status: 403, times: 1000 });
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  await statusOf(anna, "connecting");
+  await relays.jump(31_000);
+  for (const phone of [anna, ben]) {
+    await statusOf(phone, "idle");
+    await isQuiet(phone);
+    expect(await phone.app.alertTitles()).toEqual(["Call failed"]);
+  }
+  relays.official.spoil("GET /turn/credentials", { times: 0 });
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+});
+
+test("an answer given in a notification counts for its own call only, also of a closed app", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  const dora = await startPhone({ relays, name: "Dora" });
+  await dora.scan(ben);
+  await ben.scan(dora);
+  await dora.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(dora.orvelId)).length === 1);
+
+  await ben.stop();
+  await anna.app.startCall(ben.orvelId, "audio");
+  await ben.start("call service");
+  await until(() => rungBy(ben));
+  const rung = rungBy(ben);
+  await anna.app.endCall();
+  await statusOf(ben, "idle");
+  await ben.press(rung, "ACCEPT_CALL");
+  await relays.jump(20_000);
+  await dora.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.takePendingAction();
+  expect(await ben.app.call.status()).toBe("incoming-ringing");
+  await ben.press(rungBy(ben), "ACCEPT_CALL");
+  await ben.app.takePendingAction();
+  for (const phone of [dora, ben]) await statusOf(phone, "in-call");
+});
+
+test("who hides the IP address names none but the relay's", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await ben.app.preferences.set("hideCallIp", false);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  const [byBen, byAnna] = [await ben.app.heardCandidates(), await anna.app.heardCandidates()];
+  expect(byBen.length).toBeGreaterThan(0);
+  expect(byBen.every((candidate) => candidate.includes("typ relay"))).toBe(true);
+  expect(byAnna.some((candidate) => candidate.includes("typ host"))).toBe(true);
+});
+
+test("two who call each other at once talk; a third one hears that the line is busy", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await Promise.all([
+    anna.app.startCall(ben.orvelId, "audio"),
+    ben.app.startCall(anna.orvelId, "audio"),
+  ]);
+  const [first, second] = anna.orvelId > ben.orvelId ? [anna, ben] : [ben, anna];
+  await statusOf(first, "incoming-ringing");
+  expect(await second.app.call.status()).toBe("outgoing-ringing");
+  await first.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+
+  const dora = await startPhone({ relays, name: "Dora" });
+  await dora.scan(ben);
+  await ben.scan(dora);
+  await dora.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(dora.orvelId)).length === 1);
+  await dora.app.startCall(ben.orvelId, "video");
+  await statusOf(dora, "idle", "ended");
+  expect(await ben.app.call.status()).toBe("in-call");
+  await until(async () => (await callLines(ben, dora))[0] === "[call:declined:video:0s]");
+});
+
+test("a set-up that is cut off opens no microphone, and a profile takes its call along", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  relays.official.spoil("GET /turn/credentials", { delayMs: 400, times: 1000 });
+  await anna.restart();
+  await anna.isOnline();
+  const starting = anna.app.startCall(ben.orvelId, "video");
+  await statusOf(anna, "outgoing-ringing");
+  await anna.app.endCall();
+  await starting;
+  await isQuiet(anna);
+  expect(await ben.app.call.status()).toBe("idle");
+
+  await statusOf(anna, "idle");
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  await statusOf(anna, "in-call");
+  await anna.app.setDuress(true);
+  await isQuiet(anna);
+  await expect(anna.app.startCall(ben.orvelId, "audio")).rejects.toThrow("not_connected");
+});
