@@ -163,12 +163,14 @@ export async function startTurn(secret: string): Promise<TurnServer> {
   server.bind(0, HOST);
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
+  let isStopped = false;
   return {
     urls: [`turn:${HOST}:${port}`],
     stop() {
       clearInterval(sweep);
       for (const client of [...allocations.keys()]) end(client);
-      server.close();
+      if (!isStopped) server.close();
+      isStopped = true;
     },
   };
 }

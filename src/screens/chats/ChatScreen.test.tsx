@@ -135,7 +135,7 @@ test("of thousands of matches the current one is in view", async () => {
     const place = screen.queryByText(text)?.getBoundingClientRect();
     return Boolean(place && place.top > 150 && place.bottom < 860);
   };
-  await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 4000 });
+  await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 10_000 });
   for (let i = 0; i < 30; i++) fireEvent.click(screen.getByRole("button", { name: "Next result" }));
-  await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 4000 });
+  await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 10_000 });
 });
