@@ -58,6 +58,7 @@ const styles = StyleSheet.create({
   all: { flex: 1, justifyContent: "flex-end" },
   dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
   sheet: {
+    flexShrink: 1,
     alignSelf: "center",
     width: "100%",
     maxWidth: 480,

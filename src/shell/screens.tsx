@@ -24,6 +24,7 @@ import { DistributionListsScreen } from "@/screens/distribution/DistributionList
 import { GroupAdminScreen } from "@/screens/groups/GroupAdminScreen";
 import { GroupChatScreen } from "@/screens/groups/GroupChatScreen";
 import { GroupJoinScreen } from "@/screens/groups/GroupJoinScreen";
+import { GroupPostsScreen } from "@/screens/groups/GroupPostsScreen";
 import { GroupsScreen, type GroupsSegment } from "@/screens/groups/GroupsScreen";
 import { PollScreen } from "@/screens/groups/PollScreen";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
@@ -113,6 +114,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
       onOpenPosts={opener("groupPosts", { group })}
     />
   ),
+  groupPosts: (params) => <GroupPostsScreen {...params} onBack={pop} />,
   location: ({ contact }) => <LocationScreen contact={contact} onBack={pop} onShare={pop} />,
   poll: ({ group }) => (
     <PollScreen

@@ -14,6 +14,9 @@ const FOLDERS = [
   "ImageManipulator",
   "DocumentPicker",
   "Audio",
+  // Of the decoy's posts.
+  "scheduledposts",
+  "channelposts",
 ];
 const LOOSE = /^(edited_|gif_|recording-|ReactNative-snapshot-image)/;
 

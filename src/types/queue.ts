@@ -29,7 +29,7 @@ export interface ScheduledMessage {
   encryptedPayload: string;
   sendAt: number;
   createdAt: number;
-  status: "pending" | "sent" | "failed";
+  status: "pending" | "draft" | "sent" | "failed";
   retryCount: number;
   groupId?: string;
   /** Sealed: a message's text, or a post's options. */

@@ -42,8 +42,9 @@ import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
-import { useScheduledMessages } from "@/store/scheduledMessages";
-import { fromB64, toB64 } from "@/utils/encoding";
+import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
+import { stagingFolder } from "@/store/scheduledMessages/posts";
+import { fromB64, toB64, utf8 } from "@/utils/encoding";
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
 
@@ -279,6 +280,33 @@ export async function schedule(orvelId: string, plaintext: string, sendAt: numbe
     recipientPublicKeyB64,
     plaintext,
     sendAt,
+  });
+}
+
+/** With everything that a post can have, every week. */
+export async function schedulePost(
+  groupId: string,
+  plaintext: string,
+  sendAt: number,
+): Promise<void> {
+  const folder = stagingFolder("scheduledposts");
+  const [imagePath, filePath] = [`${folder}post_a.jpg`, `${folder}post_b.txt`];
+  await files.writeBytes(imagePath, new Uint8Array([0xff, 0xd8, 0xff]));
+  await files.writeBytes(filePath, utf8("The plan"));
+  await useScheduledMessages.getState().scheduleGroupPost({
+    groupId,
+    plaintext,
+    sendAt,
+    options: {
+      ...DEFAULT_POST_OPTIONS,
+      pinned: true,
+      repeatWeekly: true,
+      imagePath,
+      filePath,
+      fileName: "plan.txt",
+      poll: { question: "Well?", options: ["yes", "no"] },
+      linkUrl: "https://a.example",
+    },
   });
 }
 

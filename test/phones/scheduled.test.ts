@@ -133,3 +133,43 @@ test("a text leaves from the profile that it was written in", async () => {
   await anna.app.profiles.switchProfile("self");
   await hears(ben, anna, "private");
 });
+
+test("a post with all that it can have arrives in its order, and again a week later", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const groupId = await anna.app.makeGroup("Friends", [ben.orvelId]);
+  await until(() => ben.app.db.getGroup(groupId));
+  const dueAt = Date.now() + HOUR_MS;
+  await anna.app.schedulePost(groupId, "news", dueAt);
+  await anna.kill(); // it waits on the phone alone
+
+  const posts = async () =>
+    (await ben.app.db.loadMessagesByChat(groupId))
+      .slice(1) // the group's first message
+      .map(({ type, body }) => [type, body]);
+  const post = [
+    ["image", "Anna: [post:gp]news\n\nhttps://a.example"],
+    ["file", "Anna: plan.txt"],
+    ["poll", "Anna: [poll:Well?|yes|no]"],
+  ];
+  await relays.jump(2 * HOUR_MS);
+  await anna.start();
+  await until(async () => (await posts()).length >= 3);
+  expect(await posts()).toEqual(post);
+  await anna.kill();
+  await relays.jump(7 * 24 * HOUR_MS);
+  await anna.start();
+  await until(async () => (await posts()).length >= 6);
+  expect(await posts()).toEqual([...post, ...post]);
+
+  await anna.app.setDuress(true);
+  const decoyGroup = await anna.app.makeGroup("Decoy", [ben.orvelId]);
+  await anna.app.schedulePost(decoyGroup, "decoy", Date.now() + 300);
+  await until(async () => (await anna.app.messages.byChat())[decoyGroup]?.length === 4);
+  await anna.app.setDuress(false);
+  expect(await anna.app.db.loadAllScheduled()).toHaveLength(1);
+  expect(await ben.app.groups.groups()).toHaveLength(1);
+});

@@ -94,10 +94,11 @@ const statusLabelKey = (status: ScheduledMessage["status"]): string =>
     sent: "scheduled.statusSent",
     failed: "scheduled.statusFailed",
     pending: "scheduled.statusPending",
+    draft: "groupPosts.draftChip",
   })[status];
 
 const statusColor = (t: ThemePalette, status: ScheduledMessage["status"]): string =>
-  ({ sent: t.accent, failed: t.warn, pending: t.textFaint })[status];
+  ({ sent: t.accent, failed: t.warn, pending: t.textFaint, draft: t.textFaint })[status];
 
 interface ScheduledRowProps {
   t: ThemePalette;

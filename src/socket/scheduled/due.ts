@@ -135,7 +135,7 @@ export function planNextRun(): void {
   const dates = useScheduledMessages
     .getState()
     .scheduled.filter(({ status }) => status === "pending")
-    .map(({ id, sendAt }) => Math.max(sendAt, nextTryAt(id)))
+    .map(({ id, sendAt, createdAt }) => Math.max(sendAt, createdAt, nextTryAt(id)))
     // What the latest run had to leave waits for something else than time, such as a login.
     .map((date) => (date <= latestAt && loginAt <= latestAt ? latestAt + RETRY_MS : date));
   if (dates.length === 0) timers.clear("run");

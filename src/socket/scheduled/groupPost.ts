@@ -61,8 +61,8 @@ export async function sendGroupPost(
   identity: Identity,
   checkProfile: () => void,
 ): Promise<Outcome> {
-  const { id, sendAt, recipientOrvelId: groupId } = row;
-  if (!canScheduleGroupPost(await getGroup(groupId), identity.orvelId)) return "failed";
+  if (!canScheduleGroupPost(await getGroup(row.recipientOrvelId), identity.orvelId))
+    return "failed";
   const text = await decryptBody(row.encryptedPayload);
   const options = await decryptPostOptions(row.postMeta);
   checkProfile();
@@ -74,10 +74,19 @@ export async function sendGroupPost(
   checkProfile();
   const parts = partsOfPost(text, options, { image, file });
   if (parts.length === 0) throw new Error("nothing to post");
+  await publish(row, identity, parts, checkProfile);
+  return "sent";
+}
+
+export async function publish(
+  { id, sendAt, recipientOrvelId: groupId }: ScheduledMessage,
+  identity: Identity,
+  parts: readonly Part[],
+  checkProfile: () => void,
+): Promise<void> {
   for (const [at, part] of parts.entries()) {
     const bubbleId = uuidOf(`${id} ${sendAt} ${at}`); // a weekly post has new ones each time
     await sendPostPart({ ...part, identity, groupId, bubbleId });
     checkProfile();
   }
-  return "sent";
 }

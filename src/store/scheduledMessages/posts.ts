@@ -4,6 +4,7 @@ import type { Group } from "@/types/group";
 import type { ScheduledMessage } from "@/types/queue";
 import { parseRecord } from "@/utils/json";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
+import { isDuress } from "../shownData";
 
 /** What goes with the text of a scheduled post, who may write one, and the files it waits with. */
 
@@ -15,6 +16,8 @@ export interface GroupPostOptions {
   replies: boolean;
   repeatWeekly: boolean;
   imagePath?: string;
+  /** Only the user sees it. */
+  imageName?: string;
   filePath?: string;
   fileName?: string;
   linkUrl?: string;
@@ -92,6 +95,10 @@ export const canScheduleChannelPost = (
   channel: PostableChannel | null | undefined,
   hasIdentity: boolean,
 ): boolean => hasIdentity && Boolean(channel && (channel.channelType === "open" || channel.owned));
+
+/** For the copies of what is posted later. The decoy's don't outlast the app's end. */
+export const stagingFolder = (kind: "scheduledposts" | "channelposts"): string =>
+  `${isDuress() ? files.cacheDirectory : files.documentDirectory}${kind}/`;
 
 /** The copies that only this post has. */
 export async function stagedFilesOf({

@@ -7,28 +7,21 @@ import { IconButton } from "@/components/IconButton";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
-import { PickerDeniedError } from "@/platform/pickers/types";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
 import { GifPicker } from "@/screens/media/GifPicker";
+import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
 import { useTheme } from "@/theme";
+import { discardFiles } from "@/utils/discardFiles";
 import { alertError } from "../alerts";
-import {
-  deleteStagedFile,
-  postGif,
-  postLater,
-  postText,
-  postVoice,
-  type StagedImage,
-  stageChannelImage,
-} from "./posting";
+import { postGif, postLater, postText, postVoice } from "./posting";
 
 /** A picture that is neither sent nor taken away goes with the composer. */
 function useStagedImage() {
-  const [image, setImage] = useState<StagedImage | null>(null);
-  const owned = useRef<StagedImage | null>(null);
-  const replace = (next: StagedImage | null) => {
-    if (owned.current) deleteStagedFile(owned.current);
+  const [image, setImage] = useState<StagedPicture | null>(null);
+  const owned = useRef<StagedPicture | null>(null);
+  const replace = (next: StagedPicture | null) => {
+    if (owned.current) discardFiles([owned.current.path]);
     owned.current = next;
     setImage(next);
   };
@@ -39,7 +32,7 @@ function useStagedImage() {
   };
   useEffect(
     () => () => {
-      if (owned.current) deleteStagedFile(owned.current);
+      if (owned.current) discardFiles([owned.current.path]);
     },
     [],
   );
@@ -60,14 +53,10 @@ export function Composer({ channelId }: { channelId: string }) {
 
   const attach = async () => {
     try {
-      const staged = await stageChannelImage();
+      const staged = await stagePicture("channelposts");
       if (staged) setImage(staged);
     } catch (error) {
-      if (!(error instanceof PickerDeniedError)) return alertError("common.error", error);
-      themedAlert(
-        translate("groups.permissionDeniedTitle"),
-        translate("groups.permissionDeniedGallery"),
-      );
+      tellPickFailure(error);
     }
   };
   const send = async () => {

@@ -1,52 +1,21 @@
-import { useEffect, useMemo, useState } from "react";
+import { useCallback } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { themedAlert } from "@/components/themedAlert";
-import { DECRYPTION_ERROR, decryptBody } from "@/db/local";
+import { readPostText, useOpened, useQueue } from "@/screens/chats/schedule/useQueue";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
 import { formatCountdown, formatQueueWhen } from "./queueTimes";
 
 /** The user's posts to a channel that wait for their time. */
-export function useChannelQueue(channelId: string): readonly ScheduledMessage[] {
-  const scheduled = useScheduledMessages((s) => s.scheduled);
-  useEffect(
-    () =>
-      void useScheduledMessages
-        .getState()
-        .loadPending()
-        .catch(() => {}),
-    [],
+export const useChannelQueue = (channelId: string): readonly ScheduledMessage[] =>
+  useQueue(
+    useCallback((row) => row.channelId === channelId && row.status === "pending", [channelId]),
   );
-  return useMemo(
-    () => scheduled.filter((row) => row.channelId === channelId && row.status === "pending"),
-    [scheduled, channelId],
-  );
-}
-
-/** By id. */
-function useTexts(queue: readonly ScheduledMessage[]): Readonly<Record<string, string>> {
-  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({});
-  useEffect(() => {
-    let isWanted = true;
-    const read = async ({ id, encryptedPayload }: ScheduledMessage) => {
-      const text = await decryptBody(encryptedPayload);
-      return [id, text === DECRYPTION_ERROR ? "" : text];
-    };
-    Promise.all(queue.map(read)).then(
-      (found) => isWanted && setTexts(Object.fromEntries(found)),
-      () => {},
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [queue]);
-  return texts;
-}
 
 interface QueueButtonProps {
   t: ThemePalette;
@@ -79,7 +48,7 @@ interface QueuePanelProps {
 export function QueuePanel({ queue, onClose }: QueuePanelProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const texts = useTexts(queue);
+  const texts = useOpened(queue, readPostText);
   const askToDelete = (id: string) => {
     const cancel = () => useScheduledMessages.getState().cancelScheduled(id);
     themedAlert(

@@ -2,45 +2,15 @@ import { encryptAndUploadMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
-import { pickers } from "@/platform/pickers";
-import { pictures } from "@/platform/pictures";
+import type { StagedPicture } from "@/screens/media/stagePicture";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { ChannelPostMedia } from "@/types/feed";
-import { withPickingGuard } from "@/utils/picking";
 import { alertError, alertFailure } from "../alerts";
 
 const MAX_GIF_BYTES = 10 << 20;
-const STAGED = { width: 1280, quality: 0.75 };
-
-/** A copy without the original's metadata, which waits to be sent. */
-export interface StagedImage {
-  path: string;
-  w: number;
-  h: number;
-}
-
 const removeQuietly = (file: string): Promise<void> => files.remove(file).catch(() => {});
-
-/** Null when the user chooses none. Fails when the gallery is closed to the app. */
-export async function stageChannelImage(): Promise<StagedImage | null> {
-  const [picked] = await withPickingGuard(() => pickers.pickPictures(1));
-  if (!picked) return null;
-  try {
-    const to = `${files.documentDirectory}channelposts/post_${randomUuid()}.jpg`;
-    const steps = [{ resizeToWidth: STAGED.width }];
-    const { uri, width, height } = await pictures.edit(picked.uri, steps, {
-      quality: STAGED.quality,
-      to,
-    });
-    return { path: uri, w: width, h: height };
-  } finally {
-    void removeQuietly(picked.uri);
-  }
-}
-
-export const deleteStagedFile = ({ path }: StagedImage): void => void removeQuietly(path);
 
 /** Says what went wrong. True: the post stands in the channel. */
 async function send(
@@ -65,7 +35,7 @@ async function send(
 export const postText = (
   channelId: string,
   text: string,
-  image: StagedImage | null,
+  image: StagedPicture | null,
 ): Promise<boolean> =>
   send(
     channelId,
@@ -82,14 +52,18 @@ export const postText = (
 export const postLater = (
   channelId: string,
   body: string,
-  image: StagedImage | null,
+  image: StagedPicture | null,
   sendAt: number,
 ): Promise<void> =>
   useScheduledMessages.getState().scheduleChannelPost({
     channelId,
     body,
     sendAt,
-    options: image ? { media: { kind: "image", mime: "image/jpeg", ...image } } : undefined,
+    options: image
+      ? {
+          media: { kind: "image", mime: "image/jpeg", path: image.path, w: image.w, h: image.h },
+        }
+      : undefined,
   });
 
 /** `tooBig` is what the user reads about a GIF that is. */

@@ -1,3 +1,5 @@
+import { countdownOf } from "@/screens/chats/schedule/countdown";
+
 /** The times of the queue of scheduled posts, which are the same in every language. */
 
 const DAYS = ["DOM", "LUN", "MAR", "MIE", "JUE", "VIE", "SAB"];
@@ -14,11 +16,10 @@ export function formatQueueWhen(time: number): string {
 
 /** "1H 30M" */
 export function formatCountdown(leftMs: number): string {
-  if (leftMs <= 0) return "NOW";
-  const minutes = Math.round(leftMs / 60_000);
-  if (minutes < 60) return `${minutes} MIN`;
-  const hours = Math.floor(minutes / 60);
-  if (hours >= 48) return `${Math.round(hours / 24)}D`;
-  const rest = minutes % 60;
-  return rest > 0 ? `${hours}H ${rest}M` : `${hours}H`;
+  const left = countdownOf(leftMs);
+  if (!left) return "NOW";
+  const { days, hours, minutes } = left;
+  if (days > 0) return `${days}D`;
+  if (hours === 0) return `${minutes} MIN`;
+  return minutes > 0 ? `${hours}H ${minutes}M` : `${hours}H`;
 }

@@ -6,8 +6,8 @@ const MONTHS = [
   ...["Jul", "Ago", "Sep", "Oct", "Nov", "Dic"],
 ];
 
-const pad = (value: number): string => String(value).padStart(2, "0");
-const timeOf = (date: Date): string => `${pad(date.getHours())}:${pad(date.getMinutes())}`;
+export const pad = (value: number): string => String(value).padStart(2, "0");
+export const timeOf = (date: Date): string => `${pad(date.getHours())}:${pad(date.getMinutes())}`;
 
 /** Of the fields: "2025-12-31" and "09:05". */
 export const writtenDate = (date: Date): [date: string, time: string] => [
@@ -47,9 +47,12 @@ export function parseDateTime(dateText: string, timeText: string): Date | null {
   return isValid && !Number.isNaN(date.getTime()) ? date : null;
 }
 
+/** "Mié 5 Ene", whatever the language. */
+export const shortDay = (date: Date): string =>
+  [WEEKDAYS[date.getDay()], date.getDate(), MONTHS[date.getMonth()]].join(" ");
+
 export function previewText(dateText: string, timeText: string): string {
   const date = parseDateTime(dateText, timeText);
   if (!date) return "Fecha/hora inválida";
-  const day = [WEEKDAYS[date.getDay()], date.getDate(), MONTHS[date.getMonth()]].join(" ");
-  return `${day} a las ${timeOf(date)}`;
+  return `${shortDay(date)} a las ${timeOf(date)}`;
 }

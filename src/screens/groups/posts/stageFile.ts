@@ -1,0 +1,33 @@
+import { themedAlert } from "@/components/themedAlert";
+import { randomUuid } from "@/crypto/uuid";
+import i18n from "@/i18n";
+import { files } from "@/platform/files";
+import { pickers } from "@/platform/pickers";
+import { stagingFolder } from "@/store/scheduledMessages/posts";
+import { discardFiles } from "@/utils/discardFiles";
+import { withPickingGuard } from "@/utils/picking";
+import { extensionOf } from "./draft";
+
+const MAX_FILE_BYTES = 50 << 20;
+
+/** A copy of a file that the user chooses. Null when there is none to post. */
+export async function stageFile(): Promise<{ path: string; name: string } | null> {
+  const [picked, ...others] = await withPickingGuard(() => pickers.pickDocuments());
+  discardFiles(others.map(({ uri }) => uri));
+  if (!picked) return null;
+  const { uri, size = 0 } = picked;
+  if (size > MAX_FILE_BYTES) {
+    discardFiles([uri]);
+    themedAlert(i18n.t("groupPosts.fileTooBigTitle"), i18n.t("groupPosts.fileTooBigDesc"));
+    return null;
+  }
+  const name = picked.name || uri.split("/").at(-1) || "archivo";
+  const path = `${stagingFolder("scheduledposts")}post_${randomUuid()}.${extensionOf(name)}`;
+  try {
+    await files.move(uri, path);
+  } catch (error) {
+    discardFiles([uri]);
+    throw error;
+  }
+  return { path, name };
+}
