@@ -136,7 +136,7 @@ function QueuedPost({ t, row, post, groupName, isOwner, onEdit }: QueuedPostProp
       </View>
       <View style={styles.foot}>
         <Icon name="Timer" size={14} color={t.textDim} />
-        <AppText t={t} kind="label" style={styles.grow}>
+        <AppText t={t} kind="caption" style={styles.grow}>
           {`${formatQueueWhen(row.sendAt)} · ${you} · ${isOwner ? translate("groupPosts.ownerRole") : "MOD"}`}
         </AppText>
         <IconButton t={t} icon="Pencil" label={translate("groupPosts.editPost")} onPress={onEdit} />
