@@ -32,8 +32,15 @@ interface Element {
 interface Resources {
   resources: { color: (Element & { _: string })[] };
 }
+interface Activity extends Element {
+  "intent-filter": unknown[];
+}
+interface Application extends Element {
+  activity: [Activity];
+  "activity-alias": Activity[];
+}
 interface AndroidProject {
-  manifest: { manifest: { application: [Element]; "uses-permission": Element[] } };
+  manifest: { manifest: { application: [Application]; "uses-permission": Element[] } };
   colors: Resources;
   colorsNight: Resources;
 }
@@ -90,6 +97,18 @@ test("nothing is copied off the phone, neither to a backup nor to a new phone", 
     expect(excluded.map(([, domain]) => domain)).toEqual(everything);
     expect(section).not.toContain("<include");
   }
+});
+
+test("each icon of the app opens whatever the first one does, and a disguise has its own name", () => {
+  const { activity, "activity-alias": icons } = application[0];
+  expect(icons).toHaveLength(11);
+  for (const icon of icons) expect(icon["intent-filter"]).toEqual(activity[0]["intent-filter"]);
+  expect(JSON.stringify(icons[0])).toContain('"android:scheme":"corvane"');
+  expect(icons.flatMap(({ $ }) => $["android:label"] ?? [])).toEqual([
+    "@string/disguise_calculator",
+    "@string/disguise_notes",
+    "@string/disguise_weather",
+  ]);
 });
 
 test("the app starts on the background of its palettes", () => {

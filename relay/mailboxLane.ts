@@ -46,16 +46,18 @@ export function openMailboxLane(socket: Socket, handshake: Fields, deps: Mailbox
     }
     events = loggedInEvents;
     socket.emit("auth:ok", {});
-    for (const { mailboxId } of claims) {
+    const stops = claims.map(({ mailboxId }) => {
       for (const envelope of mailboxes.list(mailboxId)) socket.emit("envelope:mb", envelope);
-      const stop = mailboxes.receive(mailboxId, (envelope) => {
+      return mailboxes.receive(mailboxId, (envelope) => {
         for (let copies = controls.takeCopies(); copies > 0; copies--) {
           socket.emit("envelope:mb", envelope);
         }
         return true;
       });
-      socket.on("disconnect", stop);
-    }
+    });
+    socket.on("disconnect", () => {
+      for (const stop of stops) stop();
+    });
     return DONE;
   }
 
@@ -78,6 +80,7 @@ export function openMailboxLane(socket: Socket, handshake: Fields, deps: Mailbox
         work.check(solution.challenge, solution.nonce);
         hasWorked = true;
       }
+      if (payload.wakeHint !== "silent") mailboxes.wake(envelope.to);
       return { ok: true, delivered: mailboxes.put(envelope, endOf(payload, now())) };
     },
     "envelope:ack": (payload) => {
@@ -87,9 +90,13 @@ export function openMailboxLane(socket: Socket, handshake: Fields, deps: Mailbox
     },
     "mailbox:push:endpoint": (payload) => {
       requireOwn(payload);
-      if (payload.endpoint === null) return DONE;
-      const endpoint = textOf(payload, "endpoint", MAX_ENDPOINT_LENGTH);
-      if (!endpoint.startsWith("https://")) throw new Refusal("malformed:endpoint");
+      const mailboxId = textOf(payload, "mailboxId");
+      if (payload.endpoint === null) mailboxes.endpoints.delete(mailboxId);
+      else {
+        const endpoint = textOf(payload, "endpoint", MAX_ENDPOINT_LENGTH);
+        if (!endpoint.startsWith("https://")) throw new Refusal("malformed:endpoint");
+        mailboxes.endpoints.set(mailboxId, endpoint);
+      }
       return DONE;
     },
     "mailbox:push:token": (payload) => {

@@ -19,7 +19,18 @@ export class Mailboxes {
   private readonly receivers = new Map<string, Set<Receiver>>();
   private readonly nonces = new Map<string, { mailboxId: string; expiresAt: number }>();
 
-  constructor(private readonly now: () => number) {}
+  /** Where a mailbox's owner wants to be woken. */
+  readonly endpoints = new Map<string, string>();
+
+  constructor(
+    private readonly now: () => number,
+    private readonly push: (endpoint: string) => void = () => {},
+  ) {}
+
+  wake(mailboxId: string): void {
+    const endpoint = this.endpoints.get(mailboxId);
+    if (endpoint) this.push(endpoint);
+  }
 
   /** Whether a connected owner got it. It is kept all the same until it is acknowledged. */
   put(envelope: Envelope, endsAt: number): boolean {

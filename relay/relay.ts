@@ -18,6 +18,7 @@ import { openMailboxLane } from "./mailboxLane";
 import { notificationRoutes } from "./notifications";
 import { PreKeys } from "./prekeys";
 import { ProofOfWork } from "./proofOfWork";
+import type { PushService } from "./pushService";
 import { checkSignedRequest } from "./signatures";
 import { type LogEntry, type Spoilt, TestControls } from "./testControls";
 import { turnCredentials } from "./turn/credentials";
@@ -39,6 +40,8 @@ export interface RelayOptions {
   /** How often clients hear that the connection lives, and for how long they do without. */
   pingIntervalMs?: number;
   pingTimeoutMs?: number;
+  /** The only one that it wakes phones through. */
+  pushService?: PushService;
   /** Remembers every request, for tests. */
   keepLog?: boolean;
 }
@@ -83,7 +86,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     lanes.push(orvelId, event, payload);
   const channels = new Channels((id) => blobs.get(id)?.octets, push, now);
   const lanes = new ControlLanes(identities, prekeys, channels, controls, now, app);
-  const mailboxes = new Mailboxes(now);
+  const mailboxes = new Mailboxes(now, (endpoint) => options.pushService?.push(endpoint));
   const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
 
   const turnSecret = randomBytes(32).toString("hex");

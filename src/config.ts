@@ -18,10 +18,18 @@ export const TURN_SERVER_URL: string = "turn:turn.corvane.example:3478";
 export const STORE_URL = "https://store.example/apps/corvane";
 /** Where people who don't have the app get it. */
 export const DOWNLOAD_URL = "https://corvane.example/download";
+/** Pages that the settings open. */
+export const PRIVACY_POLICY_URL = "https://corvane.example/privacy";
+export const TERMS_URL = "https://corvane.example/terms";
+export const DONATION_URL = "https://corvane.example/donate";
+export const SOURCE_URL = "https://code.example/corvane";
 /** Where people report abuse, with their own mail app. */
 export const REPORT_EMAIL = "abuse@corvane.example";
 /** Opens a place on a map, outside the app. */
 export const MAP_SEARCH_URL = "https://maps.example/maps/search/";
+/** An app that can wake this one, by its package name and its page in a free catalogue. */
+export const NTFY_PACKAGE = "io.heckel.ntfy";
+export const NTFY_FDROID_URL = "https://f-droid.org/packages/io.heckel.ntfy/";
 /** The web origin whose links open the app. */
 export const UNIVERSAL_LINK_HOST = SERVER_URL;
 

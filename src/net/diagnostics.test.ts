@@ -34,3 +34,32 @@ it("hides the own id everywhere in the report", () => {
   const withLog = diagReportText({ ...input, torLog: ["one", "for ME and ME"] });
   expect(withLog.split("\n")).toEqual([...lines, "Tor log:", "one", "for [id] and [id]"]);
 });
+
+it("says nothing of where somebody is, or of their way into Tor", () => {
+  const onion = `${"a2".repeat(28)}.onion`;
+  const torLog = [
+    "10:04:00.123 [notice] Tor 0.4.8.12 opens a connection to 203.0.113.7:9001",
+    "[warn] Bridge obfs4 [2001:db8::1]:443 2622733ECDCB29F2ACC5AF68F1D352AC19720524 cert=a/b+c iat-mode=0 failed",
+    `no answer from ${onion}:80, $2622733ECDCB29F2ACC5AF68F1D352AC19720524~name at 203.0.113.8`,
+    "snowflake: url=https://broker.example/ is blocked",
+  ];
+  const report = diagReportText({
+    appVersion: "1.2.3",
+    platform: "android",
+    transport: "obfs4",
+    progress: 45,
+    tor: "starting",
+    relay: "down",
+    lastError: `relay: http://${onion.slice(0, 40)}…`,
+    redact: null,
+    torLog,
+  });
+  expect(report.split("\n").slice(3)).toEqual([
+    "Error: relay: …",
+    "Tor log:",
+    "10:04:00.123 [notice] Tor 0.4.8.12 opens a connection to [address]",
+    "[warn] Bridge obfs4 [address] failed",
+    "no answer from [address]:80, [address] at [address]",
+    "snowflake: [address] is blocked",
+  ]);
+});

@@ -54,6 +54,28 @@ function textOf(error: unknown): string {
   }
 }
 
+const IPV4 = "(?!0\\.)\\d{1,3}(?:\\.\\d{1,3}){3}"; // Tor's own version begins with 0
+const GROUPS = "[0-9a-f]{1,4}(?::[0-9a-f]{1,4})*";
+const IPV6 = `(?:(?:${GROUPS})?::(?:${GROUPS})?|(?:[0-9a-f]{1,4}:){7}[0-9a-f]{1,4})`;
+const FINGERPRINT = "\\$?[0-9A-F]{40}(?:[~=]\\w+)?";
+
+/** What tells where somebody is, or by which bridge and to whose relay they go. */
+const ADDRESSES: readonly RegExp[] = [
+  new RegExp(
+    `(?<![\\w.:])\\[?(?:${IPV4}|${IPV6})\\]?(?::\\d+)?(?: ${FINGERPRINT})?(?: [\\w-]+=\\S+)*`,
+    "gi",
+  ),
+  new RegExp(`(?<!\\w)${FINGERPRINT}`, "g"),
+  /\b(?:cert|fingerprint|fronts?|ice|url)=\S+/gi,
+  /\b[a-z2-7]{16,56}\.onion\b/gi,
+];
+
+const withoutAddresses = (text: string): string =>
+  ADDRESSES.reduce((rest, address) => rest.replace(address, "[address]"), text);
+
+/** Of a message that was cut off, the last word may be half an address. */
+const withoutHalfWord = (error: string): string => error.replace(/\S+…$/, "…");
+
 /** What the user can copy for support. */
 export function diagReportText(input: DiagReportInput): string {
   const torLog = input.torLog ?? [];
@@ -61,8 +83,9 @@ export function diagReportText(input: DiagReportInput): string {
     `Corvane ${input.appVersion} (${input.platform})`,
     `Tor: ${input.transport} · ${input.progress}% · ${input.tor}`,
     `Relay: ${input.relay}`,
-    `Error: ${input.lastError ?? "-"}`,
+    `Error: ${withoutHalfWord(input.lastError ?? "-")}`,
     ...(torLog.length > 0 ? ["Tor log:", ...torLog] : []),
   ].join("\n");
-  return input.redact ? report.replaceAll(input.redact, "[id]") : report;
+  const named = input.redact ? report.replaceAll(input.redact, "[id]") : report;
+  return withoutAddresses(named);
 }

@@ -63,7 +63,7 @@ export const neutralContent = hook<(kind: "update") => Promise<{ title: string; 
 );
 export const registerForPush = hook<(identity: Identity) => Promise<unknown>>(nothingLater);
 export const bindUnifiedPushEndpoint =
-  hook<(socket: TorSioSocket, mailboxIdB64: string) => Promise<void>>(nothingLater);
+  hook<(socket: TorSioSocket, mailboxIdsB64: readonly string[]) => Promise<void>>(nothingLater);
 export const disableUnifiedPush = hook<() => Promise<void>>(nothingLater);
 export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 
@@ -76,6 +76,8 @@ export const fetchTurnConfig =
 export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);
 export const startCallWakeService = hook<() => void>(nothing);
 export const stopCallWakeService = hook<() => void>(nothing);
+/** Its notification says less while the app is disguised. */
+export const syncCallWakeLabels = hook<() => Promise<void>>(nothingLater);
 export const dispatchSealedCallSignal =
   hook<(senderId: string, text: string) => Promise<void>>(nothingLater);
 /** From its notification. Gives whether the call rings now; one that doesn't yet is dealt with then. */

@@ -40,6 +40,7 @@ import { useNetworkError } from "./useNetworkError";
 import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
 import { usePrivacy } from "./usePrivacy";
+import { usePushSuggestion } from "./usePushSuggestion";
 import { panic, useWiping } from "./wiping";
 
 /** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
@@ -75,6 +76,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
+  usePushSuggestion(onboarding.firstRun === "over");
 
   const retryNetwork = () => {
     const { identity } = useIdentity.getState();

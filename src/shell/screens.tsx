@@ -41,7 +41,10 @@ import { MultiPreviewScreen } from "@/screens/media/MultiPreviewScreen";
 import { ViewOnceScreen } from "@/screens/media/ViewOnceScreen";
 import { ViewOnceSendScreen } from "@/screens/media/ViewOnceSendScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
+import { AppIconScreen } from "@/screens/settings/AppIconScreen";
+import { NotificationsScreen } from "@/screens/settings/NotificationsScreen";
 import { PrivacyScreen } from "@/screens/settings/PrivacyScreen";
+import { TorConnectionScreen } from "@/screens/settings/TorConnectionScreen";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import type { Contact } from "@/types/contact";
@@ -237,6 +240,9 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   lock: () => <LockScreen onUnlock={leaveLockTest} onPanic={panic} />,
   panic: () => <PanicScreen onBack={pop} onConfigureLock={() => push({ name: "lockConfig" })} />,
   createProfile: () => <CreateProfileScreen onBack={pop} onCreated={goHome} />,
+  torConnection: () => <TorConnectionScreen onBack={pop} />,
+  notifs: () => <NotificationsScreen onBack={pop} />,
+  appIcon: () => <AppIconScreen onBack={pop} />,
 };
 
 const openChannel = (channelId: string): void => push({ name: "channelFeed", channelId });
@@ -302,7 +308,13 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       onCreateProfile={opener("createProfile", {})}
       onProfile={opener("profile", {})}
       onBlocked={opener("blocked", {})}
+      onTorConnection={opener("torConnection", {})}
+      onRelay={opener("relay", {})}
+      onBackup={opener("backup", {})}
+      onNotifications={opener("notifs", {})}
+      onExport={opener("export", {})}
       onLock={opener("lockConfig", {})}
+      onDevices={opener("devices", {})}
       onPanic={opener("panic", {})}
     />
   ),

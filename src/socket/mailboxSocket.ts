@@ -21,6 +21,7 @@ import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
+import { comingDays } from "./mailbox/comingDays";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 
@@ -38,7 +39,8 @@ const JITTER = 0.2;
 const LOGIN_LIMIT_MS = 60_000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
-const MAX_MISSED_DAYS = 31;
+/** What a relay takes beside the mailbox of the day. */
+const MAX_BOUND_DAYS = 31;
 const ROTATION_DELAY_MS = 2000;
 const MIN_ROTATION_MS = 1000;
 const WITHDRAWAL_LIMIT_MS = 2000;
@@ -47,8 +49,8 @@ interface Login {
   socket: TorSioSocket;
   slot: string;
   mailbox: Mailbox;
-  /** Of the days before. */
-  missed: Mailbox[];
+  /** Of the days before, and of those for which the phone can be woken. */
+  others: Mailbox[];
   isAuthed: boolean;
   isSettled: boolean;
   /** Ids of the envelopes that came and aren't acknowledged. */
@@ -91,31 +93,38 @@ export const isMailboxAuthed = (): boolean => Boolean(login?.isAuthed && login.s
 export const sendViaMailbox = async (envelope: WireEnvelope): Promise<MailboxAck | null> =>
   login && isMailboxAuthed() ? putIntoMailbox(login.socket, envelope) : null;
 
-/** Ends the wake-ups for the current mailbox. */
+/** Those that the relay may wake the phone for, now or on a coming day. */
+const wakingIdsOf = ({ mailbox, others }: Login): string[] =>
+  [mailbox, ...others.filter(({ epoch }) => epoch > mailbox.epoch)].map((own) => own.mailboxIdB64);
+
+/** Ends the wake-ups for all mailboxes. */
 export async function retractMailboxWakeToken(): Promise<void> {
   if (!login || !isMailboxAuthed()) return;
   const { socket, mailbox } = login;
-  const withdraw = (event: string, what: object): Promise<void> =>
+  const withdraw = (event: string, payload: object): Promise<void> =>
     new Promise((resolve) => {
-      const payload = { mailboxId: mailbox.mailboxIdB64, ...what };
       socket.timeout(WITHDRAWAL_LIMIT_MS).emit(event, payload, () => resolve());
     });
   await Promise.all([
-    withdraw("mailbox:push:token", { expoToken: null }),
-    withdraw("mailbox:push:endpoint", { endpoint: null }),
+    withdraw("mailbox:push:token", { mailboxId: mailbox.mailboxIdB64, expoToken: null }),
+    ...wakingIdsOf(login).map((mailboxId) =>
+      withdraw("mailbox:push:endpoint", { mailboxId, endpoint: null }),
+    ),
   ]);
 }
 
+/** After the choice of a distributor. Only a new login can name the mailboxes of the coming days. */
 export async function rebindUnifiedPush(): Promise<void> {
-  if (login && isMailboxAuthed()) {
-    await bindUnifiedPushEndpoint(login.socket, login.mailbox.mailboxIdB64);
-  }
+  if (!login || !isMailboxAuthed()) return;
+  const ids = wakingIdsOf(login);
+  if (ids.length > 1) await bindUnifiedPushEndpoint(login.socket, ids);
+  else reconnect();
 }
 
 /** Yesterday always; before it, the days since the last login that got all its mail. */
 export function missedDays(today: number, lastLogin: number | null): number[] {
   const yesterday = today - 1;
-  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_MISSED_DAYS, 0);
+  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_BOUND_DAYS, 0);
   return Array.from({ length: today - first }, (_, i) => first + i);
 }
 
@@ -139,13 +148,14 @@ async function openLogin(): Promise<TorSioSocket | null> {
     const lastLogin = await getLastMailboxConnectEpoch(slot);
     // From the first login on no day is forgotten, though none has yet got all the mail.
     if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
-    const days = missedDays(today, lastLogin);
-    const [mailbox, ...missed] = await getOwnMailboxesForEpochs([today, ...days]);
+    const missed = missedDays(today, lastLogin);
+    const coming = await comingDays(today, MAX_BOUND_DAYS - missed.length);
+    const [mailbox, ...others] = await getOwnMailboxesForEpochs([today, ...missed, ...coming]);
     const url = homeRelayOnionUrl();
     if (opening !== attempt || !mailbox || !url) return null;
     dropLogin();
     timers.clear("reconnect");
-    login = logIn(url, slot, mailbox, missed);
+    login = logIn(url, slot, mailbox, others);
     return login.socket;
   } catch {
     if (opening === attempt) scheduleReconnect();
@@ -155,17 +165,17 @@ async function openLogin(): Promise<TorSioSocket | null> {
   }
 }
 
-function logIn(url: string, slot: string, mailbox: Mailbox, missed: Mailbox[]): Login {
+function logIn(url: string, slot: string, mailbox: Mailbox, others: Mailbox[]): Login {
   const socket = new TorSioSocket(url, {
     ...mailboxClaim(mailbox),
     ackDelivery: true,
-    ...(missed.length > 0 && { binds: missed.map(mailboxClaim) }),
+    ...(others.length > 0 && { binds: others.map(mailboxClaim) }),
   });
   const own: Login = {
     socket,
     slot,
     mailbox,
-    missed,
+    others,
     isAuthed: false,
     isSettled: false,
     waiting: new Set(),
@@ -197,11 +207,11 @@ function logIn(url: string, slot: string, mailbox: Mailbox, missed: Mailbox[]): 
   return own;
 }
 
-function answerChallenge({ socket, mailbox, missed }: Login, challenge: unknown): boolean {
+function answerChallenge({ socket, mailbox, others }: Login, challenge: unknown): boolean {
   const nonce = challengeNonce(challenge);
   if (!nonce) return false;
   const sign = ({ signSecretKey }: Mailbox) => toB64(mailboxAuthProof(signSecretKey, nonce));
-  const extraSigs = missed.map((one) => ({ mailboxId: one.mailboxIdB64, sig: sign(one) }));
+  const extraSigs = others.map((one) => ({ mailboxId: one.mailboxIdB64, sig: sign(one) }));
   socket.emit("mailbox:auth:response", {
     sig: sign(mailbox),
     ...(extraSigs.length > 0 && { extraSigs }),
@@ -221,7 +231,7 @@ function noteLogin(own: Login): void {
   // A lane that comes back by itself after midnight still names yesterday's mailbox.
   const dayEndsMs = msUntilDayEnds(own.mailbox, Date.now()) + ROTATION_DELAY_MS;
   timers.setDate("rotation", Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
-  void rebindUnifiedPush();
+  void bindUnifiedPushEndpoint(own.socket, wakingIdsOf(own));
 }
 
 async function take(own: Login, envelope: WireEnvelope): Promise<void> {

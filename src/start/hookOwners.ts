@@ -3,7 +3,7 @@ import { attachGroupCallHandlers, joinRunningGroupCall } from "@/calls/group";
 import { attachCallHandlers, endCall, settleCall } from "@/calls/oneToOne";
 import { dispatchSealedCallSignal } from "@/calls/signalRouter";
 import { getVoipTokenForUnregister } from "@/calls/systemCallScreen";
-import { startCallWakeService, stopCallWakeService } from "@/calls/wakeService";
+import { startCallWakeService, stopCallWakeService, syncCallWakeLabels } from "@/calls/wakeService";
 import { themedAlert } from "@/components/themedAlert";
 import { greetContacts, preKeyRelay } from "@/crypto/prekeys";
 import { finishInterruptedWipeFirst } from "@/db/core";
@@ -15,6 +15,7 @@ import { isDisguiseActive, neutralContent } from "@/notifications/disguise";
 import * as push from "@/notifications/push";
 import { notifyOfChannelPosts } from "@/notifications/push/channelPosts";
 import { post } from "@/notifications/push/notify";
+import { bindUnifiedPushEndpoint, disableUnifiedPush } from "@/notifications/unifiedPush";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import * as services from "@/runtime/services";
 import { channelRequests } from "@/socket/channels/requests";
@@ -84,6 +85,8 @@ services.postLocalNotification.register((notification) =>
 services.isDisguiseActive.register(isDisguiseActive);
 services.neutralContent.register(neutralContent);
 services.registerForPush.register(push.registerForPush);
+services.bindUnifiedPushEndpoint.register(bindUnifiedPushEndpoint);
+services.disableUnifiedPush.register(disableUnifiedPush);
 
 // The engine
 engine.goOnline.register(connect);
@@ -132,6 +135,7 @@ services.fetchTurnConfig.register(fetchTurnConfig);
 services.getVoipTokenForUnregister.register(getVoipTokenForUnregister);
 services.startCallWakeService.register(() => void startCallWakeService());
 services.stopCallWakeService.register(stopCallWakeService);
+services.syncCallWakeLabels.register(syncCallWakeLabels);
 
 // Public channels
 channelRelay.register(() => channelRequests);
@@ -155,8 +159,6 @@ registerTorBeforeStart(applyStoredSettings);
 /** Their owners aren't built yet: these do nothing. */
 export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   // Notifications
-  services.bindUnifiedPushEndpoint,
-  services.disableUnifiedPush,
   services.clearNotifyShare,
   // The move to another relay
   runMigrationHousekeeping,

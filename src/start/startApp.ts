@@ -1,5 +1,6 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
+import { runDailySummary } from "@/notifications/dailySummary";
 import { registerScheduledSender } from "@/notifications/scheduledTask";
 import { appState } from "@/platform/appState";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
@@ -22,6 +23,7 @@ import { shouldConnectSocket } from "./shouldConnectSocket";
 /** Everything that the app does by itself, whatever is on screen. */
 
 const PRUNE_INTERVAL_MS = 1_000;
+const SUMMARY_INTERVAL_MS = 60_000;
 const MEDIA_PURGE_DELAY_MS = 30_000;
 /** Earlier versions kept scheduled messages there. */
 const OLD_SCHEDULE_ITEM = "orvel.scheduled.v1";
@@ -48,6 +50,7 @@ function start(): Promise<StorageState> {
   void useIdentity.getState().hydrate();
   const preferences = usePreferences.getState().hydrate();
   setInterval(() => useMessages.getState().pruneExpired(), PRUNE_INTERVAL_MS);
+  setInterval(() => void runDailySummary(), SUMMARY_INTERVAL_MS);
   // The first screen has the chosen palette.
   return Promise.all([storage, preferences]).then(([state]) => state);
 }

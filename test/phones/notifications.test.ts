@@ -3,6 +3,10 @@ import { startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
+const DAY_MS = 86_400_000;
+/** The phone knows its icons by their names. */
+const NO_LOOK = { title: "", picture: "" };
+
 test("a muted chat notifies for a keyword alone, and an app in disguise says nothing of a message", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
@@ -22,7 +26,7 @@ test("a muted chat notifies for a keyword alone, and an app in disguise says not
   await ben.app.messages.markRead(anna.orvelId);
   await until(() => ben.tray.items.length === 0 && ben.tray.badge === 0);
   await ben.app.contacts.muteContact(anna.orvelId, false);
-  await ben.app.setLauncherIcon("Calculator");
+  await ben.app.launcherIcon.set("Calculator", NO_LOOK);
   await anna.app.write(ben.orvelId, "secret");
   await until(() => ben.tray.items.length > 0);
   expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
@@ -85,4 +89,38 @@ test("what was shown for one profile goes with it, and never answers in another'
 
   await ben.app.setDuress(true);
   expect(ben.tray).toEqual({ items: [], badge: 0 });
+});
+
+test("a message wakes an app in disguise that has been closed for days, but nobody who has said no", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(() => ben.tray.items.length === 1);
+  await ben.app.push.dismissNotificationsForChat(anna.orvelId);
+
+  await ben.app.installDistributors("io.heckel.ntfy");
+  await ben.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
+  const bound = () =>
+    relays.official.log.filter(({ name }) => name === "mailbox:push:endpoint").map((e) => e.body);
+  await until(() => bound().length === 8); // today, and a week ahead
+  await ben.app.preferences.set("notifPreview", true);
+  await ben.app.launcherIcon.set("Calculator", NO_LOOK);
+  await ben.stop();
+  await relays.jump(2 * DAY_MS);
+  await anna.isOnline();
+
+  await anna.app.write(ben.orvelId, "are you there?");
+  await until(() => ben.tray.items.length > 0, 12_000);
+  expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
+
+  await until(() => bound().length === 16); // the next week
+  await ben.app.unifiedPushChoice.leaveDistributor();
+  const withdrawn = bound().filter((body) => (body as { endpoint: unknown }).endpoint === null);
+  expect(withdrawn).toHaveLength(8);
+  await ben.stop();
+  await anna.app.write(ben.orvelId, "and now?");
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(ben.tray.items).toHaveLength(1);
 });

@@ -1,4 +1,5 @@
 import { type Network, type NetworkOptions, startNetwork } from "../../relay/network";
+import { PushService } from "../../relay/pushService";
 import { type Relay, startRelay } from "../../relay/relay";
 import type { Phone } from "./phone";
 import { endLater } from "./started";
@@ -6,6 +7,7 @@ import { endLater } from "./started";
 export interface Relays extends Pick<Network, "official" | "selfHosted" | "findRelay"> {
   /** One more that is nobody's but its owner's. */
   startAnother(): Promise<Relay>;
+  readonly pushService: PushService;
   readonly phones: Set<Phone>;
   readonly aheadMs: number;
   /**
@@ -22,7 +24,8 @@ const PINGS = { pingIntervalMs: 100, pingTimeoutMs: 60_000 };
 const nameOf = (index: number): string => String.fromCharCode(97 + index).repeat(56);
 
 export async function startRelays(options: NetworkOptions["relay"] = {}): Promise<Relays> {
-  const relay = { workBits: WORK_BITS, ...PINGS, ...options };
+  const pushService = new PushService();
+  const relay = { workBits: WORK_BITS, ...PINGS, pushService, ...options };
   const network = await startNetwork({ ports: [], relay });
   endLater(network.stop);
   const { official, selfHosted } = network;
@@ -41,6 +44,7 @@ export async function startRelays(options: NetworkOptions["relay"] = {}): Promis
       others.push(another);
       return another;
     },
+    pushService,
     phones,
     get aheadMs() {
       return aheadMs;

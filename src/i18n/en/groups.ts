@@ -214,7 +214,8 @@ export const groups = {
     mixedVotes: "· MIXED VOTES",
     memberCount: "{{count}} MEMBERS",
     optionPlaceholder: "Option {{letter}}",
-    anonymityNotice: "Votes are not linked to identities. Only the total is published.",
+    anonymityNotice:
+      "Corvane shows only the totals, but the members' phones learn who voted for what.",
     missingQuestion: "Missing question",
     missingQuestionDesc: "Write the poll question.",
     fewOptions: "Too few options",

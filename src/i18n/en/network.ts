@@ -9,7 +9,7 @@ export const network = {
       "Still receiving on the previous relay ({{relay}}) until {{date}}. Contacts who have not opened the app by then will need your new link.",
     ownSection: "USE MY OWN RELAY",
     ownDesc:
-      "Point Corvane at a relay run by you or by someone you trust. Only Tor onion services (.onion) are accepted: your IP is never exposed and no certificate is needed. Verify the relay first.",
+      "Point Corvane at a relay run by you or by someone you trust. Only Tor onion services (.onion) are accepted: your messages never expose your IP, and no certificate is needed. Verify the relay first.",
     howToTitle: "How do I run my own relay?",
     howTo1:
       "You need a machine with a container engine that is on whenever you want to receive: a small rented server, a mini-PC or a single-board computer. It needs no public IP, domain or open port.",
@@ -53,7 +53,7 @@ export const network = {
   torConnection: {
     title: "Tor connection",
     intro:
-      "Corvane always connects through Tor and never over the normal internet. Here you choose how Tor reaches its network. If your network blocks Tor, a bridge disguises it as ordinary traffic.",
+      "Your messages always go through Tor and never over the normal internet; calls don't use Tor. Here you choose how Tor reaches its network. If your network blocks Tor, a bridge disguises it as ordinary traffic.",
     nowSection: "NOW",
     connected: "Connected to the Tor network",
     modeSection: "HOW TO CONNECT",

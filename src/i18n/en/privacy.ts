@@ -16,7 +16,7 @@ export const privacy = {
     networkSection: "NETWORK",
     torLabel: "Tor — always on",
     torSub:
-      "All traffic with the relay goes through the embedded Tor. Your IP never reaches the server.",
+      "Your messages go through the embedded Tor and never show the server your IP. Calls don't use Tor.",
     callsSection: "CALLS",
     hideCallIpLabel: "Hide my IP in calls",
     hideCallIpSub:
@@ -55,7 +55,7 @@ export const privacy = {
     yourData: "Your data",
     yourDataSub: "Export · GDPR · delete account",
     lockScreen: "Lock screen",
-    lockScreenSub: "Face ID · PIN · biometrics",
+    lockScreenSub: "PIN · face · fingerprint",
     devicesSection: "DEVICES",
     linkedDevices: "Linked devices",
     linkedDevicesSub: "Manage clients",
@@ -108,7 +108,7 @@ export const privacy = {
     keyStatusActive: "Active · On-device",
     safetySection: "KEY SAFETY",
     safetyInfo:
-      "Your keys are generated and stored exclusively on this device. They never leave the device and cannot be recovered by anyone — not even Corvane.",
+      "Your keys are generated and stored on this device. Without your backup nobody can recover them, not even Corvane.",
     copied: "Copied",
     copiedDesc: "Value copied to clipboard.",
   },
@@ -116,10 +116,10 @@ export const privacy = {
     title: "Linked devices",
     activeNow: "Active now",
     deviceKeyLabel: "DEVICE KEY",
-    emptyDesc: "Link your desktop to sync conversations securely without sharing keys",
+    emptyDesc: "Link your desktop to sync conversations securely",
     emptyTitle: "No linked devices",
     infoDesc:
-      "Each device has its own key. If you lose one, revoke it here — new messages will immediately become unreadable.",
+      "A linked desktop gets the keys of your identity. If you lose it, revoke it here: the relay refuses it from then on, but the keys stay on it.",
     invalidDesktopPubKey: "Invalid desktop public key.",
     invalidQrFormat: "Invalid QR — incorrect format.",
     invalidQrJson: "Invalid QR — not a JSON.",
@@ -132,7 +132,8 @@ export const privacy = {
     linkedAt: "Linked {{time}}",
     pointAtDesktopQr: "POINT AT DESKTOP QR",
     revoke: "Revoke",
-    revokeDeviceConfirm: 'Revoke "{{name}}"? New messages will immediately become unreadable.',
+    revokeDeviceConfirm:
+      'Revoke "{{name}}"? The relay refuses it from then on, but your keys stay on it.',
     revokeDeviceTitle: "Revoke device",
     thisDevice: "THIS DEVICE",
   },
@@ -153,7 +154,7 @@ export const privacy = {
     formatValue: "JSON",
     generateBtn: "Generate file",
     infoDesc:
-      "Corvane does not save anything on the server beyond opaque encrypted blobs. Here you control what leaves the device — and how to wipe everything if you leave.",
+      "The server keeps your Orvel ID, your public keys and opaque encrypted blobs, and nothing else. Here you control what leaves the device — and how to wipe everything if you leave.",
     media: "Media",
     mediaSub: "Not yet available",
     messagesSub: "Text of all chats",

@@ -36,12 +36,12 @@ export const shell = {
   networkError: {
     status: "NO RELAY ACCESS",
     title: "We can't reach any relay",
-    desc: "No network. Your new messages are encrypted and queued until connection is restored. Keys never leave this device.",
+    desc: "No network. Your new messages are encrypted and queued until connection is restored.",
     retryBtn: "Retry now",
     emergencyRelay: "WHY CAN'T IT CONNECT? · TOR ▸",
     emergencyRelayTitle: "Connecting over Tor",
     emergencyRelayDesc:
-      "Corvane always connects through the embedded Tor, so your IP never reaches the relay. The first connection can take up to a minute. If your network blocks Tor, automatic mode tries bridges by itself (Snowflake, obfs4, meek); you can also pick one or paste your own in Privacy → Network → Tor connection.",
+      "Your messages always go through the embedded Tor, so they never show the relay your IP. The first connection can take up to a minute. If your network blocks Tor, automatic mode tries bridges by itself (Snowflake, obfs4, meek); you can also pick one or paste your own in Privacy → Network → Tor connection.",
     understood: "Got it",
     probing: "probing…",
     reachable: "reachable",

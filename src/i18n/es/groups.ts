@@ -217,7 +217,8 @@ export const groups: Translation<typeof english> = {
     mixedVotes: "· VOTOS MEZCLADOS",
     memberCount: "MIEMBROS: {{count}}",
     optionPlaceholder: "Opción {{letter}}",
-    anonymityNotice: "Los votos no se vinculan a identidades. Solo se publica el total.",
+    anonymityNotice:
+      "Corvane solo muestra los totales, pero los teléfonos de los miembros saben quién votó qué.",
     missingQuestion: "Falta la pregunta",
     missingQuestionDesc: "Escribe la pregunta de la encuesta.",
     fewOptions: "Pocas opciones",

@@ -12,7 +12,7 @@ export const network: Translation<typeof english> = {
       "Sigues recibiendo en el relay anterior ({{relay}}) hasta el {{date}}. Los contactos que no hayan abierto la app para entonces necesitarán tu nuevo enlace.",
     ownSection: "USAR MI PROPIO RELAY",
     ownDesc:
-      "Conecta Corvane a un relay gestionado por ti o por alguien de confianza. Solo se aceptan servicios onion de Tor (.onion): tu IP nunca queda expuesta y no hace falta un certificado. Verifica primero el relay.",
+      "Conecta Corvane a un relay gestionado por ti o por alguien de confianza. Solo se aceptan servicios onion de Tor (.onion): tus mensajes nunca exponen tu IP y no hace falta un certificado. Verifica primero el relay.",
     howToTitle: "¿Cómo monto mi propio relay?",
     howTo1:
       "Necesitas un equipo encendido cuando quieras recibir: un pequeño servidor alquilado, un mini-PC o un equipo de placa única, con un motor de contenedores. No hacen falta IP pública, dominio ni puertos abiertos.",
@@ -56,7 +56,7 @@ export const network: Translation<typeof english> = {
   torConnection: {
     title: "Conexión Tor",
     intro:
-      "Corvane se conecta siempre a través de Tor y nunca por la Internet normal. Aquí eliges cómo llega Tor a su red. Si tu red bloquea Tor, un puente lo hace pasar por tráfico corriente.",
+      "Tus mensajes pasan siempre por Tor y nunca por la Internet normal; las llamadas no usan Tor. Aquí eliges cómo llega Tor a su red. Si tu red bloquea Tor, un puente lo hace pasar por tráfico corriente.",
     nowSection: "AHORA",
     connected: "Conectado a la red Tor",
     modeSection: "CÓMO CONECTAR",

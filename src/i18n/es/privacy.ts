@@ -19,7 +19,7 @@ export const privacy: Translation<typeof english> = {
     networkSection: "RED",
     torLabel: "Tor — siempre activo",
     torSub:
-      "Todo el tráfico con el relay pasa por el Tor integrado. Tu IP nunca llega al servidor.",
+      "Tus mensajes pasan por el Tor integrado y nunca muestran tu IP al servidor. Las llamadas no usan Tor.",
     callsSection: "LLAMADAS",
     hideCallIpLabel: "Ocultar mi IP en las llamadas",
     hideCallIpSub:
@@ -123,7 +123,7 @@ export const privacy: Translation<typeof english> = {
       "Vincula tu equipo de escritorio para sincronizar las conversaciones de forma segura",
     emptyTitle: "No hay dispositivos vinculados",
     infoDesc:
-      "Cada dispositivo tiene su propia clave. Si pierdes uno, revócalo aquí: ya no recibirá los mensajes nuevos.",
+      "Un equipo vinculado recibe las claves de tu identidad. Si lo pierdes, revócalo aquí: desde entonces el relay lo rechaza, pero las claves siguen en él.",
     invalidDesktopPubKey: "Clave pública del equipo no válida.",
     invalidQrFormat: "QR no válido: formato incorrecto.",
     invalidQrJson: "QR no válido: no es un JSON.",
@@ -136,7 +136,8 @@ export const privacy: Translation<typeof english> = {
     linkedAt: "Vinculado el {{time}}",
     pointAtDesktopQr: "APUNTA AL QR DEL EQUIPO",
     revoke: "Revocar",
-    revokeDeviceConfirm: '¿Revocar "{{name}}"? Ya no recibirá los mensajes nuevos.',
+    revokeDeviceConfirm:
+      '¿Revocar "{{name}}"? Desde entonces el relay lo rechaza, pero tus claves siguen en él.',
     revokeDeviceTitle: "Revocar dispositivo",
     thisDevice: "ESTE DISPOSITIVO",
   },
@@ -157,7 +158,7 @@ export const privacy: Translation<typeof english> = {
     formatValue: "JSON",
     generateBtn: "Crear archivo",
     infoDesc:
-      "Corvane no guarda en el servidor nada más que bloques cifrados ilegibles. Aquí decides qué sale del dispositivo, y cómo borrarlo todo si te vas.",
+      "El servidor guarda tu Orvel ID, tus claves públicas y bloques cifrados ilegibles, nada más. Aquí decides qué sale del dispositivo, y cómo borrarlo todo si te vas.",
     media: "Multimedia",
     mediaSub: "Aún no disponible",
     messagesSub: "El texto de todos los chats",

@@ -33,12 +33,12 @@ export const shell: Translation<typeof english> = {
   networkError: {
     status: "SIN ACCESO AL RELAY",
     title: "No podemos conectar con ningún relay",
-    desc: "No hay red. Tus mensajes nuevos quedan cifrados y en cola hasta que vuelva la conexión. Las claves nunca salen de este dispositivo.",
+    desc: "No hay red. Tus mensajes nuevos quedan cifrados y en cola hasta que vuelva la conexión.",
     retryBtn: "Reintentar ahora",
     emergencyRelay: "¿POR QUÉ NO CONECTA? · TOR ▸",
     emergencyRelayTitle: "Conexión a través de Tor",
     emergencyRelayDesc:
-      "Corvane se conecta siempre a través del Tor integrado, así tu IP nunca llega al relay. La primera conexión puede tardar hasta un minuto. Si tu red bloquea Tor, el modo automático prueba puentes por su cuenta (Snowflake, obfs4, meek); también puedes elegir uno o pegar los tuyos en Privacidad → Red → Conexión Tor.",
+      "Tus mensajes pasan siempre por el Tor integrado, así nunca muestran tu IP al relay. La primera conexión puede tardar hasta un minuto. Si tu red bloquea Tor, el modo automático prueba puentes por su cuenta (Snowflake, obfs4, meek); también puedes elegir uno o pegar los tuyos en Privacidad → Red → Conexión Tor.",
     understood: "Entendido",
     probing: "comprobando…",
     reachable: "accesible",

@@ -218,7 +218,8 @@ export const groups: Translation<typeof english> = {
     mixedVotes: "· VOTI MESCOLATI",
     memberCount: "MEMBRI: {{count}}",
     optionPlaceholder: "Opzione {{letter}}",
-    anonymityNotice: "I voti non sono legati alle identità. Si pubblica solo il totale.",
+    anonymityNotice:
+      "Corvane mostra solo i totali, ma i telefoni dei membri sanno chi ha votato cosa.",
     missingQuestion: "Manca la domanda",
     missingQuestionDesc: "Scrivi la domanda del sondaggio.",
     fewOptions: "Poche opzioni",

@@ -12,7 +12,7 @@ export const network: Translation<typeof english> = {
       "Ricevi ancora sul relay precedente ({{relay}}) fino al {{date}}. Ai contatti che per allora non avranno aperto l'app servirà il tuo nuovo link.",
     ownSection: "USA UN TUO RELAY",
     ownDesc:
-      "Collega Corvane a un relay gestito da te o da qualcuno di cui ti fidi. Sono ammessi solo servizi onion di Tor (.onion): il tuo IP non è mai esposto e non serve un certificato. Prima verifica il relay.",
+      "Collega Corvane a un relay gestito da te o da qualcuno di cui ti fidi. Sono ammessi solo servizi onion di Tor (.onion): i tuoi messaggi non espongono mai il tuo IP e non serve un certificato. Prima verifica il relay.",
     howToTitle: "Come si avvia un proprio relay?",
     howTo1:
       "Serve un computer acceso quando vuoi ricevere: un piccolo server a noleggio, un mini-PC o un computer a scheda singola, con un motore di container. Non servono IP pubblico, dominio o porte aperte.",
@@ -56,7 +56,7 @@ export const network: Translation<typeof english> = {
   torConnection: {
     title: "Connessione Tor",
     intro:
-      "Corvane si connette sempre tramite Tor e mai sulla normale Internet. Qui scegli come Tor raggiunge la sua rete. Se la tua rete blocca Tor, un bridge lo fa sembrare traffico comune.",
+      "I tuoi messaggi passano sempre da Tor e mai sulla normale Internet; le chiamate non usano Tor. Qui scegli come Tor raggiunge la sua rete. Se la tua rete blocca Tor, un bridge lo fa sembrare traffico comune.",
     nowSection: "ADESSO",
     connected: "Connesso alla rete Tor",
     modeSection: "COME CONNETTERSI",

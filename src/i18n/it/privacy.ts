@@ -19,7 +19,7 @@ export const privacy: Translation<typeof english> = {
     networkSection: "RETE",
     torLabel: "Tor — sempre attivo",
     torSub:
-      "Tutto il traffico con il relay passa dal Tor integrato. Il tuo IP non arriva mai al server.",
+      "I tuoi messaggi passano dal Tor integrato e non mostrano mai il tuo IP al server. Le chiamate non usano Tor.",
     callsSection: "CHIAMATE",
     hideCallIpLabel: "Nascondi il mio IP nelle chiamate",
     hideCallIpSub:
@@ -122,7 +122,7 @@ export const privacy: Translation<typeof english> = {
     emptyDesc: "Collega il tuo computer per sincronizzare le conversazioni in sicurezza",
     emptyTitle: "Nessun dispositivo collegato",
     infoDesc:
-      "Ogni dispositivo ha la propria chiave. Se ne perdi uno, revocalo qui: non riceverà più i nuovi messaggi.",
+      "Un computer collegato riceve le chiavi della tua identità. Se lo perdi, revocalo qui: da quel momento il relay lo rifiuta, ma le chiavi restano lì.",
     invalidDesktopPubKey: "Chiave pubblica del computer non valida.",
     invalidQrFormat: "QR non valido: formato errato.",
     invalidQrJson: "QR non valido: non è un JSON.",
@@ -135,7 +135,8 @@ export const privacy: Translation<typeof english> = {
     linkedAt: "Collegato il {{time}}",
     pointAtDesktopQr: "INQUADRA IL QR SUL COMPUTER",
     revoke: "Revoca",
-    revokeDeviceConfirm: 'Revocare "{{name}}"? Non riceverà più i nuovi messaggi.',
+    revokeDeviceConfirm:
+      'Revocare "{{name}}"? Da quel momento il relay lo rifiuta, ma le tue chiavi restano lì.',
     revokeDeviceTitle: "Revoca dispositivo",
     thisDevice: "QUESTO DISPOSITIVO",
   },
@@ -156,7 +157,7 @@ export const privacy: Translation<typeof english> = {
     formatValue: "JSON",
     generateBtn: "Crea file",
     infoDesc:
-      "Sul server Corvane non salva altro che blocchi cifrati illeggibili. Qui decidi cosa lascia il dispositivo, e come cancellare tutto se te ne vai.",
+      "Il server conserva il tuo Orvel ID, le tue chiavi pubbliche e blocchi cifrati illeggibili, nient'altro. Qui decidi cosa lascia il dispositivo, e come cancellare tutto se te ne vai.",
     media: "Media",
     mediaSub: "Non ancora disponibile",
     messagesSub: "Il testo di tutte le chat",

@@ -33,12 +33,12 @@ export const shell: Translation<typeof english> = {
   networkError: {
     status: "RELAY NON RAGGIUNGIBILE",
     title: "Nessun relay raggiungibile",
-    desc: "Non c'è rete. I nuovi messaggi restano cifrati e in coda finché non torna la connessione. Le chiavi non lasciano mai questo dispositivo.",
+    desc: "Non c'è rete. I nuovi messaggi restano cifrati e in coda finché non torna la connessione.",
     retryBtn: "Riprova ora",
     emergencyRelay: "PERCHÉ NON SI CONNETTE? · TOR ▸",
     emergencyRelayTitle: "Connessione tramite Tor",
     emergencyRelayDesc:
-      "Corvane si connette sempre tramite il Tor integrato, così il tuo IP non arriva mai al relay. La prima connessione può richiedere fino a un minuto. Se la tua rete blocca Tor, la modalità automatica prova da sola i bridge (Snowflake, obfs4, meek); puoi anche sceglierne uno o incollare i tuoi in Privacy → Rete → Connessione Tor.",
+      "I tuoi messaggi passano sempre dal Tor integrato, così non mostrano mai il tuo IP al relay. La prima connessione può richiedere fino a un minuto. Se la tua rete blocca Tor, la modalità automatica prova da sola i bridge (Snowflake, obfs4, meek); puoi anche sceglierne uno o incollare i tuoi in Privacy → Rete → Connessione Tor.",
     understood: "Ho capito",
     probing: "verifica…",
     reachable: "raggiungibile",

@@ -6,6 +6,7 @@ import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { registerChannelBackgroundSync } from "../channelSyncTask";
+import { registerDailySummaryTask } from "../dailySummaryTask";
 import { registerBackgroundReconnect } from "../wakeTask";
 import { CATEGORIES, CHANNELS } from "./channels";
 import { isWakeUp, parseNotificationData } from "./data";
@@ -17,6 +18,7 @@ const UNREGISTER_LIMIT_MS = 8_000;
 const TASKS: readonly (() => Promise<void>)[] = [
   registerBackgroundReconnect,
   registerChannelBackgroundSync,
+  registerDailySummaryTask,
 ];
 
 /** One may have been about to appear. */

@@ -1,10 +1,12 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { phoneFolder } from "../storage/phoneFolder.node";
 import type { LauncherIcon } from "./types";
 
-let icon: string | null = null;
+const file = () => join(phoneFolder(), "launcherIcon");
 
-/** For tests: as the user does. */
-export function setLauncherIcon(name: string | null): void {
-  icon = name;
-}
-
-export const launcherIcon: LauncherIcon = { current: () => icon };
+export const launcherIcon: LauncherIcon = {
+  isSupported: () => true,
+  current: () => (existsSync(file()) && readFileSync(file(), "utf8")) || null,
+  set: async (name) => writeFileSync(file(), name ?? ""),
+};

@@ -124,7 +124,7 @@ export const notifications: Notifications = {
         priority,
         sound: sound ?? sound !== null, // false: else the channel's own sounds
       },
-      trigger: { channelId: channel },
+      trigger: channel ? { channelId: channel } : null,
     });
   },
 

@@ -31,7 +31,8 @@ export interface NewNotification {
   body: string;
   /** Comes back with a press. Only JSON. */
   data?: object;
-  channel: string;
+  /** Without one it goes to the system's own. */
+  channel?: string;
   /** Whose buttons it has. */
   category?: string;
   priority?: "default" | "high" | "max";

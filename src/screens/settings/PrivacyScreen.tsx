@@ -1,19 +1,25 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
-import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
+import { ScrollView, StyleSheet, View } from "react-native";
 import { Icon } from "@/components/Icon";
-import { Row } from "@/components/Row";
+import type { IconName } from "@/components/icons";
 import { Section } from "@/components/Section";
 import { TabBar, type TabId } from "@/components/TabBar";
+import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
+import { FEDERATION } from "@/config";
+import { useTorConnection } from "@/net/torSettings";
+import { isUnifiedPushAvailable } from "@/notifications/unifiedPush";
 import { useContacts } from "@/store/contacts";
-import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { InviteFriendSheet } from "../contacts/InviteFriendSheet";
-import { LockRows } from "../lock/LockRows";
+import { CallToggles } from "./CallToggles";
+import { AboutSection } from "./privacy/AboutSection";
+import { AppearanceSection, LanguageSection } from "./privacy/LookSections";
+import { ProfileCard } from "./privacy/ProfileCard";
+import { type RowItem, RowList } from "./privacy/RowList";
+import { UnifiedPushToggle } from "./UnifiedPushToggle";
 
 /** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface PrivacyScreenProps {
@@ -21,13 +27,18 @@ interface PrivacyScreenProps {
   onCreateProfile?: () => void;
   onProfile?: () => void;
   onBlocked?: () => void;
+  onTorConnection?: () => void;
+  onRelay?: () => void;
+  onBackup?: () => void;
+  onNotifications?: () => void;
+  onExport?: () => void;
   onLock?: () => void;
+  onDevices?: () => void;
   onPanic?: () => void;
 }
 
 /** The third tab: the user's own profile, and the settings. */
-export function PrivacyScreen(props: PrivacyScreenProps) {
-  const { onTab, onCreateProfile, onProfile, onBlocked, onLock, onPanic } = props;
+export function PrivacyScreen({ onTab, onCreateProfile, onProfile, ...open }: PrivacyScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [isInviting, setInviting] = useState(false);
@@ -36,8 +47,15 @@ export function PrivacyScreen(props: PrivacyScreenProps) {
       <TopBar t={t} big title={translate("privacy.title")} />
       <ScrollView style={styles.page} contentContainerStyle={styles.content}>
         <ProfileCard onPress={onProfile} />
-        <ContactsSection onInvite={() => setInviting(true)} onBlocked={onBlocked} />
-        <LockRows onLock={onLock} onPanic={onPanic} />
+        <AppearanceSection />
+        <SharingSections />
+        <ContactsSection onInvite={() => setInviting(true)} onBlocked={open.onBlocked} />
+        <NetworkSection {...open} />
+        <CallsSection />
+        <AlertsSection {...open} />
+        <DevicesSection {...open} />
+        <LanguageSection />
+        <AboutSection />
       </ScrollView>
       <TabBar t={t} current="settings" onChange={onTab} onCreateProfile={onCreateProfile} />
       <InviteFriendSheet visible={isInviting} onClose={() => setInviting(false)} />
@@ -45,38 +63,45 @@ export function PrivacyScreen(props: PrivacyScreenProps) {
   );
 }
 
-function ProfileCard({ onPress }: { onPress?: () => void }) {
+type OwnToggle = "readReceipts" | "typingIndicator" | "blockScreenshots" | "requireGroupApproval";
+
+interface PreferenceToggleProps {
+  preference: OwnToggle;
+  icon: IconName;
+  noBorder?: boolean;
+}
+
+function PreferenceToggle({ preference, icon, noBorder }: PreferenceToggleProps) {
   const { t } = useTheme();
-  const { identity, displayName, avatarColor, avatarImage } = useIdentity();
+  const { t: translate } = useTranslation();
+  const value = usePreferences((s) => s[preference]);
   return (
-    <Pressable
-      role="button"
-      disabled={!onPress}
-      onPress={onPress}
-      style={({ pressed }) => [
-        styles.card,
-        { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radius },
-        pressed && { backgroundColor: t.surface2 },
-      ]}
-    >
-      <Avatar
-        t={t}
-        size={56}
-        name={displayName}
-        color={avatarColor}
-        photoUri={avatarImage}
-        seed={identity?.publicKeyB64}
-      />
-      <View style={styles.texts}>
-        <AppText t={t} kind="heading" role="none" numberOfLines={1}>
-          {displayName}
-        </AppText>
-        <AppText t={t} kind="mono" color={t.textDim}>
-          {identity?.orvelId ?? "— — —"}
-        </AppText>
-      </View>
-      {onPress ? <Icon name="ChevronRight" size={18} color={t.textFaint} /> : null}
-    </Pressable>
+    <Toggle
+      t={t}
+      noBorder={noBorder}
+      icon={<Icon name={icon} color={t.textDim} />}
+      label={translate(`privacy.${preference}`)}
+      sub={translate(`privacy.${preference}Sub`)}
+      value={value}
+      onChange={(isOn) => void usePreferences.getState().set(preference, isOn)}
+    />
+  );
+}
+
+function SharingSections() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  return (
+    <>
+      <Section t={t} label={translate("privacy.dataSharingSection")}>
+        <PreferenceToggle preference="readReceipts" icon="CheckCheck" />
+        <PreferenceToggle preference="typingIndicator" icon="Pencil" />
+        <PreferenceToggle noBorder preference="blockScreenshots" icon="EyeOff" />
+      </Section>
+      <Section t={t} label={translate("privacy.groupsSection")}>
+        <PreferenceToggle noBorder preference="requireGroupApproval" icon="Users" />
+      </Section>
+    </>
   );
 }
 
@@ -89,26 +114,139 @@ function ContactsSection(props: { onInvite: () => void; onBlocked?: () => void }
   if (duressActive && !onBlocked) return null;
   return (
     <Section t={t} label={translate("privacy.contactsSection")}>
-      {duressActive ? null : (
-        <Row
-          t={t}
-          noBorder={!onBlocked}
-          icon={<Icon name="UserPlus" color={t.textDim} />}
-          label={translate("invite.title")}
-          sub={translate("invite.sub")}
-          onPress={onInvite}
-        />
-      )}
-      {onBlocked ? (
-        <Row
-          t={t}
-          noBorder
-          icon={<Icon name="Ban" color={t.textDim} />}
-          label={translate("blocked.title")}
-          sub={translate(count > 0 ? "blocked.countSub" : "blocked.emptyTitle", { count })}
-          onPress={onBlocked}
-        />
-      ) : null}
+      <RowList
+        items={[
+          !duressActive && {
+            icon: "UserPlus",
+            label: translate("invite.title"),
+            sub: translate("invite.sub"),
+            onPress: onInvite,
+          },
+          onBlocked && {
+            icon: "Ban",
+            label: translate("blocked.title"),
+            sub: translate(count > 0 ? "blocked.countSub" : "blocked.emptyTitle", { count }),
+            onPress: onBlocked,
+          },
+        ]}
+      />
+    </Section>
+  );
+}
+
+type Opened = Pick<PrivacyScreenProps, "onTorConnection" | "onRelay" | "onBackup">;
+
+function NetworkSection({ onTorConnection, onRelay, onBackup }: Opened) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const transport = useTorConnection((s) => s.transport);
+  return (
+    <Section t={t} label={translate("privacy.networkSection")}>
+      <RowList
+        items={[
+          {
+            icon: "Shield",
+            label: translate("privacy.torLabel"),
+            sub: translate("privacy.torSub"),
+          },
+          onTorConnection && {
+            icon: "Globe",
+            label: translate("torConnection.title"),
+            sub: translate(`torConnection.transport.${transport}`),
+            onPress: onTorConnection,
+          },
+          FEDERATION &&
+            onRelay && {
+              icon: "Server",
+              label: translate("privacy.myRelay"),
+              sub: translate("privacy.myRelaySub"),
+              onPress: onRelay,
+            },
+          onBackup && {
+            icon: "Database",
+            label: translate("privacy.encryptedBackup"),
+            sub: translate("privacy.encryptedBackupSub"),
+            onPress: onBackup,
+          },
+          {
+            icon: "Timer", // each chat has its own
+            label: translate("privacy.disappearingMessages"),
+            sub: translate("privacy.disappearingMessagesSub"),
+          },
+        ]}
+      />
+    </Section>
+  );
+}
+
+function CallsSection() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const hasPush = isUnifiedPushAvailable();
+  return (
+    <Section t={t} label={translate("privacy.callsSection")}>
+      <CallToggles noBorder={!hasPush} />
+      {hasPush ? <UnifiedPushToggle t={t} noBorder /> : null}
+    </Section>
+  );
+}
+
+function AlertsSection(props: Pick<PrivacyScreenProps, "onNotifications" | "onExport" | "onLock">) {
+  const { onNotifications, onExport, onLock } = props;
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const rows: (RowItem | undefined)[] = [
+    onNotifications && {
+      icon: "Bell",
+      label: translate("privacy.notifications"),
+      sub: translate("privacy.notificationsSub"),
+      onPress: onNotifications,
+    },
+    onExport && {
+      icon: "Download",
+      label: translate("privacy.yourData"),
+      sub: translate("privacy.yourDataSub"),
+      onPress: onExport,
+    },
+    onLock && {
+      icon: "Lock",
+      label: translate("privacy.lockScreen"),
+      sub: translate("privacy.lockScreenSub"),
+      onPress: onLock,
+    },
+  ];
+  return (
+    <Section t={t} label={translate("privacy.alertsSection")}>
+      <RowList items={rows} />
+    </Section>
+  );
+}
+
+/** The decoy says nothing of panic. */
+function DevicesSection({ onDevices, onPanic }: Pick<PrivacyScreenProps, "onDevices" | "onPanic">) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const duressActive = usePreferences((s) => s.duressActive);
+  const showsPanic = onPanic && !duressActive;
+  if (!onDevices && !showsPanic) return null;
+  return (
+    <Section t={t} label={translate("privacy.devicesSection")}>
+      <RowList
+        items={[
+          onDevices && {
+            icon: "Monitor",
+            label: translate("privacy.linkedDevices"),
+            sub: translate("privacy.linkedDevicesSub"),
+            onPress: onDevices,
+          },
+          showsPanic && {
+            icon: "ShieldAlert",
+            label: translate("privacy.panicMode"),
+            sub: translate("privacy.panicModeSub"),
+            onPress: onPanic,
+          },
+        ]}
+      />
     </Section>
   );
 }
@@ -116,14 +254,4 @@ function ContactsSection(props: { onInvite: () => void; onBlocked?: () => void }
 const styles = StyleSheet.create({
   page: { flex: 1 },
   content: { paddingBottom: 24 },
-  card: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 14,
-    marginHorizontal: 16,
-    marginVertical: 10,
-    padding: 16,
-    borderWidth: 1,
-  },
-  texts: { flex: 1, gap: 2 },
 });

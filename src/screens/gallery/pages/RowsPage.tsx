@@ -6,6 +6,7 @@ import { IconButton } from "@/components/IconButton";
 import { PersonRow } from "@/components/PersonRow";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
+import { Segments } from "@/components/Segments";
 import { Toggle } from "@/components/Toggle";
 import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -24,8 +25,22 @@ export function RowsPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
   const [hidden, setHidden] = useState(true);
   const [locked, setLocked] = useState(false);
+  const [mode, setMode] = useState("auto");
   return (
     <>
+      <Section t={t} label={text("privacy.appearanceSection")}>
+        <Segments
+          t={t}
+          label={text("privacy.appearanceSection")}
+          choices={[
+            { value: "light", label: text("privacy.modeLight") },
+            { value: "auto", label: text("privacy.modeAuto") },
+            { value: "dark", label: text("privacy.modeDark") },
+          ]}
+          value={mode}
+          onChange={setMode}
+        />
+      </Section>
       <Section t={t} label={text("lockConfig.screenPrivacy")} hint={text("lockConfig.advanced")}>
         <Toggle
           t={t}

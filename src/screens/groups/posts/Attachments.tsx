@@ -171,7 +171,7 @@ function KindButton({ t, icon, name, onPress }: KindButtonProps) {
       ]}
     >
       <Icon name={icon} size={20} color={t.text} />
-      <AppText t={t} kind="label" numberOfLines={1}>
+      <AppText t={t} kind="label" numberOfLines={1} style={styles.kindName}>
         {translate(`groupPosts.${name}`)}
       </AppText>
     </Pressable>
@@ -202,5 +202,6 @@ const styles = StyleSheet.create({
   },
   grow: { flex: 1 },
   kinds: { flexDirection: "row", gap: 8 },
+  kindName: { letterSpacing: 0 },
   kind: { flex: 1, minHeight: 60, alignItems: "center", justifyContent: "center", gap: 4 },
 });

@@ -1,10 +1,11 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { Segments } from "@/components/Segments";
 import { broadcastProfileUpdate } from "@/socket/profile/broadcast";
 import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
-import { FONTS, useTheme } from "@/theme";
+import { useTheme } from "@/theme";
 
 type Visibility = Preferences["photoVis"];
 
@@ -28,45 +29,15 @@ export function PhotoVisibility() {
   return (
     <View style={styles.row}>
       <AppText t={t}>{translate("profile.profilePhoto")}</AppText>
-      <View
-        role="radiogroup"
-        aria-label={translate("profile.profilePhoto")}
-        style={[styles.parts, { borderColor: t.borderStrong, borderRadius: t.radiusS }]}
-      >
-        {CHOICES.map(({ value, label }) => (
-          <Pressable
-            key={value}
-            role="radio"
-            aria-checked={value === chosen}
-            aria-label={translate(label)}
-            onPress={() => void choose(value).catch(() => {})}
-            style={[styles.part, value === chosen && { backgroundColor: t.accent }]}
-          >
-            <AppText
-              t={t}
-              kind="label"
-              numberOfLines={1}
-              color={value === chosen ? t.accentInk : t.textDim}
-              style={value === chosen && styles.chosen}
-            >
-              {translate(label)}
-            </AppText>
-          </Pressable>
-        ))}
-      </View>
+      <Segments
+        t={t}
+        label={translate("profile.profilePhoto")}
+        choices={CHOICES.map(({ value, label }) => ({ value, label: translate(label) }))}
+        value={chosen}
+        onChange={(value) => void choose(value).catch(() => {})}
+      />
     </View>
   );
 }
 
-const styles = StyleSheet.create({
-  row: { gap: 8, padding: 16 },
-  parts: { flexDirection: "row", borderWidth: 1, overflow: "hidden" },
-  part: {
-    flex: 1,
-    minHeight: 48,
-    paddingHorizontal: 4,
-    alignItems: "center",
-    justifyContent: "center",
-  },
-  chosen: { fontFamily: FONTS.monoMedium },
-});
+const styles = StyleSheet.create({ row: { gap: 8, padding: 16 } });

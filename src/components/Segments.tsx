@@ -1,0 +1,59 @@
+import { Pressable, StyleSheet, View } from "react-native";
+import { FONTS, type ThemePalette } from "@/theme";
+import { AppText } from "./AppText";
+import { TOUCH_SIZE } from "./metrics";
+
+interface SegmentsProps<Value extends string> {
+  t: ThemePalette;
+  /** Read out by screen readers. */
+  label: string;
+  choices: readonly { value: Value; label: string }[];
+  /** None is marked when it isn't among them. */
+  value: string;
+  onChange: (value: Value) => void;
+}
+
+/** One of a few short words, side by side. */
+export function Segments<Value extends string>(props: SegmentsProps<Value>) {
+  const { t, label, choices, value: chosen, onChange } = props;
+  return (
+    <View
+      role="radiogroup"
+      aria-label={label}
+      style={[styles.parts, { borderColor: t.borderStrong, borderRadius: t.radiusS }]}
+    >
+      {choices.map(({ value, label: text }) => (
+        <Pressable
+          key={value}
+          role="radio"
+          aria-checked={value === chosen}
+          aria-label={text}
+          onPress={() => onChange(value)}
+          style={[styles.part, value === chosen && { backgroundColor: t.accent }]}
+        >
+          <AppText
+            t={t}
+            kind="label"
+            numberOfLines={1}
+            color={value === chosen ? t.accentInk : t.textDim}
+            style={value === chosen && styles.chosen}
+          >
+            {text}
+          </AppText>
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  parts: { flexDirection: "row", borderWidth: 1, overflow: "hidden" },
+  part: {
+    flex: 1,
+    minHeight: TOUCH_SIZE,
+    paddingHorizontal: 4,
+    alignItems: "center",
+    justifyContent: "center",
+  },
+  chosen: { fontFamily: FONTS.monoMedium },
+});

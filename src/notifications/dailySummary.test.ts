@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readTray } from "@/platform/notifications/index.node";
+import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
+import { ss } from "@/utils/secureStore";
+import { decideDailySummary, runDailySummary } from "./dailySummary";
+
+const at = (hour: number, minute: number) => new Date(2026, 2, 5, hour, minute);
+const EVENING = {
+  enabled: true,
+  previewOn: true,
+  now: at(19, 30),
+  lastRunDayKey: "2026-03-04",
+  unreadCounts: { ben: 2, unknown: 1, group: 3, odd: "4" },
+  nameOf: (id: string) => ({ ben: "Ben", group: "Climbers", twin: "Ben" })[id],
+};
+
+test.each([
+  ["off", { enabled: false }, null],
+  ["a minute early", { now: at(19, 29) }, null],
+  ["done today", { lastRunDayKey: "2026-03-05" }, null],
+  ["names, most unread first", {}, ["notif.dailySummaryNamesBody", 6, "Climbers", "Ben"]],
+  ["no names without previews", { previewOn: false }, ["notif.dailySummaryBody", 6]],
+  ["a name once", { unreadCounts: { ben: 1, twin: 1 } }, ["notif.dailySummaryNamesBody", 2, "Ben"]],
+  ["nothing unread", { unreadCounts: { ben: 0 } }, ["notif.dailySummaryBody", 0]],
+])("%s", (_, change, expected) => {
+  const summary = decideDailySummary({ ...EVENING, ...change });
+  expect(summary && [summary.key, summary.count, ...summary.names]).toEqual(expected);
+});
+
+const shown = () => readTray(phoneFolder()).items.map(({ title, body }) => `${title}: ${body}`);
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: at(20, 0), toFake: ["Date"] });
+  await ss.delete("lastDailySummary");
+  await usePreferences.getState().reset();
+  await usePreferences.getState().hydrate();
+  await usePreferences.getState().set("notifSummary", true);
+  useMessages.setState({ unreadCounts: { ben: 1 } });
+});
+afterEach(() => vi.useRealTimers());
+
+test("shows one, though it is asked twice at once, and none again that day", async () => {
+  expect(await Promise.all([runDailySummary(), runDailySummary()])).toEqual([true, true]);
+  expect(await runDailySummary()).toBe(false);
+  expect(shown()).toEqual(["Daily summary: You have 1 unread message."]);
+});
+
+test("is silent in the decoy and while notifications are off, and leaves their switches alone", async () => {
+  const before = shown();
+  const preferences = usePreferences.getState();
+  await preferences.set("notifMaster", false);
+  expect(await runDailySummary()).toBe(false);
+  await preferences.set("notifMaster", true);
+  usePreferences.setState({ duressActive: true });
+  await preferences.set("readReceipts", true);
+  expect(await runDailySummary()).toBe(false);
+  expect(usePreferences.getState().readReceipts).toBe(true);
+  usePreferences.setState({ duressActive: false });
+  expect(await ss.get("lastDailySummary")).toBeNull();
+  expect(shown()).toEqual(before);
+});

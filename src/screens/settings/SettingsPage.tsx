@@ -1,0 +1,32 @@
+import type { ReactNode } from "react";
+import { ScrollView, StyleSheet } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { BackButton } from "@/components/BackButton";
+import { TopBar } from "@/components/TopBar";
+import { useTheme } from "@/theme";
+
+interface SettingsPageProps {
+  title: string;
+  onBack: () => void;
+  children: ReactNode;
+}
+
+/** Sections under a large title. */
+export function SettingsPage({ title, onBack, children }: SettingsPageProps) {
+  const { t } = useTheme();
+  const { bottom } = useSafeAreaInsets();
+  return (
+    <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
+      <TopBar t={t} big title={title} left={<BackButton t={t} onPress={onBack} />} />
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={{ paddingBottom: bottom + 24 }}
+      >
+        {children}
+      </ScrollView>
+    </AboveKeyboard>
+  );
+}
+
+const styles = StyleSheet.create({ page: { flex: 1 } });

@@ -1,0 +1,157 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Icon } from "@/components/Icon";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { Section } from "@/components/Section";
+import { TextField } from "@/components/TextField";
+import { useMounted } from "@/components/useMounted";
+import { CONNECTION_MODES, type ConnectionMode } from "@/net/bridges";
+import { setTorConnection, useTorConnection } from "@/net/torSettings";
+import { useTheme } from "@/theme";
+import { SettingsPage } from "./SettingsPage";
+import { Diagnostics } from "./tor/Diagnostics";
+import { ModeRow } from "./tor/ModeRow";
+
+type Result = Awaited<ReturnType<typeof setTorConnection>>;
+
+const BRIDGE_EXAMPLE = "obfs4 192.0.2.1:443 FINGERPRINT cert=… iat-mode=0";
+
+/** Those that need no bridge. */
+const PLAIN_MODES: readonly ConnectionMode[] = ["auto", "direct"];
+
+/** How Tor reaches its network, and how that goes. */
+export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { bridgesAvailable, mode: storedMode, custom } = useTorConnection();
+  const [mode, setMode] = useState(storedMode);
+  const [bridges, setBridges] = useState(() => custom.join("\n"));
+  const [isApplying, setApplying] = useState(false);
+  const [result, setResult] = useState<Result | null>(null);
+  const isMounted = useMounted();
+
+  const apply = async () => {
+    setApplying(true);
+    setResult(null);
+    const answer = await setTorConnection(mode, mode === "custom" ? bridges : null).catch(
+      (): Result => ({ ok: false, error: "invalid_mode" }),
+    );
+    if (!isMounted.current) return;
+    setResult(answer);
+    setApplying(false);
+  };
+  const change = (next: () => void) => {
+    next();
+    setResult(null);
+  };
+  const modes = bridgesAvailable ? CONNECTION_MODES : PLAIN_MODES;
+  return (
+    <SettingsPage title={translate("torConnection.title")} onBack={onBack}>
+      <AppText t={t} kind="secondary" style={styles.text}>
+        {translate("torConnection.intro")}
+      </AppText>
+      <Status />
+      <Section t={t} label={translate("torConnection.modeSection")}>
+        <View role="radiogroup" aria-label={translate("torConnection.modeSection")}>
+          {modes.map((offered) => (
+            <ModeRow
+              key={offered}
+              mode={offered}
+              isChosen={offered === mode}
+              isLast={offered === modes.at(-1)}
+              onPress={() => change(() => setMode(offered))}
+            />
+          ))}
+        </View>
+      </Section>
+      {mode === "custom" ? (
+        <Section t={t} label={translate("torConnection.customSection")}>
+          <View style={styles.custom}>
+            <AppText t={t} kind="secondary">
+              {translate("torConnection.customHelp")}
+            </AppText>
+            <TextField
+              t={t}
+              multiline
+              rows={4}
+              keyboard="code"
+              value={bridges}
+              onChange={(text) => change(() => setBridges(text))}
+              placeholder={BRIDGE_EXAMPLE}
+              aria-label={translate("torConnection.customSection")}
+            />
+          </View>
+        </Section>
+      ) : null}
+      <View style={styles.apply}>
+        <PrimaryButton
+          t={t}
+          disabled={isApplying}
+          label={translate(isApplying ? "torConnection.applying" : "torConnection.apply")}
+          onPress={() => void apply()}
+        />
+        {result ? <ResultLine result={result} isCustom={mode === "custom"} /> : null}
+      </View>
+      <Diagnostics />
+    </SettingsPage>
+  );
+}
+
+function Status() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { transport, progress, error } = useTorConnection();
+  const isConnected = progress >= 100;
+  return (
+    <Section t={t} label={translate("torConnection.nowSection")}>
+      <View style={styles.status}>
+        <Icon name="Shield" size={28} color={isConnected ? t.accent : t.textDim} />
+        <View style={styles.statusTexts}>
+          <AppText t={t} kind="strong">
+            {translate(`torConnection.transport.${transport}`)}
+          </AppText>
+          <AppText t={t} kind="secondary" color={error && !isConnected ? t.danger : t.textDim}>
+            {isConnected ? translate("torConnection.connected") : `${progress}%`}
+          </AppText>
+        </View>
+      </View>
+    </Section>
+  );
+}
+
+function ResultLine({ result, isCustom }: { result: Result; isCustom: boolean }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const text = () => {
+    if (!result.ok) {
+      const isEmpty = result.error === "no_valid_bridges";
+      return translate(isEmpty ? "torConnection.noValidBridges" : "torConnection.invalid");
+    }
+    const applied = translate("torConnection.applied");
+    if (!isCustom || result.rejected === 0) return applied;
+    return `${applied} ${translate("torConnection.someRejected", { n: result.rejected })}`;
+  };
+  return (
+    <AppText
+      t={t}
+      kind="secondary"
+      role="status"
+      aria-live="polite"
+      color={result.ok ? t.accent : t.danger}
+      style={styles.centred}
+    >
+      {text()}
+    </AppText>
+  );
+}
+
+const styles = StyleSheet.create({
+  text: { marginHorizontal: 20, marginVertical: 8 },
+  custom: { gap: 12, padding: 16 },
+  apply: { gap: 10, marginHorizontal: 16, marginVertical: 10 },
+  centred: { textAlign: "center" },
+  status: { flexDirection: "row", alignItems: "center", gap: 14, padding: 16 },
+  statusTexts: { flex: 1, gap: 2 },
+});

@@ -1,0 +1,4 @@
+declare module "*.png" {
+  const picture: import("@/platform/launcherIcon/types").PictureFile;
+  export default picture;
+}

@@ -1,0 +1,93 @@
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { useConnectionDiag } from "@/net/diagnostics";
+import { useTorConnection } from "@/net/torSettings";
+import { setFault } from "@/platform/faults";
+import { launcherIcon } from "@/platform/launcherIcon";
+import { installDistributors } from "@/platform/unifiedPush/index.web";
+import { useContacts } from "@/store/contacts";
+import { usePreferences } from "@/store/preferences";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
+import { AppIconScreen } from "./AppIconScreen";
+import { NotificationsScreen } from "./NotificationsScreen";
+import { PrivacyScreen } from "./PrivacyScreen";
+import { TorConnectionScreen } from "./TorConnectionScreen";
+
+const nothing = () => {};
+const press = (role: string, name: string | RegExp) =>
+  userEvent.click(screen.getByRole(role, { name }));
+
+afterEach(() => {
+  usePreferences.setState({ duressActive: false });
+  useTorConnection.setState(useTorConnection.getInitialState());
+  useConnectionDiag.setState(useConnectionDiag.getInitialState());
+});
+
+test("keywords and mutes can be changed, but not while all notifications are off", async () => {
+  await renderScreen(async () => {
+    const ben = await addPerson("Ben");
+    await useContacts.getState().muteContact(ben.orvelId, true);
+    await usePreferences.getState().set("mutedChats", [ben.orvelId, "a group that is gone"]);
+    return <NotificationsScreen onBack={nothing} />;
+  });
+  await press("button", "+ add");
+  await userEvent.keyboard("  Fire {Enter}");
+  await press("button", "+ add");
+  await userEvent.keyboard("fire");
+  await press("switch", "Sound"); // leaves the field
+  const { notifKeywords, notifSound } = usePreferences.getState();
+  expect(notifKeywords).toEqual(["urgente", "multisig", "audit", "fire"]);
+  expect(notifSound).toBe(false);
+
+  expect(screen.getByText("MUTED · 3")).toBeTruthy();
+  await userEvent.click(screen.getAllByRole("button", { name: "UNMUTE: Ben" })[0] as Element);
+  await screen.findByText("MUTED · 2"); // the same person's chat
+  await press("switch", "Notifications");
+  const unmute = screen.getByRole("button", { name: "UNMUTE: Ben" });
+  expect(unmute.getAttribute("aria-disabled")).toBe("true");
+});
+
+test("a disguise shows on the page, and one that fails leaves the old icon", async () => {
+  await renderScreen(<AppIconScreen onBack={nothing} />);
+  await press("radio", "Calculator");
+  await waitFor(() => expect(document.title).toBe("Calculator"));
+  expect(launcherIcon.current()).toBe("Calculator");
+  setFault("launcherIcon.set", "fail");
+  await press("radio", "Mint");
+  await press("button", "OK");
+  expect(screen.getByRole("radio", { name: "Calculator" }).getAttribute("aria-checked")).toBe(
+    "true",
+  );
+  setFault("launcherIcon.set", null);
+  await press("radio", "Dark");
+  await waitFor(() => expect(document.title).toBe("Corvane"));
+  expect(launcherIcon.current()).toBeNull();
+});
+
+test("bridges of one's own are checked, and the decoy shows neither log nor error", async () => {
+  useTorConnection.setState({ bridgesAvailable: true });
+  useConnectionDiag.setState({ lastError: "relay: refused" });
+  await renderScreen(<TorConnectionScreen onBack={nothing} />);
+  expect(screen.getByText("relay: refused")).toBeTruthy();
+  await press("radio", /^My own bridges/);
+  await press("button", "Apply");
+  await screen.findByText(/no valid bridge line|could not be applied/);
+  usePreferences.setState({ duressActive: true });
+  await waitFor(() => expect(screen.queryByText("relay: refused")).toBeNull());
+});
+
+test("the settings name the app that wakes this one", async () => {
+  installDistributors("io.heckel.ntfy", "org.unifiedpush.distributor.sunup");
+  await renderScreen(<PrivacyScreen onTab={nothing} onPanic={nothing} />);
+  const toggle = /UnifiedPush/;
+  await press("switch", toggle);
+  await userEvent.click(await screen.findByText("Sunup"));
+  await screen.findByText(/^On with Sunup/);
+  await press("switch", toggle);
+  await screen.findByText(/uses the distributor app you choose/);
+
+  expect(screen.getByText("Panic mode")).toBeTruthy();
+  usePreferences.setState({ duressActive: true });
+  await waitFor(() => expect(screen.queryByText("Panic mode")).toBeNull());
+});

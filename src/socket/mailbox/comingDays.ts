@@ -1,0 +1,22 @@
+import { unifiedPush } from "@/platform/unifiedPush";
+import { withTimeLimit } from "@/utils/timeLimit";
+
+/** A phone whose app isn't opened for so long can still be woken. */
+const DAYS_AHEAD = 7;
+const LIMIT_MS = 2_000;
+
+async function canBeWoken(): Promise<boolean> {
+  const module = unifiedPush.module();
+  if (!module) return false;
+  try {
+    return Boolean(await withTimeLimit(LIMIT_MS, "", () => module.getSavedDistributor()));
+  } catch {
+    return false;
+  }
+}
+
+/** Those whose mailboxes a login names too, so that their mail wakes the phone: at most `room`. */
+export async function comingDays(today: number, room: number): Promise<number[]> {
+  if (!(await canBeWoken())) return [];
+  return Array.from({ length: Math.min(DAYS_AHEAD, room) }, (_, i) => today + 1 + i);
+}
