@@ -107,7 +107,7 @@ const components: TestProjectInlineConfiguration = {
     name: "ui",
     include: ["src/**/*.test.tsx"],
     setupFiles: ["test/setup.ui.ts"],
-    testTimeout: 30_000,
+    testTimeout: 60_000,
     browser: {
       enabled: true,
       headless: true,

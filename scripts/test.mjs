@@ -50,16 +50,15 @@ async function tests(...projects) {
   if (!passed && found.failed === 0) total.failed++; // an error outside the tests
 }
 
-// Side by side they keep the cores busy: builds take few of them, and phones mostly wait.
+// Side by side they keep the cores busy: builds take few of them, and phones mostly wait. Two
+// crowds of browsers, though, are too much for most machines.
 const webBuild = step("web build", "build:web");
+const screens = tests("core").then(() => tests("ui"));
 await Promise.all([
   step("lint", "lint"),
   step("types", "types"),
   webBuild.then(() => step("Android bundle", "build:android")),
-  tests("core").then(() => tests("ui")),
-  tests("phones")
-    .then(() => webBuild)
-    .then(() => tests("e2e")),
+  Promise.all([tests("phones"), screens, webBuild]).then(() => tests("e2e")),
 ]);
 
 rmSync(scratch, { recursive: true, force: true });

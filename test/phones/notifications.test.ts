@@ -112,7 +112,7 @@ test("a message wakes an app in disguise that has been closed for days, but nobo
   await anna.isOnline();
 
   await anna.app.write(ben.orvelId, "are you there?");
-  await until(() => ben.tray.items.length > 0, 12_000);
+  await until(() => ben.tray.items.length > 0);
   expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
 
   await until(() => bound().length === 16); // the next week
