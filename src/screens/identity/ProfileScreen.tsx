@@ -256,5 +256,5 @@ const styles = StyleSheet.create({
   shrinks: { flexShrink: 1 },
   field: { justifyContent: "center", minHeight: 52, paddingHorizontal: 16 },
   did: { flexDirection: "row", alignItems: "center", gap: 12, padding: 16 },
-  didText: { flex: 1, fontSize: 12, lineHeight: 18 },
+  didText: { flex: 1, minWidth: 0, fontSize: 12, lineHeight: 18 },
 });

@@ -115,14 +115,16 @@ function MemberRow({ id, role, isSelf, onMenu }: MemberRowProps) {
         <AppText t={t} numberOfLines={1}>
           {name}
         </AppText>
-        <AppText t={t} kind="mono" color={t.textDim} numberOfLines={1} style={styles.id}>
-          {isSelf ? translate("groupAdmin.youTag") : `${id.slice(0, SHOWN_ID_LENGTH)}…`}
-        </AppText>
-      </View>
-      <View style={[styles.role, { borderColor: role === "member" ? t.border : t.accent }]}>
-        <AppText t={t} kind="caption" color={role === "member" ? t.textDim : t.accent}>
-          {translate(ROLE_KEYS[role])}
-        </AppText>
+        <View style={styles.about}>
+          <AppText t={t} kind="mono" color={t.textDim} numberOfLines={1} style={styles.id}>
+            {isSelf ? translate("groupAdmin.youTag") : `${id.slice(0, SHOWN_ID_LENGTH)}…`}
+          </AppText>
+          <View style={[styles.role, { borderColor: role === "member" ? t.border : t.accent }]}>
+            <AppText t={t} kind="caption" color={role === "member" ? t.textDim : t.accent}>
+              {translate(ROLE_KEYS[role])}
+            </AppText>
+          </View>
+        </View>
       </View>
       {onMenu ? (
         <IconButton
@@ -235,8 +237,9 @@ const styles = StyleSheet.create({
     paddingRight: 12,
     borderBottomWidth: 1,
   },
-  texts: { flex: 1 },
-  id: { fontSize: 11, lineHeight: 15 },
-  role: { borderWidth: 1, borderRadius: 8, paddingHorizontal: 6, paddingVertical: 2 },
+  texts: { flex: 1, gap: 2 },
+  about: { flexDirection: "row", alignItems: "center", gap: 8 },
+  id: { flexShrink: 1, fontSize: 11, lineHeight: 15 },
+  role: { borderWidth: 1, borderRadius: 8, paddingHorizontal: 6 },
   more: { minHeight: 48, alignItems: "center", justifyContent: "center" },
 });
