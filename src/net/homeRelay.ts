@@ -1,9 +1,12 @@
 import { ONION_URL, SERVER_URL } from "@/config";
 import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
+import { inTurn } from "@/utils/inTurn";
 import { isNumber, isRecord, parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import {
   canonicalRelay,
+  isOfficialRelay,
   OFFICIAL_RELAY,
   type RelayRef,
   relayBaseUrl,
@@ -11,13 +14,33 @@ import {
   sameRelay,
 } from "./relay";
 
+/** A relay that the user has left, and where the account still is. */
+export interface LeftRelay {
+  relay: RelayRef | null;
+  /** Epoch ms. Mail is fetched there until then, and the account deleted afterwards. */
+  until: number;
+  /** Number of the day up to which its mailboxes have been emptied. */
+  emptiedDay?: number;
+}
+
 /** Each profile slot has one home relay. Null stands for the official one. */
-interface HomeRelaySetting {
+export interface HomeRelaySetting {
   relay: RelayRef | null;
   /** Epoch ms; 0 when unknown. */
   since: number;
-  /** The relay left last, still drained until then (epoch ms). */
-  previous: { relay: RelayRef | null; until: number } | null;
+  /** The one left last. */
+  previous: LeftRelay | null;
+  /** Left before that, while there may still be mail. */
+  older?: readonly LeftRelay[];
+}
+
+/** For display. */
+export interface HomeRelaySummary {
+  official: boolean;
+  onion: string | null;
+  /** Epoch ms; 0 when unknown. */
+  since: number;
+  previous: { onion: string | null; until: number } | null;
 }
 
 /** The part of a contact that says where it lives. */
@@ -38,20 +61,28 @@ export function parseHomeRelaySetting(text: string | null | undefined): HomeRela
   const stored = parseRecord(text);
   if (!stored) return OFFICIAL_HOME;
   const relay = canonicalRelay(relayRefFromOnion(stored.onion));
+  const older = (Array.isArray(stored.older) ? stored.older : [])
+    .map((left) => parseLeft(left, relay))
+    .filter((left) => left !== null);
   return {
     relay,
     since: positiveNumber(stored.since),
-    previous: parsePrevious(stored.previous, relay),
+    previous: parseLeft(stored.previous, relay),
+    ...(older.length > 0 && { older }),
   };
 }
 
-function parsePrevious(stored: unknown, home: RelayRef | null): HomeRelaySetting["previous"] {
+function parseLeft(stored: unknown, home: RelayRef | null): LeftRelay | null {
   if (!isRecord(stored)) return null;
   const relay = canonicalRelay(relayRefFromOnion(stored.onion));
   const until = positiveNumber(stored.until);
+  const emptiedDay = positiveNumber(stored.emptiedDay);
   const isNamed = relay !== null || stored.onion === null;
-  return isNamed && until > 0 && !sameRelay(relay, home) ? { relay, until } : null;
+  if (!isNamed || until === 0 || sameRelay(relay, home)) return null;
+  return { relay, until, ...(emptiedDay > 0 && { emptiedDay }) };
 }
+
+const storedLeft = ({ relay, ...rest }: LeftRelay) => ({ onion: relay?.onion ?? null, ...rest });
 
 /** Fails when the store can't be read: the user may have chosen another relay than the official one. */
 const readSetting = async (slot: string): Promise<HomeRelaySetting> =>
@@ -68,7 +99,7 @@ export async function hydrateHomeRelay(): Promise<HomeRelaySetting> {
 /** Fails, and changes nothing, when the setting can't be stored. */
 export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
   const next = { ...setting, relay: canonicalRelay(setting.relay) };
-  const { relay, since, previous } = next;
+  const { relay, since, previous, older } = next;
   const slot = getActiveDbSlot();
   guardProfile()();
   await ss.set(
@@ -76,11 +107,17 @@ export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
     JSON.stringify({
       onion: relay?.onion ?? null,
       since,
-      previous: previous && { onion: previous.relay?.onion ?? null, until: previous.until },
+      previous: previous && storedLeft(previous),
+      older: older?.map(storedLeft),
     }),
   );
   if (slot === getActiveDbSlot()) current = next;
 }
+
+/** One change after the other: each begins with what the one before has left. */
+export const changeHomeRelay = (
+  change: (setting: HomeRelaySetting) => HomeRelaySetting,
+): Promise<void> => inTurn(locks.homeRelay(getActiveDbSlot()), () => setHomeRelay(change(current)));
 
 /** Leaves what is stored as it is. */
 export function resetHomeRelay(): void {
@@ -95,9 +132,19 @@ export const getHomeRelay = (): RelayRef | null => current.relay;
 export const getHomeRelaySetting = (): HomeRelaySetting => current;
 export const isCustomHome = (): boolean => current.relay !== null;
 
+export function describeHome(): HomeRelaySummary {
+  const { relay, since, previous } = current;
+  return {
+    official: isOfficialRelay(relay),
+    onion: relay?.onion ?? null,
+    since,
+    previous: previous && { onion: previous.relay?.onion ?? null, until: previous.until },
+  };
+}
+
 export const officialRelayBaseUrl = (): string => ONION_URL || SERVER_URL;
 
-const baseUrlOf = (relay: RelayRef | null): string =>
+export const baseUrlOf = (relay: RelayRef | null): string =>
   relay ? relayBaseUrl(relay.onion) : officialRelayBaseUrl();
 
 /** Where every request to the own relay goes. */
@@ -108,17 +155,16 @@ export const homeRelayBaseUrlForSlot = async (slot: string): Promise<string> =>
   baseUrlOf((await readSetting(slot)).relay);
 
 /**
- * Where a slot's identity has accounts: at its home, and at the relay that it is moving away from.
+ * Where a slot's identity has accounts: at its home, and at the relays that it is moving away from.
  * Fails when that can't be told, also for a setting that makes no sense.
  */
-export async function relaysWithAccount(
-  slot: string,
-): Promise<{ home: string; previous: string | null }> {
+export async function relaysWithAccount(slot: string): Promise<{ home: string; left: string[] }> {
   const text = await ss.get(itemOf(slot));
   const { onion = null } = text === null ? {} : (parseRecord(text) ?? { onion: text });
   if (onion !== null && !relayRefFromOnion(onion)) throw new Error("home relay unknown");
-  const { relay, previous } = parseHomeRelaySetting(text);
-  return { home: baseUrlOf(relay), previous: previous && baseUrlOf(previous.relay) };
+  const { relay, previous, older = [] } = parseHomeRelaySetting(text);
+  const left = [previous, ...older].filter((one) => one !== null);
+  return { home: baseUrlOf(relay), left: left.map((one) => baseUrlOf(one.relay)) };
 }
 
 /** Null when the own relay has no onion address. */

@@ -20,7 +20,6 @@ import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import * as services from "@/runtime/services";
 import { channelRequests } from "@/socket/channels/requests";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
-import { runMigrationHousekeeping } from "@/socket/connection/login";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
 import { receiveGroupMessage } from "@/socket/groups/receive";
 import { rekeyGroupAfterRemoval } from "@/socket/groups/rekey";
@@ -160,6 +159,4 @@ registerTorBeforeStart(applyStoredSettings);
 export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
   // Notifications
   services.clearNotifyShare,
-  // The move to another relay
-  runMigrationHousekeeping,
 ];

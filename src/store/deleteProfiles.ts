@@ -149,13 +149,12 @@ async function deleteAccountOf(slot: string): Promise<string | null> {
 }
 
 async function deleteAtRelays(slot: string, signer: Signer): Promise<string | null> {
-  const { home, previous } = await relaysWithAccount(slot);
+  const { home, left } = await relaysWithAccount(slot);
   const deletion = await deleteAccountOnRelay(signer, { relayBaseUrl: home });
   if (!deletion.ok) return deletion.error;
-  if (previous) {
-    const deleteThere = () => deleteAccountOnRelay(signer, { relayBaseUrl: previous });
-    await withTimeLimit(PREVIOUS_RELAY_LIMIT_MS, "", deleteThere).catch(() => {});
-  }
+  const deleteThere = (relayBaseUrl: string) => deleteAccountOnRelay(signer, { relayBaseUrl });
+  const deleteElsewhere = () => Promise.all(left.map(deleteThere));
+  await withTimeLimit(PREVIOUS_RELAY_LIMIT_MS, "", deleteElsewhere).catch(() => {});
   return null;
 }
 

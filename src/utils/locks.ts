@@ -33,6 +33,7 @@ export const locks = {
   feedOf: (channelId: string) => ownLock("feed of", channelId),
   channelNotifications: lock("channel notifications"),
 
+  homeRelay: (slot: string) => lock("home relay", slot),
   prekeys: (slot: string) => lock("prekeys", slot),
   /** The list of the items that are named after ids. */
   idItems: lock("items of ids"),

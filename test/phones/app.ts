@@ -18,6 +18,7 @@ import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
 import { retryFailedMessage } from "@/socket/outbox";
 import { introduceTo } from "@/socket/profile/broadcast";
+import { type MigrationResult, migrateHomeRelay } from "@/socket/relayMove";
 import { sendMessage } from "@/socket/send";
 import { transmit } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
@@ -285,6 +286,13 @@ export async function schedule(orvelId: string, plaintext: string, sendAt: numbe
     plaintext,
     sendAt,
   });
+}
+
+/** As the page for it does. Null stands for the official relay. */
+export async function moveTo(onion: string | null): Promise<MigrationResult> {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  return migrateHomeRelay(onion === null ? null : { onion }, identity);
 }
 
 /** With everything that a post can have, every week. */

@@ -2,7 +2,6 @@ import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
 import type { Identity } from "@/crypto/identity";
 import { forgetOldMail } from "@/db/local";
-import { hook } from "@/runtime/hook";
 import { fetchTurnConfig, registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
@@ -12,15 +11,13 @@ import { isNumber, isRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { flushOutbox } from "../outbox";
 import { broadcastProfileUpdate } from "../profile/broadcast";
+import { runMigrationHousekeeping, stopMigrationHousekeeping } from "../relayMove/housekeeping";
 import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
 import { sendDueAfterLogin } from "../scheduled/due";
 import { getDeviceId } from "./deviceId";
 import { renewPreKeys, stopRenewingPreKeys } from "./preKeyRenewal";
 
 /** What follows every login at the home relay, after a new connection too. */
-
-/** Registered by the move to another relay. */
-export const runMigrationHousekeeping = hook<(identity: Identity) => Promise<void>>(async () => {});
 
 const OLD_PUSH_TOKEN_ITEM = "orvel.pushToken";
 
@@ -106,6 +103,7 @@ function broadcastOnceThereAreContacts(identity: Identity): void {
 
 /** For a connection that ends. */
 export function forgetLogin(): void {
+  stopMigrationHousekeeping();
   stopRenewingPreKeys();
   stopWaitingForContacts?.();
   stopWaitingForContacts = null;

@@ -12,8 +12,14 @@ import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
 import { getSocket, isConnected, type RelaySocket } from "../relaySocket";
 import { redial } from "./reconnect";
 
+/** What the home relay still keeps for the user: it sends all of it at each login. */
+const waiting = new Set<string>();
+
+export const hasMailWaiting = (): boolean => waiting.size > 0;
+
 /** What the relay sends to a logged-in identity, as far as it concerns the engine itself. */
 export function listenToRelay(socket: RelaySocket, identity: Identity): void {
+  socket.on("auth:challenge", () => waiting.clear());
   socket.on("error_msg", (payload) => void noteRefusal(socket, payload));
   socket.on("msg:delivered", noteDelivery);
   socket.on("group:rekey_dist", (payload) => {
@@ -24,14 +30,18 @@ export function listenToRelay(socket: RelaySocket, identity: Identity): void {
       const envelope = parseReceivedEnvelope(payload);
       if (!envelope) return;
       const handler = (one: typeof envelope) => handle(one, identity);
-      const acknowledge = () => void socket.emit("envelope:ack", { id: envelope.id });
+      waiting.add(envelope.id);
+      const acknowledge = () => {
+        waiting.delete(envelope.id);
+        socket.emit("envelope:ack", { id: envelope.id });
+      };
       void deliver({ envelope, handler, acknowledge });
     });
   receive("envelope", handleIncoming);
   receive("envelope:v2", handleIncomingV2);
 }
 
-function noteDelivery(payload: unknown): void {
+export function noteDelivery(payload: unknown): void {
   if (!isRecord(payload)) return;
   const { msgId, to } = payload;
   if (!isText(msgId) || !isText(to)) return;
@@ -54,7 +64,7 @@ async function noteRefusal(socket: RelaySocket, payload: unknown): Promise<void>
 }
 
 /** The relay has lost our registration, or never had it. */
-async function registerAgain(socket: RelaySocket): Promise<void> {
+export async function registerAgain(socket: RelaySocket): Promise<void> {
   await useIdentity
     .getState()
     .retryPublish(true)

@@ -14,7 +14,7 @@ import { isTorAvailable, startTor, torHttpRequest } from "@/net/tor";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { isRecord, parseJson } from "@/utils/json";
-import { type EnvelopeHandler, isHandled, parseReceivedEnvelope } from "../receiving/envelope";
+import { type EnvelopeHandler, parseReceivedEnvelope } from "../receiving/envelope";
 
 interface DrainOptions {
   /** Another relay than the home relay. */
@@ -52,35 +52,76 @@ async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<n
   const baseUrl = options.onionUrl ?? homeRelayOnionUrl();
   if (!baseUrl || !MAILBOX_ENABLED || !isTorAvailable()) return 0;
   try {
-    await startTor();
-    const mailboxes = await getOwnMailboxesForEpochs(options.epochs ?? [epochFor(Date.now())]);
-    const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
-    let count = 0;
-    for (const { key, envelopes } of mail) {
-      const handled: string[] = [];
-      for (const envelope of envelopes) {
-        if (await isHandled(handler, envelope)) handled.push(envelope.id);
-      }
-      if (handled.length > 0) handledIds.set(key, handled);
-      count += handled.length;
-    }
-    return count;
+    const epochs = options.epochs ?? [epochFor(Date.now())];
+    return (await visit(handler, baseUrl, epochs)).handled;
   } catch {
     return 0;
   }
 }
 
+/** More visits than any mailbox needs: a relay could send new mail for ever. */
+const MOST_VISITS = 50;
+
+/**
+ * True once the mailboxes hold nothing more for this profile. What it can't read may be for another
+ * one, which has the same mailboxes.
+ */
+export async function emptyMailboxes(
+  handler: EnvelopeHandler,
+  baseUrl: string,
+  epochs: readonly number[],
+): Promise<boolean> {
+  for (let i = 0; i < MOST_VISITS; i++) {
+    const { handled, isComplete } = await visit(handler, baseUrl, epochs);
+    if (!isComplete) return false;
+    if (handled === 0) return true;
+  }
+  return false;
+}
+
+interface Visit {
+  handled: number;
+  /** Every mailbox has answered, and nothing failed that may succeed later. */
+  isComplete: boolean;
+}
+
+async function visit(
+  handler: EnvelopeHandler,
+  baseUrl: string,
+  epochs: readonly number[],
+): Promise<Visit> {
+  await startTor();
+  const mailboxes = await getOwnMailboxesForEpochs(epochs);
+  const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
+  const result = { handled: 0, isComplete: true };
+  for (const { key, envelopes } of mail) {
+    if (!envelopes) result.isComplete = false;
+    const handled: string[] = [];
+    for (const envelope of envelopes ?? []) {
+      try {
+        if ((await handler(envelope)) !== "retry") handled.push(envelope.id);
+      } catch {
+        result.isComplete = false;
+      }
+    }
+    if (handled.length > 0) handledIds.set(key, handled);
+    result.handled += handled.length;
+  }
+  return result;
+}
+
 interface Mail {
   /** Names relay and mailbox. */
   key: string;
-  envelopes: WireEnvelope[];
+  /** Null without an answer. */
+  envelopes: WireEnvelope[] | null;
 }
 
 async function fetchMail(baseUrl: string, mailbox: Mailbox): Promise<Mail> {
   const key = `${baseUrl} ${mailbox.mailboxIdB64}`;
   const claim = mailboxClaim(mailbox);
   const nonce = challengeNonce(await post(`${baseUrl}/mailbox/challenge`, claim));
-  if (nonce?.length !== MAILBOX_NONCE_BYTES) return { key, envelopes: [] };
+  if (nonce?.length !== MAILBOX_NONCE_BYTES) return { key, envelopes: null };
 
   const answer = await post(`${baseUrl}/mailbox/fetch`, {
     ...claim,
@@ -88,7 +129,7 @@ async function fetchMail(baseUrl: string, mailbox: Mailbox): Promise<Mail> {
     sig: toB64(mailboxAuthProof(mailbox.signSecretKey, nonce)),
     ackIds: handledIds.get(key),
   });
-  if (answer === null) return { key, envelopes: [] };
+  if (answer === null) return { key, envelopes: null };
   handledIds.delete(key);
   const delivered = isRecord(answer) && Array.isArray(answer.envelopes) ? answer.envelopes : [];
   const envelopes = delivered.map(parseReceivedEnvelope).filter((envelope) => envelope !== null);

@@ -32,15 +32,3 @@ export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
     createdAt: timeOf(createdAt),
   };
 }
-
-/** Hands the envelope over; true when the relay may forget it. */
-export async function isHandled(
-  handler: EnvelopeHandler,
-  envelope: WireEnvelope,
-): Promise<boolean> {
-  try {
-    return (await handler(envelope)) !== "retry";
-  } catch {
-    return false;
-  }
-}

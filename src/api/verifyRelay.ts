@@ -1,0 +1,42 @@
+import { type RelayRef, relayBaseUrl } from "@/net/relay";
+import { relayFetch } from "@/net/relayFetch";
+import { isTorAvailable } from "@/net/tor";
+import { isDuress } from "@/store/shownData";
+import { isRecord, isText } from "@/utils/json";
+
+/** Whether an address is that of a relay on which the user could live. */
+
+const REQUIRED_RELAY_FEATURES = ["mailbox", "prekeys"];
+
+export interface RelayInfo {
+  name?: string;
+  version?: string;
+  features: string[];
+}
+
+export type RelayFault = "tor_unavailable" | "unreachable" | "not_a_relay" | "missing_features";
+
+export type RelayCheck = { ok: true; info: RelayInfo } | { ok: false; error: RelayFault };
+
+const textOf = (value: unknown): string | undefined => (isText(value) && value ? value : undefined);
+
+export async function verifyRelay({ onion }: RelayRef): Promise<RelayCheck> {
+  const fail = (error: RelayFault): RelayCheck => ({ ok: false, error });
+  if (!isTorAvailable()) return fail("tor_unavailable");
+  if (isDuress()) return fail("unreachable");
+  const baseUrl = relayBaseUrl(onion);
+  try {
+    const answer = await relayFetch(`${baseUrl}/relay/info`);
+    if (!answer.ok) return fail("not_a_relay");
+    const info = await answer.json();
+    if (!isRecord(info) || !Array.isArray(info.features)) return fail("not_a_relay");
+    const features = info.features.filter(isText);
+    if (!REQUIRED_RELAY_FEATURES.every((one) => features.includes(one))) {
+      return fail("missing_features");
+    }
+    if (!(await relayFetch(`${baseUrl}/health`)).ok) return fail("unreachable");
+    return { ok: true, info: { name: textOf(info.name), version: textOf(info.version), features } };
+  } catch {
+    return fail("unreachable");
+  }
+}

@@ -1,0 +1,65 @@
+import { ensureRegistered } from "@/api/registration";
+import { type RelayFault, verifyRelay } from "@/api/verifyRelay";
+import type { Identity } from "@/crypto/identity";
+import { guardProfile } from "@/db/local";
+import { baseUrlOf, changeHomeRelay, getHomeRelay } from "@/net/homeRelay";
+import { getLastMailboxConnectEpoch } from "@/net/mailboxId";
+import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
+import { isDuress } from "@/store/shownData";
+import { DAY_MS } from "@/utils/durations";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { connect, disconnect } from "./client";
+import { broadcastProfileUpdate } from "./profile/broadcast";
+
+/** How long mail is still fetched from the relay that was left. */
+const MIGRATION_GRACE_MS = 7 * DAY_MS;
+const ANNOUNCEMENT_LIMIT_MS = 30_000;
+
+export type MigrationResult =
+  | { ok: true }
+  | { ok: false; error: RelayFault | "same_relay" }
+  | { ok: false; error: "register_failed"; detail: string };
+
+/**
+ * Moves the identity to another relay, or back to the official one (null). Nothing is stored unless
+ * it is registered there. Fails when that can't be stored, or another profile is open by then.
+ */
+export async function migrateHomeRelay(
+  target: RelayRef | null,
+  identity: Identity,
+): Promise<MigrationResult> {
+  const relay = canonicalRelay(target);
+  const { slot } = identity.secretKey;
+  const checkProfile = guardProfile(slot);
+  if (sameRelay(relay, getHomeRelay())) return { ok: false, error: "same_relay" };
+  if (isDuress()) return { ok: false, error: "unreachable" };
+  if (relay) {
+    const check = await verifyRelay(relay);
+    if (!check.ok) return check;
+  }
+  const registration = await ensureRegistered(identity, { relayBaseUrl: baseUrlOf(relay) });
+  if (!registration.ok) {
+    return { ok: false, error: "register_failed", detail: registration.error };
+  }
+  const announce = () => broadcastProfileUpdate(identity, { force: true });
+  await withTimeLimit(ANNOUNCEMENT_LIMIT_MS, "", announce).catch(() => {});
+  const emptiedDay = (await getLastMailboxConnectEpoch(slot).catch(() => null)) ?? undefined;
+
+  checkProfile();
+  const since = Date.now();
+  await changeHomeRelay(({ relay: left, previous, older = [] }) => ({
+    relay,
+    since,
+    previous: { relay: left, until: since + MIGRATION_GRACE_MS, emptiedDay },
+    // What is left there is fetched once more, and the account deleted, after the next login.
+    older: [...(previous ? [{ ...previous, until: since }] : []), ...older].filter(
+      (one) => !sameRelay(one.relay, relay),
+    ),
+  }));
+  checkProfile();
+  disconnect();
+  try {
+    connect(identity);
+  } catch {} // offline for now
+  return { ok: true };
+}

@@ -1,0 +1,88 @@
+import type { Identity } from "@/crypto/identity";
+import { TorSioSocket } from "@/net/torSocket";
+import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
+import { isRecord } from "@/utils/json";
+import { namedTimers } from "@/utils/namedTimers";
+import { answerChallenge } from "../connection/challenge";
+import { noteDelivery } from "../connection/relayEvents";
+import { parseReceivedEnvelope } from "../receiving/envelope";
+import { handleIncoming, handleIncomingV2 } from "../receiving/intake";
+
+const EVENTS = [
+  "auth:challenge",
+  "auth:ok",
+  "error_msg",
+  "msg:delivered",
+  "envelope",
+  "envelope:v2",
+];
+/** After a pause of this length nothing more comes. */
+const QUIET_MS = 5_000;
+const VISIT_LIMIT_MS = 180_000;
+
+/** End the visits that are under way. */
+const endings = new Set<() => void>();
+
+export function endVisits(): void {
+  for (const end of [...endings]) end();
+}
+
+/**
+ * Fetches what waits under the user's name at another relay than the home relay: contacts who don't
+ * know of the move yet write there. True when nothing was left.
+ */
+export function emptyAccount(baseUrl: string, identity: Identity): Promise<boolean> {
+  const auth = { orvelId: identity.orvelId, platform: "mobile", ackDelivery: true };
+  const socket = new TorSioSocket(baseUrl, auth, EVENTS, "control");
+  const timers = namedTimers<"limit" | "quiet">();
+  let isIn = false;
+  let inHand = 0;
+  let left = 0;
+  return new Promise((resolve) => {
+    const end = (isEmpty: boolean) => {
+      endings.delete(giveUp);
+      timers.clear();
+      socket.removeAllListeners().disconnect();
+      resolve(isEmpty);
+    };
+    const giveUp = () => end(false);
+    endings.add(giveUp);
+    const waitForMore = () => {
+      if (isIn && inHand === 0) timers.setLimit("quiet", QUIET_MS, () => end(left === 0));
+      else timers.clear("quiet");
+    };
+    const receive =
+      (handle: (envelope: WireEnvelope, identity: Identity) => Promise<ReceiveOutcome>) =>
+      async (payload: unknown) => {
+        const envelope = parseReceivedEnvelope(payload);
+        if (!envelope) return;
+        inHand++;
+        waitForMore();
+        const outcome = await handle(envelope, identity).catch(() => "retry" as const);
+        if (outcome === "retry") left++;
+        else socket.emit("envelope:ack", { id: envelope.id });
+        inHand--;
+        waitForMore();
+      };
+
+    timers.setLimit("limit", VISIT_LIMIT_MS, giveUp);
+    socket.on("disconnect", giveUp);
+    socket.on("auth:challenge", (challenge) => {
+      try {
+        socket.emit("auth:response", answerChallenge(challenge, identity));
+      } catch {
+        giveUp();
+      }
+    });
+    socket.on("auth:ok", () => {
+      isIn = true;
+      waitForMore();
+    });
+    socket.on("error_msg", (payload) => {
+      if (isRecord(payload) && payload.code === "unknown_identity") end(true); // no account any more
+    });
+    socket.on("msg:delivered", noteDelivery);
+    socket.on("envelope", (payload) => void receive(handleIncoming)(payload));
+    socket.on("envelope:v2", (payload) => void receive(handleIncomingV2)(payload));
+  });
+}

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import type { Relay } from "../../relay/relay";
+import { type Phone, startPhone } from "./phone";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 1_440 * MINUTE_MS;
+
+const hasText = async (phone: Phone, from: Phone, text: string) =>
+  (await phone.app.texts(from.orvelId)).includes(text);
+const hears = (phone: Phone, from: Phone, text: string) => until(() => hasText(phone, from, text));
+
+const knows = async ({ port }: Relay, { orvelId }: Phone): Promise<boolean> =>
+  (await fetch(`http://localhost:${port}/identity/${orvelId}`)).ok;
+
+/** Visits to the relays that were left are some minutes apart. */
+async function afterVisits(relays: Relays, isDone: () => Promise<boolean>): Promise<void> {
+  while (!(await until(isDone, 10_000).catch(() => false))) await relays.jump(5 * MINUTE_MS);
+}
+
+test("after a move mail for the old address arrives, and in the end the account there is gone", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await ben.app.write(anna.orvelId, "hello");
+  await hears(anna, ben, "hello");
+  await ben.cut();
+  await until(async () => !(await ben.app.client.isConnected()));
+  await ben.app.write(anna.orvelId, "written offline");
+
+  expect(await anna.app.moveTo(relays.official.onion)).toMatchObject({ error: "same_relay" });
+  expect(await anna.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
+  await anna.isOnline();
+  // His text leaves before he reads where she lives now.
+  for (const event of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
+    relays.official.spoil(event, { delayMs: 3_000, times: 20 });
+  }
+  await ben.restore();
+  await afterVisits(relays, () => hasText(anna, ben, "written offline"));
+  await anna.app.write(ben.orvelId, "from my own relay");
+  await hears(ben, anna, "from my own relay");
+  await ben.app.write(anna.orvelId, "to your new address");
+  await hears(anna, ben, "to your new address");
+  expect(await knows(relays.official, anna)).toBe(true);
+
+  await relays.jump(8 * DAY_MS);
+  await afterVisits(relays, async () => !(await knows(relays.official, anna)));
+  await until(async () => (await anna.app.homeRelay.getHomeRelaySetting()).previous === null);
+  expect(await knows(relays.selfHosted, anna)).toBe(true);
+  await ben.app.write(anna.orvelId, "a week later");
+  await hears(anna, ben, "a week later");
+});
+
+test("a second move leaves no mail behind, and no relay can repeat a deletion at home", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await ben.app.write(anna.orvelId, "hello");
+  await hears(anna, ben, "hello");
+  await ben.cut();
+  await until(async () => !(await ben.app.client.isConnected()));
+  await ben.app.write(anna.orvelId, "to the first address");
+
+  const third = await relays.startAnother();
+  expect(await anna.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
+  await anna.isOnline();
+  await relays.official.stop(); // can't be emptied now
+  expect(await anna.app.moveTo(third.onion)).toEqual({ ok: true });
+  await anna.isOnline();
+  await relays.official.restart();
+  await ben.restore();
+  await afterVisits(relays, () => hasText(anna, ben, "to the first address"));
+  await afterVisits(relays, async () => !(await knows(relays.official, anna)));
+
+  const deletion = relays.official.log.find(({ name }) => name === "DELETE /identity/:id");
+  const repeated = await fetch(`http://localhost:${third.port}/identity/${anna.orvelId}`, {
+    method: "DELETE",
+    body: JSON.stringify(deletion?.body),
+  });
+  expect(repeated.ok).toBe(true);
+  await until(() => knows(third, anna));
+});
