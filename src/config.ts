@@ -23,6 +23,8 @@ export const PRIVACY_POLICY_URL = "https://corvane.example/privacy";
 export const TERMS_URL = "https://corvane.example/terms";
 export const DONATION_URL = "https://corvane.example/donate";
 export const SOURCE_URL = "https://code.example/corvane";
+/** How to run a relay of one's own. */
+export const SELFHOST_GUIDE_URL = "https://corvane.example/selfhost.html";
 /** Where people report abuse, with their own mail app. */
 export const REPORT_EMAIL = "abuse@corvane.example";
 /** Opens a place on a map, outside the app. */

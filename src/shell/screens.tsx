@@ -44,6 +44,7 @@ import { SearchScreen } from "@/screens/search/SearchScreen";
 import { AppIconScreen } from "@/screens/settings/AppIconScreen";
 import { NotificationsScreen } from "@/screens/settings/NotificationsScreen";
 import { PrivacyScreen } from "@/screens/settings/PrivacyScreen";
+import { RelaySettingsScreen } from "@/screens/settings/RelaySettingsScreen";
 import { TorConnectionScreen } from "@/screens/settings/TorConnectionScreen";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -240,6 +241,7 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   lock: () => <LockScreen onUnlock={leaveLockTest} onPanic={panic} />,
   panic: () => <PanicScreen onBack={pop} onConfigureLock={() => push({ name: "lockConfig" })} />,
   createProfile: () => <CreateProfileScreen onBack={pop} onCreated={goHome} />,
+  relay: () => <RelaySettingsScreen onBack={pop} />,
   torConnection: () => <TorConnectionScreen onBack={pop} />,
   notifs: () => <NotificationsScreen onBack={pop} />,
   appIcon: () => <AppIconScreen onBack={pop} />,

@@ -9,16 +9,23 @@ interface CodeScannerProps {
   size: number;
   /** Under the frame. */
   note?: string | null;
+  /** What was read is no use here. */
+  isWrong?: boolean;
 }
 
 /** What the camera sees, with a frame to hold a code into. */
-export function CodeScanner({ onCode, size, note }: CodeScannerProps) {
+export function CodeScanner({ onCode, size, note, isWrong = false }: CodeScannerProps) {
   const t = VAULT_DARK; // a dark page in both palettes
   return (
     <View style={styles.scanner}>
       <CodeReader onCode={onCode} />
       <View style={styles.overlay}>
-        <View style={[styles.frame, { width: size, height: size, borderColor: t.accent }]} />
+        <View
+          style={[
+            styles.frame,
+            { width: size, height: size, borderColor: isWrong ? t.danger : t.accent },
+          ]}
+        />
       </View>
       {note ? (
         <View style={[styles.note, { marginTop: size / 2 + 16 }]}>
