@@ -1,26 +1,27 @@
 import { writeFileSync } from "node:fs";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig, type TestProjectInlineConfiguration } from "vitest/config";
-import type { Reporter } from "vitest/node";
+import type { Reporter, TestCase } from "vitest/node";
 import { chromiumOptions } from "./scripts/setup.mjs";
 import { alias, define, extensions } from "./scripts/vite.mjs";
 import { PATIENCE_MS } from "./test/patience.mjs";
 
 /**
- * Names the tests that needed a second try, prints the line that CI reads, and leaves both for the
- * script that adds them up.
+ * Prints the line that CI reads, and leaves the counts for the script that adds them up, with the
+ * tests that failed or needed a second try.
  */
 const closingLine: Reporter = {
   onTestRunEnd(modules) {
     const tests = modules.flatMap((m) => [...m.children.allTests()]);
     const count = (state: string) => tests.filter((t) => t.result().state === state).length;
     const counts = { passed: count("passed"), failed: count("failed") };
-    const unsteady = tests
-      .filter((test) => test.diagnostic()?.flaky)
-      .map((test) => `${test.module.relativeModuleId} > ${test.fullName}`);
-    const outcome = JSON.stringify({ ...counts, unsteady });
+    const nameOf = (test: TestCase) => `${test.module.relativeModuleId} > ${test.fullName}`;
+    const unsteady = tests.filter((test) => test.diagnostic()?.flaky).map(nameOf);
+    const failures = tests
+      .filter((test) => test.result().state === "failed")
+      .flatMap((test) => [nameOf(test), ...(test.result().errors ?? []).map((e) => e.stack ?? "")]);
+    const outcome = JSON.stringify({ ...counts, unsteady, failures });
     if (process.env.TEST_OUTCOME) writeFileSync(process.env.TEST_OUTCOME, outcome);
-    for (const name of unsteady) console.log(`Passed at its second try: ${name}`);
     console.log(`\n${counts.passed} passed, ${counts.failed} failed`);
   },
 };

@@ -9,7 +9,7 @@ ensurePackages();
 await ensureChromium();
 
 const scratch = mkdtempSync(join(tmpdir(), "corvane-test-"));
-const total = { passed: 0, failed: 0, unsteady: [] };
+const total = { passed: 0, failed: 0, unsteady: [], failures: [] };
 
 /** Runs one program; what it prints appears at once when it ends, so that two don't mix. */
 function check(name, command, args, env = {}) {
@@ -31,7 +31,9 @@ function check(name, command, args, env = {}) {
 }
 
 async function step(name, script) {
-  total[(await check(name, "npm", ["run", "--silent", script])) ? "passed" : "failed"]++;
+  const passed = await check(name, "npm", ["run", "--silent", script]);
+  total[passed ? "passed" : "failed"]++;
+  if (!passed) total.failures.push(name);
 }
 
 async function tests(...projects) {
@@ -40,14 +42,18 @@ async function tests(...projects) {
   const passed = await check(`tests: ${projects.join(", ")}`, "npx", args, {
     TEST_OUTCOME: outcome,
   });
-  let found = { passed: 0, failed: 0, unsteady: [] };
+  let found = { passed: 0, failed: 0, unsteady: [], failures: [] };
   try {
     found = JSON.parse(readFileSync(outcome, "utf8"));
   } catch {} // it ended before it ran a test
   total.passed += found.passed;
   total.failed += found.failed;
   total.unsteady.push(...found.unsteady);
-  if (!passed && found.failed === 0) total.failed++; // an error outside the tests
+  total.failures.push(...found.failures);
+  if (!passed && found.failed === 0) {
+    total.failed++;
+    total.failures.push(`an error outside the tests: ${projects.join(", ")}`);
+  }
 }
 
 // Side by side they keep the cores busy: builds take few of them, and phones mostly wait. Two
@@ -64,5 +70,7 @@ await Promise.all([
 rmSync(scratch, { recursive: true, force: true });
 if (total.unsteady.length > 0) console.log("\nPassed only at the second try:");
 for (const name of total.unsteady) console.log(`  ${name}`);
+if (total.failures.length > 0) console.log("\nFailed:");
+for (const failure of total.failures) console.log(`  ${failure}`);
 console.log(`\n${total.passed} passed, ${total.failed} failed`);
 process.exit(total.failed ? 1 : 0);
