@@ -14,6 +14,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   chat: async () => (await import("./chat")).benchChat(),
   media: async () => (await import("./media")).benchMedia(),
   profiles: async () => (await import("./profiles")).benchProfiles(),
+  backup: async () => (await import("./backup")).benchBackup(),
 };
 
 /** `names` chooses suites; none means all. */

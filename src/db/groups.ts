@@ -5,7 +5,7 @@ import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { type JobBatch, writeOutboxBatch } from "./outbox";
-import { flag, replaceRow } from "./rows";
+import { flag, insertNewRow, replaceRow } from "./rows";
 
 const AVATAR_EXTENSIONS = ["jpg", "jpeg", "png", "webp"];
 
@@ -97,6 +97,14 @@ export const saveGroup = (group: Group, jobs?: JobBatch | null): Promise<void> =
     inTransaction(db, async () => {
       await replaceRow(db, "groups", toRow(group));
       if (jobs) await writeOutboxBatch(db, jobs);
+    }),
+  );
+
+/** Of a backup: a group that is there already stays as it is. */
+export const addMissingGroups = (groups: readonly Group[]): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      for (const group of groups) await insertNewRow(db, "groups", toRow(group));
     }),
   );
 

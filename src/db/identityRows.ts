@@ -18,7 +18,10 @@ type IdentityRow = {
 const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Promise<T> =>
   slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
 
-/** An identity that takes another one's place can't go on in its sessions, or with its prekeys. */
+/**
+ * An identity that takes another one's place can't go on in its sessions, or with its prekeys and mail.
+ * The secrets go first: cut off here, the profile has no identity, and not half of each.
+ */
 async function forgetOtherIdentity(
   db: SqliteConnection,
   slot: string,
@@ -29,11 +32,16 @@ async function forgetOtherIdentity(
     orvelId,
   ]);
   if (!other) return;
+  await deleteSecrets(slot);
   await db.execute(`
     DELETE FROM ratchet_sessions;
     DELETE FROM former_sessions;
     DELETE FROM answered_openings;
     DELETE FROM prekey_secrets;
+    DELETE FROM outbox;
+    DELETE FROM scheduled_messages;
+    UPDATE messages SET delivery_status = 'failed'
+      WHERE delivery_status = 'pending' AND direction = 'out';
   `);
 }
 

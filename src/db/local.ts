@@ -15,6 +15,7 @@ export * from "./messages/deliveryStatus";
 export * from "./messages/pages";
 export * from "./messages/search";
 export * from "./messages/sentMessages";
+export * from "./messages/wholeChats";
 export * from "./outbox";
 export { perProfile } from "./perProfile";
 export * from "./polls";

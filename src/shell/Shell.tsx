@@ -7,6 +7,7 @@ import { BAR_ROOM } from "@/screens/calls/FloatingBar";
 import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
 import { LockScreen } from "@/screens/lock/LockScreen";
 import { TrimHost } from "@/screens/media/trim/TrimPage";
+import { BackupScreen } from "@/screens/settings/BackupScreen";
 import { NetworkErrorScreen } from "@/screens/shell/NetworkErrorScreen";
 import { Notice } from "@/screens/shell/Notice";
 import { PrivacyCover } from "@/screens/shell/PrivacyCover";
@@ -72,8 +73,13 @@ export function Shell({ storage }: { storage: StorageState }) {
     hasCall: hasCall(calls),
     callScreen: chooseCallScreen(calls),
   });
+  const enter = () => {
+    onboarding.finish();
+    goHome();
+  };
+  const leaveRestoring = () => (hasIdentity ? enter() : onboarding.setRestoring(false));
   const callBar = chooseCallBar(calls, screen !== null && !isCallScreen(screen));
-  useBackKey(screen);
+  useBackKey(screen, onboarding.isRestoring ? leaveRestoring : undefined);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
   usePushSuggestion(onboarding.firstRun === "over");
@@ -85,21 +91,26 @@ export function Shell({ storage }: { storage: StorageState }) {
       if (identity) connect(identity);
     } catch {} // not in the decoy, and not without Tor
   };
+  const unlockStorage = async () => setStorageLocked(!(await startOver()));
   const draw: Record<Exclude<FullScreen, CallScreenName>, () => React.ReactNode> = {
     wiping: () => <WipingScreen />,
     storageLocked: () => (
-      <StorageLockedScreen onReset={async () => setStorageLocked(!(await startOver()))} />
-    ),
-    loading: () => <Loading />,
-    loadFailed: () => <LoadFailed onRetry={onboarding.retry} />,
-    onboarding: () => (
-      <OnboardingScreen
-        onDone={() => {
-          onboarding.finish();
-          goHome();
+      <StorageLockedScreen
+        onReset={unlockStorage}
+        onRestore={async () => {
+          await unlockStorage();
+          onboarding.setRestoring(useIdentity.getState().identity === null);
         }}
       />
     ),
+    loading: () => <Loading />,
+    loadFailed: () => <LoadFailed onRetry={onboarding.retry} />,
+    onboarding: () =>
+      onboarding.isRestoring ? (
+        <BackupScreen onBack={leaveRestoring} onRestored={enter} />
+      ) : (
+        <OnboardingScreen onDone={enter} onRestore={() => onboarding.setRestoring(true)} />
+      ),
     privacy: () => <PrivacyCover />,
     lock: () => <LockScreen onUnlock={lock.unlock} onPanic={panic} />,
     updateRequired: () => <UpdateRequiredScreen minVersion={minVersion ?? ""} />,

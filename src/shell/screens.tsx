@@ -42,6 +42,8 @@ import { ViewOnceScreen } from "@/screens/media/ViewOnceScreen";
 import { ViewOnceSendScreen } from "@/screens/media/ViewOnceSendScreen";
 import { SearchScreen } from "@/screens/search/SearchScreen";
 import { AppIconScreen } from "@/screens/settings/AppIconScreen";
+import { BackupScreen } from "@/screens/settings/BackupScreen";
+import { DataExportScreen } from "@/screens/settings/DataExportScreen";
 import { NotificationsScreen } from "@/screens/settings/NotificationsScreen";
 import { PrivacyScreen } from "@/screens/settings/PrivacyScreen";
 import { RelaySettingsScreen } from "@/screens/settings/RelaySettingsScreen";
@@ -230,6 +232,8 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   profileSwitcher: () => (
     <ProfileSwitcherScreen onBack={pop} onCreateProfile={() => push({ name: "createProfile" })} />
   ),
+  backup: () => <BackupScreen onBack={pop} />,
+  export: () => <DataExportScreen onBack={pop} onBackup={() => push({ name: "backup" })} />,
   lockConfig: () => (
     <LockConfigScreen
       onBack={pop}

@@ -12,14 +12,20 @@ const LEFT_TO_THE_SYSTEM: ReadonlySet<FullScreen | null> = new Set<FullScreen>([
 ]);
 
 /** Nothing else listens to the back key; an open sheet or dialog hears it before. */
-export function useBackKey(screen: FullScreen | null): void {
+export function useBackKey(screen: FullScreen | null, leaveFirstRunPage?: () => void): void {
   const current = useRef(screen);
+  const leave = useRef(leaveFirstRunPage);
   useEffect(() => {
     current.current = screen;
-  }, [screen]);
+    leave.current = leaveFirstRunPage;
+  }, [screen, leaveFirstRunPage]);
   useEffect(
     () =>
       backKey.onPress(() => {
+        if (current.current === "onboarding" && leave.current) {
+          leave.current();
+          return true;
+        }
         const { tab, stack } = useNavigation.getState();
         const outcome = resolveBackPress({
           swallow: isCallScreen(current.current),

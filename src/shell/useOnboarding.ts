@@ -12,13 +12,20 @@ export function useOnboarding() {
   const hasFailed = useIdentity((s) => s.error !== null);
   const isSettled = useIdentity((s) => s.hydrated && s.status !== "loading");
   const [firstRun, setFirstRun] = useState<FirstRun | null>(null);
+  const [isRestoring, setRestoring] = useState(false);
   if (isSettled && firstRun !== "shown") {
     const next = hasIdentity ? "over" : hasFailed ? "loadFailed" : "shown";
     if (next !== firstRun) setFirstRun(next);
   }
   return {
     firstRun,
-    finish: () => setFirstRun("over"),
+    /** In place of its first page, the first run shows what brings an identity back. */
+    isRestoring,
+    setRestoring,
+    finish: () => {
+      setRestoring(false);
+      setFirstRun("over");
+    },
     /** Another try to read the identity. */
     retry: () => useIdentity.getState().hydrate(),
   };

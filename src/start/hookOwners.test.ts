@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import type { Hook } from "@/runtime/hook";
-import { notBuiltYet } from "./hookOwners";
+import "./hookOwners";
 
 type AnyHook = Hook<() => unknown>;
 
@@ -23,10 +23,8 @@ async function findHooks(): Promise<Map<AnyHook, string>> {
   );
 }
 
-test("each hook either has an owner or stands among those that aren't built yet", async () => {
+test("each hook has an owner", async () => {
   const hooks = await findHooks();
-  const withoutOwner = [...hooks].filter(([hook]) => !hook.hasOwner()).map(([, name]) => name);
-  const listed = [...hooks].filter(([hook]) => notBuiltYet.includes(hook)).map(([, name]) => name);
-  expect(withoutOwner).toEqual(listed);
-  expect(listed).toHaveLength(notBuiltYet.length);
+  expect(hooks.size).toBeGreaterThan(0);
+  expect([...hooks].filter(([hook]) => !hook.hasOwner()).map(([, name]) => name)).toEqual([]);
 });

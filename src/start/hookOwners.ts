@@ -12,6 +12,7 @@ import i18n, { resolveActiveLocale, tAsync } from "@/i18n";
 import { registerTorBeforeStart } from "@/net/tor";
 import { applyStoredSettings } from "@/net/torSettings";
 import { isDisguiseActive, neutralContent } from "@/notifications/disguise";
+import { clearNotifyShare } from "@/notifications/notifyShare";
 import * as push from "@/notifications/push";
 import { notifyOfChannelPosts } from "@/notifications/push/channelPosts";
 import { post } from "@/notifications/push/notify";
@@ -35,6 +36,7 @@ import { flushOutbox, sendGroupHook } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
+  greetRestoredContacts,
   introduceTo,
   sendProfileTo,
 } from "@/socket/profile/broadcast";
@@ -84,6 +86,7 @@ services.postLocalNotification.register((notification) =>
 services.isDisguiseActive.register(isDisguiseActive);
 services.neutralContent.register(neutralContent);
 services.registerForPush.register(push.registerForPush);
+services.clearNotifyShare.register(clearNotifyShare);
 services.bindUnifiedPushEndpoint.register(bindUnifiedPushEndpoint);
 services.disableUnifiedPush.register(disableUnifiedPush);
 
@@ -100,6 +103,7 @@ engine.withdrawPush.register(async () => {
 engine.announceProfile.register(broadcastProfileUpdate);
 preKeyRelay.register(relayForPreKeys);
 greetContacts.register(greetAllContacts);
+engine.greetRestored.register(greetRestoredContacts);
 welcomeContact.register(introduceTo);
 dropSession.register(endSessions);
 holdBack.register(withSessionLock);
@@ -154,9 +158,3 @@ wipe.resetSecurityDiagnostics.register(() => useSecurityDiagnostics.getState().r
 // Below them
 finishInterruptedWipeFirst.register(wipe.needFinishedWipe);
 registerTorBeforeStart(applyStoredSettings);
-
-/** Their owners aren't built yet: these do nothing. */
-export const notBuiltYet: readonly { hasOwner(): boolean }[] = [
-  // Notifications
-  services.clearNotifyShare,
-];

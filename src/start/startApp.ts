@@ -8,6 +8,7 @@ import { removeLeftEdits } from "@/screens/media/editor/editingFolder";
 import { connect, disconnect } from "@/socket/client";
 import { settleOrphanedPendingOnce } from "@/socket/outbox";
 import { planNextRun } from "@/socket/scheduled/due";
+import { removeLeftExports } from "@/store/dataExport";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
@@ -42,6 +43,7 @@ export function startApp(): Promise<StorageState> {
 function start(): Promise<StorageState> {
   void purgeCachedDecryptedMedia().catch(() => {}); // of an app that was ended while it showed them
   void removeLeftEdits().catch(() => {});
+  void removeLeftExports().catch(() => {});
   followIdentity();
   followAppState();
   useScheduledMessages.subscribe(planNextRun);

@@ -214,10 +214,13 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     }),
 }));
 
-/** The slot has an identity after all: it couldn't be read before. Nothing takes its place. */
-async function openStored(): Promise<Identity> {
+/**
+ * The identity that the slot has by now: it was restored, or couldn't be read before. Whatever is on
+ * screen stays.
+ */
+export async function openStored(): Promise<Identity> {
   const load = ++loads;
-  const loaded = await loadActiveProfile(); // not by `hydrate`: onboarding is on screen, and stays
+  const loaded = await loadActiveProfile();
   if (load !== loads) throw new ProfileChangedError();
   if (!loaded.identity) throw new Error(loaded.error ?? "the stored identity can't be opened");
   useIdentity.setState({ ...loaded, hydrated: true });

@@ -97,12 +97,13 @@ test("duress mode masks the lists, saves nothing and leaves no trace", async () 
   expect(preferences()).toMatchObject({ mutedChats: ["real"], readReceipts: false });
 });
 
-test("a reset deletes the record, a restore replaces it", async () => {
+test("a reset deletes the record, a restore changes what it names", async () => {
   const { preferences, stored } = await startApp();
   await preferences().set("language", "it");
   await preferences().reset();
   expect(preferences().language).toBe("en");
   expect(await stored()).toBeNull();
-  await preferences().restoreFrom({ language: "es" });
-  expect(await stored()).toMatchObject({ language: "es", themeDark: true });
+  await preferences().set("appLockEnabled", true);
+  await preferences().restoreFrom({ language: "es", themeDark: "no" });
+  expect(await stored()).toMatchObject({ language: "es", themeDark: true, appLockEnabled: true });
 });

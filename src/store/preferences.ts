@@ -51,6 +51,7 @@ interface PreferencesState extends Preferences {
   /** In one step: what would give away real chats never shows behind the duress PIN. */
   setDuress(duressActive: boolean): void;
   reset(): Promise<void>;
+  /** What the record lacks stays as it is. */
   restoreFrom(record: Record<string, unknown>): Promise<void>;
 }
 
@@ -100,16 +101,20 @@ const maskForDuress = <T extends object>(record: T): T => ({
 
 const kindOf = (value: unknown): string => (Array.isArray(value) ? "list" : typeof value);
 
-/** A stored record over the defaults. Values that no reader could use are left out. */
-function overDefaults(record: Record<string, unknown> | null): Preferences {
-  if (!record) return DEFAULTS;
-  const usable = Object.entries(record).filter(([key, value]) =>
-    key in DEFAULTS
-      ? value !== null && kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences])
-      : !(key in usePreferences.getInitialState()),
+/** Without the values that no reader could use. */
+const usableValues = (record: Record<string, unknown>): Partial<Preferences> =>
+  Object.fromEntries(
+    Object.entries(record).filter(([key, value]) =>
+      key in DEFAULTS
+        ? value !== null && kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences])
+        : !(key in usePreferences.getInitialState()),
+    ),
   );
-  return { ...DEFAULTS, ...Object.fromEntries(usable) };
-}
+
+const overDefaults = (record: Record<string, unknown> | null): Preferences => ({
+  ...DEFAULTS,
+  ...(record && usableValues(record)),
+});
 
 /** The record as it is stored; null until it has been read. Duress mode never changes it. */
 let saved: Preferences | null = null;
@@ -189,12 +194,10 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
   },
 
   restoreFrom: (record) => {
-    unsaved = overDefaults(record);
-    set(unsaved);
-    return inTurn(LOCK, () => {
-      saved ??= DEFAULTS;
-      return saveChanges();
-    });
+    const restored = usableValues(record);
+    unsaved = { ...unsaved, ...restored };
+    set(restored);
+    return inTurn(LOCK, () => (saved || nextRead ? saveChanges() : readRecord()));
   },
 }));
 

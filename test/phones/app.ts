@@ -1,15 +1,7 @@
-import { exportIdentitySecrets, importIdentity, releaseIdentity } from "@/crypto/identity";
+import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
-import { vault } from "@/crypto/vault";
-import {
-  getGroup,
-  loadContacts,
-  loadMessagesByChat,
-  saveContact,
-  saveIdentity,
-  saveMessage,
-} from "@/db/local";
+import { getGroup, loadMessagesByChat } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
@@ -25,7 +17,9 @@ import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
 import { useActiveCalls } from "@/store/activeCalls";
+import { recoveryPhrase, restoreBackup, restorePhrase, writeBackup } from "@/store/backup";
 import { useCall } from "@/store/call";
+
 import { useChannels } from "@/store/channels";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
@@ -43,9 +37,11 @@ import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
+
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
-import { fromB64, toB64, utf8 } from "@/utils/encoding";
+import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
 
@@ -116,27 +112,30 @@ export async function setDuress(duressActive: boolean): Promise<void> {
   await useMessages.getState().loadChatList();
 }
 
-/** What a backup holds, as far as it counts for the engine: no sessions, prekeys or mailboxes. */
-export async function backUp() {
-  const { identity } = useIdentity.getState();
-  if (!identity) throw new Error("no identity");
-  const contacts = await loadContacts();
-  const chats = await Promise.all(contacts.map(({ orvelId }) => loadMessagesByChat(orvelId)));
-  return { ...exportIdentitySecrets(identity), contacts, messages: chats.flat() };
+const PASSPHRASE = "a horse in the rain";
+
+/** What the file holds that the backup screen shares. */
+export async function backUp(): Promise<BackupEnvelope> {
+  const { uri } = await writeBackup(PASSPHRASE);
+  return JSON.parse(fromUtf8(await files.readBytes(uri)));
 }
 
-/** On a new phone, as the screen that reads a backup. */
-export async function restore(backup: Awaited<ReturnType<typeof backUp>>): Promise<string> {
-  await vault.unlock("self");
-  const { secretKey, signingSecretKey, contacts, messages } = backup;
-  const identity = importIdentity("self", secretKey, signingSecretKey, Date.now());
-  await saveIdentity(identity);
-  releaseIdentity(identity);
-  for (const contact of contacts) await saveContact(contact);
-  for (const message of messages) await saveMessage(message);
-  await useIdentity.getState().hydrate();
-  return identity.orvelId;
+/** Gives the Orvel ID; "" when the present identity stays. */
+export async function restore(
+  envelope: BackupEnvelope,
+  { passphrase = PASSPHRASE, mayReplace = false } = {},
+): Promise<string> {
+  const restored = await restoreBackup(envelope, passphrase, async () => mayReplace);
+  return restored?.orvelId ?? "";
 }
+
+/** What is in such a file. */
+export const openBackup = (envelope: BackupEnvelope) => decryptBackup(envelope, PASSPHRASE);
+
+export { recoveryPhrase };
+
+export const restoreFromPhrase = async (phrase: string, mayReplace = false): Promise<string> =>
+  (await restorePhrase(phrase.split(" "), async () => mayReplace)) ?? "";
 
 /** What the own QR code says. Only a relay of one's own, and the mailboxes there, have to be told. */
 export async function ownCode(): Promise<string> {

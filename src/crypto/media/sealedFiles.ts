@@ -61,7 +61,7 @@ async function readInto(bytes: Uint8Array, uri: string): Promise<Uint8Array> {
   return bytes;
 }
 
-async function writeInPieces(uri: string, bytes: Uint8Array): Promise<void> {
+export async function writeInPieces(uri: string, bytes: Uint8Array): Promise<void> {
   await files.writeBytes(uri, bytes.subarray(0, PIECE_BYTES));
   for (let at = PIECE_BYTES; at < bytes.length; at += PIECE_BYTES) {
     await files.appendBytes(uri, bytes.subarray(at, at + PIECE_BYTES));
@@ -69,9 +69,13 @@ async function writeInPieces(uri: string, bytes: Uint8Array): Promise<void> {
 }
 
 /** The tag comes first and is known last, so the file is held in memory, once. */
-async function sealInSteps(from: string, size: number, fileKey: FileKey): Promise<Uint8Array> {
+async function sealInSteps(
+  size: number,
+  fill: (content: Uint8Array) => unknown,
+  fileKey: FileKey,
+): Promise<Uint8Array> {
   const stream = new Uint8Array(HEAD_BYTES + size);
-  await readInto(stream.subarray(HEAD_BYTES), from);
+  await fill(stream.subarray(HEAD_BYTES));
   const tag = tagger(fileKey);
   await inSteps(stream.length, (start, end) => {
     const encrypted = crypt(fileKey, stream.subarray(start, end), start);
@@ -82,12 +86,36 @@ async function sealInSteps(from: string, size: number, fileKey: FileKey): Promis
   return sealed;
 }
 
+/** The same for what is in memory. */
+export const sealBytes = async (bytes: Uint8Array, fileKey: FileKey): Promise<Uint8Array> =>
+  bytes.length > AT_ONCE_MAX_BYTES
+    ? sealInSteps(bytes.length, (content) => content.set(bytes), fileKey)
+    : nacl.secretbox(bytes, fileKey.nonce, fileKey.key);
+
+/** Null when the key doesn't open it. */
+export async function openBytes(sealed: Uint8Array, fileKey: FileKey): Promise<Uint8Array | null> {
+  if (sealed.length < TAG_BYTES) return null;
+  if (sealed.length <= AT_ONCE_MAX_BYTES) {
+    return nacl.secretbox.open(sealed, fileKey.nonce, fileKey.key);
+  }
+  const stream = new Uint8Array(HEAD_BYTES - TAG_BYTES + sealed.length);
+  stream.set(sealed.subarray(TAG_BYTES), HEAD_BYTES);
+  const tag = tagger(fileKey);
+  await inSteps(stream.length, (start, end) => {
+    const step = stream.subarray(start, end);
+    tag.update(start === 0 ? step.subarray(HEAD_BYTES) : step);
+    crypt(fileKey, step, start);
+  });
+  const isWhole = nacl.verify(tag.digest(), sealed.subarray(0, TAG_BYTES));
+  return isWhole ? stream.subarray(HEAD_BYTES) : null;
+}
+
 export async function sealFile(from: string, to: string, fileKey: FileKey): Promise<void> {
   const { exists, size } = await files.info(from);
   if (!exists) throw new Error("file_not_found");
   const sealed =
     size > AT_ONCE_MAX_BYTES
-      ? await sealInSteps(from, size, fileKey)
+      ? await sealInSteps(size, (content) => readInto(content, from), fileKey)
       : nacl.secretbox(await readInto(new Uint8Array(size), from), fileKey.nonce, fileKey.key);
   await writeInPieces(to, sealed);
 }

@@ -30,7 +30,7 @@ const VAULT_LIMIT_MS = 5_000;
 /** The keys come first: without them the profile's data are noise. */
 const itemsOf = (slot: string): string[] => [
   ...[dbEncKeySlot(slot), secretKeySlot(slot), signSecretKeySlot(slot)],
-  ...["displayName", "avatarColor", "avatarImage", "profileStatus"].map((name) =>
+  ...["displayName", "avatarColor", "avatarImage", "profileStatus", "backup.lastAt"].map((name) =>
     slotItem(slot, name),
   ),
   ...[`orvel.published.${slot}`, `orvel.notifyKeys.${slot}`],

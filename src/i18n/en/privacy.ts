@@ -222,5 +222,17 @@ export const privacy = {
     successLabel: "Success",
     successfullyRecovered: "Account {{orvelId}} successfully recovered!",
     invalidEnvelope: "File is not a valid Corvane backup",
+    setPassDesc:
+      "This passphrase is the only key to your backup. We cannot recover it — store it somewhere safe.",
+    enterPassDesc: "Enter the passphrase you set when you created this backup.",
+    working: "Working…",
+    encryptBtn: "Encrypt & export",
+    decryptBtn: "Decrypt & restore",
+    shareTitle: "Save your encrypted Corvane backup",
+    replaceTitle: "Replace your identity?",
+    replaceBody:
+      "This profile is {{present}}. What you restore is {{restored}}, another identity. If it takes the place of {{present}}, you only get that one back with its own backup.",
+    replaceBtn: "Replace",
+    chatsMissing: "These chats couldn't be read and are missing from the file: {{names}}",
   },
 };

@@ -226,5 +226,17 @@ export const privacy: Translation<typeof english> = {
     successLabel: "Listo",
     successfullyRecovered: "Cuenta {{orvelId}} recuperada.",
     invalidEnvelope: "El archivo no es una copia de seguridad válida de Corvane",
+    setPassDesc:
+      "Esta contraseña es la única llave de tu copia. No podemos recuperarla: guárdala en un lugar seguro.",
+    enterPassDesc: "Escribe la contraseña que elegiste al crear esta copia.",
+    working: "Un momento…",
+    encryptBtn: "Cifrar y exportar",
+    decryptBtn: "Descifrar y restaurar",
+    shareTitle: "Guarda tu copia cifrada de Corvane",
+    replaceTitle: "¿Reemplazar tu identidad?",
+    replaceBody:
+      "Este perfil es {{present}}. La que restauras es {{restored}}, otra identidad. Si ocupa el lugar de {{present}}, solo recuperarás esta con su propia copia.",
+    replaceBtn: "Reemplazar",
+    chatsMissing: "Estos chats no se pudieron leer y faltan en el archivo: {{names}}",
   },
 };

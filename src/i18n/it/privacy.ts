@@ -225,5 +225,17 @@ export const privacy: Translation<typeof english> = {
     successLabel: "Fatto",
     successfullyRecovered: "Account {{orvelId}} recuperato.",
     invalidEnvelope: "Il file non è un backup Corvane valido",
+    setPassDesc:
+      "Questa password è l'unica chiave del tuo backup. Non possiamo recuperarla: conservala in un posto sicuro.",
+    enterPassDesc: "Inserisci la password che hai scelto quando hai creato questo backup.",
+    working: "Un momento…",
+    encryptBtn: "Cifra ed esporta",
+    decryptBtn: "Decifra e ripristina",
+    shareTitle: "Salva il tuo backup cifrato di Corvane",
+    replaceTitle: "Sostituire la tua identità?",
+    replaceBody:
+      "Questo profilo è {{present}}. Quella che ripristini è {{restored}}, un'altra identità. Se prende il posto di {{present}}, potrai riavere quest'ultima solo con il suo backup.",
+    replaceBtn: "Sostituisci",
+    chatsMissing: "Queste chat non sono leggibili e mancano nel file: {{names}}",
   },
 };

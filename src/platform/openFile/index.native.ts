@@ -1,4 +1,7 @@
-import { shareAsync } from "expo-sharing";
-import type { OpenFile } from "./types";
+import { isAvailableAsync, shareAsync } from "expo-sharing";
+import type { CanOpenFiles, OpenFile } from "./types";
 
-export const openFile: OpenFile = (uri, name) => shareAsync(uri, { dialogTitle: name });
+export const openFile: OpenFile = (uri, name, { mimeType, title = name } = {}) =>
+  shareAsync(uri, { mimeType, dialogTitle: title });
+
+export const canOpenFiles: CanOpenFiles = isAvailableAsync;

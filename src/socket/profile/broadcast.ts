@@ -1,7 +1,12 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { setIdItem } from "@/db/idItems";
-import { enqueueOutboxJob, loadContacts, loadRatchetSession } from "@/db/local";
+import {
+  enqueueOutboxJob,
+  getAcceptedSpkKeyId,
+  loadContacts,
+  loadRatchetSession,
+} from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
@@ -173,13 +178,32 @@ export async function sendProfileTo(
  * Tells every accepted contact how this phone is reached, in new sessions: those that they have are
  * another phone's. Once it ends, nothing can keep that back.
  */
-export async function greetAllContacts(identity: Identity): Promise<void> {
+export const greetAllContacts = (identity: Identity): Promise<void> =>
+  greet(identity, async () => true);
+
+async function greet(
+  identity: Identity,
+  isDue: (orvelId: string) => Promise<boolean>,
+): Promise<void> {
   for (const contact of await loadContacts()) {
-    if (contact.pending || contact.blocked) continue;
+    if (contact.pending || contact.blocked || !(await isDue(contact.orvelId))) continue;
     await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
   }
   void flushOutbox(identity);
 }
+
+/** Who came back with a backup, and whoever else has no session with this phone. */
+export const greetRestoredContacts = (
+  identity: Identity,
+  restored: readonly string[],
+): Promise<void> =>
+  inTurn(locks.prekeys(identity.secretKey.slot), async () => {
+    if ((await getAcceptedSpkKeyId()) === null) return; // the first login greets everybody
+    await greet(
+      identity,
+      async (orvelId) => restored.includes(orvelId) || !(await loadRatchetSession(orvelId)),
+    );
+  });
 
 /** To someone whom the user has accepted. */
 export function introduceTo(contact: Contact): void {

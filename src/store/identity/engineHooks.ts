@@ -12,6 +12,10 @@ export const goOffline = hook<() => void>(nothing);
 export const withdrawPush = hook<() => Promise<void>>(nothingLater);
 export const announceProfile = hook<(identity: Identity) => Promise<void>>(nothingLater);
 
+/** For contacts that came back with a backup, and don't know how this phone is reached. */
+export const greetRestored =
+  hook<(identity: Identity, restored: readonly string[]) => Promise<void>>(nothingLater);
+
 /** Of the groups in memory. */
 export const emptyGroups = hook<() => void>(nothing);
 /** What is read of public channels is each profile's own. */

@@ -10,6 +10,9 @@ const publishedItem = (slot: string): string => `orvel.published.${slot}`;
 
 export const markPublished = (slot: string): Promise<void> => ss.set(publishedItem(slot), "1");
 
+/** The relay doesn't know the identity that the slot has by now. */
+export const forgetPublished = (slot: string): Promise<void> => ss.delete(publishedItem(slot));
+
 export const defaultName = (orvelId: string): string => orvelId.toLowerCase().replaceAll("-", "");
 
 async function readPhoto(slot: string): Promise<string | null> {

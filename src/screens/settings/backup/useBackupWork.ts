@@ -1,0 +1,175 @@
+import { useEffect, useState } from "react";
+import { themedAlert } from "@/components/themedAlert";
+import type { BackupEnvelope } from "@/crypto/backup";
+import { SUPPORTED_LOCALES, useLocale } from "@/i18n/language";
+import { translate } from "@/runtime/services"; // also right when the language has just changed
+import {
+  type MayReplace,
+  noteBackup,
+  readLastBackup,
+  restoreBackup,
+  restorePhrase,
+  writeBackup,
+} from "@/store/backup";
+import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
+import { isDuress, rememberShownData } from "@/store/shownData";
+import { useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
+import { pickBackup } from "./pickBackup";
+import { shareExported } from "./shareExported";
+
+type Dialog = { mode: "backup" } | { mode: "restore"; envelope: BackupEnvelope };
+
+const PHRASE_WORDS = 32;
+
+/** What the screen does, one thing at a time. */
+export function useBackupWork(onRestored?: () => void) {
+  const slot = useIdentity((s) => s.activeSlotId);
+  const showSettings = useRestoredSettings();
+  const [dialog, setDialog] = useState<Dialog | null>(null);
+  const [isWorking, setWorking] = useState(false);
+  const [lastAt, setLastAt] = useState<number | null>(null);
+  useEffect(() => {
+    void readLastBackup(slot).then(setLastAt);
+  }, [slot]);
+
+  /** False when it fails. Nobody is told of it who sees another profile by then, or the decoy. */
+  async function run(failure: string, work: () => Promise<void>): Promise<boolean> {
+    const isStillShown = rememberShownData();
+    setWorking(true);
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      if (isStillShown()) themedAlert(translate(failure), messageOf(error));
+      return false;
+    } finally {
+      setWorking(false);
+    }
+  }
+
+  const mayReplace: MayReplace = (present, restored) =>
+    new Promise((resolve) =>
+      themedAlert(
+        translate("backup.replaceTitle"),
+        translate("backup.replaceBody", { present, restored }),
+        [
+          { text: translate("common.cancel"), style: "cancel", onPress: () => resolve(false) },
+          {
+            text: translate("backup.replaceBtn"),
+            style: "destructive",
+            onPress: () => resolve(true),
+          },
+        ],
+      ),
+    );
+
+  const tell = (title: string, message: string) =>
+    themedAlert(
+      title,
+      message,
+      onRestored && [{ text: translate("backup.enter"), onPress: onRestored }],
+    );
+
+  const create = (passphrase: string) =>
+    run("backup.error", async () => {
+      const file = await writeBackup(passphrase);
+      const isShared = await shareExported(file, {
+        mimeType: "application/octet-stream",
+        title: translate("backup.shareTitle"),
+        doneTitle: translate("backup.backupReady"),
+      });
+      if (!isShared) {
+        themedAlert(
+          translate("backup.backupReady"),
+          translate("backup.savedTo", { uri: file.uri }),
+        );
+        return;
+      }
+      const now = Date.now();
+      await noteBackup(slot, now);
+      if (!isDuress()) setLastAt(now);
+    });
+
+  const restore = (envelope: BackupEnvelope, passphrase: string) =>
+    run("backup.restoreFailed", async () => {
+      const restored = await restoreBackup(envelope, passphrase, mayReplace);
+      if (!restored) return;
+      await showSettings(restored.settings);
+      setLastAt(await readLastBackup(slot));
+      const { orvelId, contacts: count } = restored;
+      if (onRestored) {
+        tell(
+          translate("backup.accountRestored"),
+          translate("backup.recoveredMsg", { orvelId, count }),
+        );
+      } else {
+        const text = translate("backup.recoveredCompleteMsg", { orvelId, count });
+        tell(translate("backup.restoreComplete"), text);
+      }
+    });
+
+  return {
+    dialog,
+    isWorking,
+    lastAt,
+    open: setDialog,
+    close: () => setDialog(null),
+
+    confirm: async (passphrase: string) => {
+      const confirmed = dialog;
+      setDialog(null);
+      if (confirmed?.mode === "backup") await create(passphrase);
+      if (confirmed?.mode === "restore") await restore(confirmed.envelope, passphrase);
+    },
+
+    pickFile: async () => {
+      try {
+        const picked = await pickBackup();
+        if (picked === "noBackup") {
+          themedAlert(translate("backup.invalidFile"), translate("backup.notValidBackup"));
+        } else if (picked === "noEnvelope") {
+          themedAlert(translate("backup.invalidFile"), translate("backup.notValidEnvelope"));
+        } else if (picked) setDialog({ mode: "restore", envelope: picked });
+      } catch (error) {
+        themedAlert(translate("backup.restoreFailed"), messageOf(error));
+      }
+    },
+
+    /** True once the identity is there. */
+    restorePhrase: async (text: string): Promise<boolean> => {
+      const words = text.trim().toLowerCase().split(/\s+/);
+      if (words.length !== PHRASE_WORDS || isDuress()) {
+        themedAlert(translate("backup.invalidMnemonic"), translate("backup.mnemonicExactly32"));
+        return false;
+      }
+      let orvelId: string | null = null;
+      const isDone = await run("backup.restoreFailed", async () => {
+        orvelId = await restorePhrase(words, mayReplace);
+      });
+      if (!isDone || !orvelId) return false;
+      if (onRestored) {
+        const text = translate("backup.identityRestoredSuccess", { orvelId });
+        tell(translate("backup.accountRecovered"), text);
+      } else {
+        const text = translate("backup.successfullyRecovered", { orvelId });
+        tell(translate("backup.successLabel"), text);
+      }
+      return true;
+    },
+  };
+}
+
+/** Language and palette change at once. */
+function useRestoredSettings() {
+  const { setLocale } = useLocale();
+  const { setDark, setAutoMode } = useTheme();
+  return async ({ language }: { language?: string }) => {
+    const { themeDark, themeAutoMode } = usePreferences.getState();
+    if (themeAutoMode) setAutoMode(true);
+    else setDark(themeDark);
+    const locale = SUPPORTED_LOCALES.find((one) => one === language);
+    if (locale) await setLocale(locale);
+  };
+}

@@ -1,0 +1,108 @@
+import { BACKUP_VERSION } from "@/crypto/backup";
+import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
+import { getContactMailboxRoot } from "@/net/mailboxId";
+import { userLocale } from "@/runtime/services";
+import { toB64 } from "@/utils/encoding";
+import { takeTurns } from "@/utils/slices";
+import { useContacts } from "../contacts";
+import { useGroups } from "../groups";
+import { useIdentity } from "../identity";
+import type { OwnProfile } from "../identity/state";
+import { type Preferences, usePreferences } from "../preferences";
+import { isDuress } from "../shownData";
+import { chatReader } from "./chats";
+import {
+  type BackupContact,
+  type BackupGroup,
+  type BackupMessage,
+  restorablePreferences,
+  toBackupContact,
+  toBackupGroup,
+  toBackupMessage,
+} from "./records";
+
+export interface BackupIdentity {
+  orvelId: string;
+  publicKeyB64: string;
+  secretKeyB64: string;
+  signingPublicKeyB64: string;
+  signingSecretKeyB64: string;
+  createdAt: number;
+}
+
+export interface BackupPayload {
+  v: typeof BACKUP_VERSION;
+  createdAt: number;
+  identity: BackupIdentity;
+  profile: OwnProfile;
+  contacts: BackupContact[];
+  groups: BackupGroup[];
+  preferences: Partial<Preferences>;
+  messages: BackupMessage[];
+  /** By Orvel ID, of contacts on other relays: nothing else leads to them. */
+  mailboxRoots: Record<string, string>;
+}
+
+function exportIdentity(identity: Identity): BackupIdentity {
+  const { secretKey, signingSecretKey } = exportIdentitySecrets(identity);
+  const exported = {
+    orvelId: identity.orvelId,
+    publicKeyB64: identity.publicKeyB64,
+    secretKeyB64: toB64(secretKey),
+    signingPublicKeyB64: identity.signingPublicKeyB64,
+    signingSecretKeyB64: toB64(signingSecretKey),
+    createdAt: identity.createdAt,
+  };
+  secretKey.fill(0);
+  signingSecretKey.fill(0);
+  return exported;
+}
+
+async function readMailboxRoots(): Promise<Record<string, string>> {
+  if (isDuress()) return {};
+  const roots: Record<string, string> = {};
+  for (const { orvelId, relayOnion } of useContacts.getState().contacts) {
+    const root = relayOnion ? await getContactMailboxRoot(orvelId) : null;
+    if (root) roots[orvelId] = toB64(root);
+  }
+  return roots;
+}
+
+/** All that a backup holds, with the names of the chats that couldn't be read. */
+export async function buildPayload(): Promise<{ payload: BackupPayload; unread: string[] }> {
+  const { identity, displayName, avatarColor, avatarImage, profileStatus } = useIdentity.getState();
+  if (!identity) throw new Error("No identity loaded");
+  const { contacts } = useContacts.getState();
+  const { groups } = useGroups.getState();
+  const preferences = {
+    ...restorablePreferences(usePreferences.getState()),
+    language: await userLocale(), // the phone's, where none was chosen
+    ...(isDuress() && { mutedChatsUntil: {} }), // it names real chats
+  };
+  const exported = exportIdentity(identity);
+  const { read, finish } = chatReader();
+  const mailboxRoots = await readMailboxRoots();
+  const messages: BackupMessage[] = [];
+  const takeTurn = takeTurns();
+  for (const chatId of [...contacts.map(({ orvelId }) => orvelId), ...groups.map(({ id }) => id)]) {
+    for (const message of await read(chatId)) {
+      const record = toBackupMessage(message);
+      if (record) messages.push(record);
+      await takeTurn();
+    }
+  }
+  return {
+    payload: {
+      v: BACKUP_VERSION,
+      createdAt: Date.now(),
+      identity: exported,
+      profile: { displayName, avatarColor, avatarImage, profileStatus },
+      contacts: contacts.map(toBackupContact),
+      groups: groups.map(toBackupGroup),
+      preferences,
+      messages,
+      mailboxRoots,
+    },
+    unread: finish(),
+  };
+}

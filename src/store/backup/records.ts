@@ -1,0 +1,138 @@
+import type { Contact } from "@/types/contact";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+import type { Preferences } from "../preferences";
+
+/** Contacts, groups, messages and settings as they stand in a backup. */
+
+export const RESTORABLE_PREFERENCE_KEYS = [
+  "readReceipts",
+  "typingIndicator",
+  "blockScreenshots",
+  "requireGroupApproval",
+  "hideCallIp",
+  "callWakeService",
+  "notifMaster",
+  "notifPreview",
+  "notifSound",
+  "notifBadge",
+  "notifSummary",
+  "notifKeywords",
+  "mutedChats",
+  "mutedChatsUntil",
+  "mentionsOnlyChats",
+  "mutedChannels",
+  "photoVis",
+  "language",
+  "themeDark",
+  "themeAutoMode",
+] as const satisfies readonly (keyof Preferences)[];
+
+type RestorablePreferences = Partial<
+  Pick<Preferences, (typeof RESTORABLE_PREFERENCE_KEYS)[number]>
+>;
+
+/** Those that are present, whatever their values. */
+export const restorablePreferences = (
+  preferences: object | null | undefined,
+): RestorablePreferences =>
+  Object.fromEntries(
+    RESTORABLE_PREFERENCE_KEYS.filter((key) => preferences && key in preferences).map((key) => [
+      key,
+      (preferences as Preferences)[key],
+    ]),
+  );
+
+export type BackupContact = Omit<Contact, "lastSeenAt" | "online">;
+
+export const toBackupContact = (contact: Contact): BackupContact => ({
+  orvelId: contact.orvelId,
+  publicKeyB64: contact.publicKeyB64,
+  signingPublicKeyB64: contact.signingPublicKeyB64,
+  name: contact.name,
+  verified: contact.verified,
+  addedAt: contact.addedAt,
+  color: contact.color,
+  avatarImage: contact.avatarImage ?? null,
+  status: contact.status,
+  muted: contact.muted,
+  mutedUntil: contact.mutedUntil ?? null,
+  zeroTrust: contact.zeroTrust,
+  blocked: contact.blocked,
+  archived: contact.archived,
+  profileName: contact.profileName,
+  nickname: contact.nickname ?? null,
+  relayOnion: contact.relayOnion ?? null,
+  caps: contact.caps ?? null,
+  pinned: contact.pinned,
+  hidden: contact.hidden,
+  pending: contact.pending,
+  profile: contact.profile,
+});
+
+export type BackupGroup = Omit<Group, "adminSigBy" | "removed" | "ownerKeyB64">;
+
+export const toBackupGroup = (group: Group): BackupGroup => ({
+  id: group.id,
+  name: group.name,
+  members: [...group.members],
+  createdAt: group.createdAt,
+  avatarColor: group.avatarColor,
+  avatarImage: group.avatarImage,
+  adminOnlyInvite: group.adminOnlyInvite,
+  moderateNewMembers: group.moderateNewMembers,
+  adminId: group.adminId,
+  adminSig: group.adminSig,
+  moderators: group.moderators,
+  admins: group.admins,
+  rosterVersion: group.rosterVersion,
+  permissions: group.permissions,
+  govSig: group.govSig,
+  govVersion: group.govVersion,
+  pending: group.pending,
+  counts: group.counts,
+});
+
+export interface BackupMessage
+  extends Pick<Message, "id" | "chatId" | "direction" | "body" | "createdAt" | "reactions"> {
+  type: string;
+  senderId: string | null;
+  replyToId: string | null;
+  starred: boolean;
+  pinned: boolean;
+  deleted: boolean;
+  expiresAt: number | null;
+  deliveryStatus: Message["deliveryStatus"] | null;
+  attachment?: true;
+}
+
+const MEDIA_TAG =
+  /^\[(image|video|audio|gif|sticker|viewonce|location|file|poll|call|join_request|group_invite|multi)[:\]]/;
+
+/** The body says what the message shows, and isn't a text. */
+export const hasMediaTag = ({ body }: Pick<Message, "body">): boolean => MEDIA_TAG.test(body);
+
+/** Undefined for one that has expired. */
+export function toBackupMessage(message: Message): BackupMessage | undefined {
+  const { expiresAt = null, deleted, reactions } = message;
+  if (expiresAt && expiresAt <= Date.now()) return undefined;
+  const isTagged = hasMediaTag(message);
+  const hasMedia = isTagged || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
+  return {
+    id: message.id,
+    chatId: message.chatId,
+    direction: message.direction,
+    body: deleted || isTagged ? "" : message.body,
+    createdAt: message.createdAt,
+    type: message.type ?? "text",
+    senderId: message.senderId ?? null,
+    replyToId: message.replyToId ?? null,
+    ...(reactions && Object.keys(reactions).length > 0 && { reactions }),
+    starred: message.starred === true,
+    pinned: message.pinned === true,
+    deleted: deleted === true,
+    expiresAt,
+    deliveryStatus: message.deliveryStatus ?? null,
+    ...(hasMedia && !deleted && { attachment: true }),
+  };
+}

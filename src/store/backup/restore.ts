@@ -1,0 +1,218 @@
+import {
+  type BackupEnvelope,
+  decryptBackup,
+  type OpenedBackup,
+  WrongPassphraseError,
+} from "@/crypto/backup";
+import {
+  type Identity,
+  identityFromStored,
+  importIdentity,
+  releaseIdentity,
+  type StoredIdentity,
+} from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import {
+  addMissingContacts,
+  addMissingGroups,
+  addMissingMessages,
+  getActiveDbSlot,
+  loadContacts,
+  loadGroups,
+  loadIdentity,
+  ProfileChangedError,
+  saveIdentity,
+} from "@/db/local";
+import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
+import { translate } from "@/runtime/services";
+import type { Contact } from "@/types/contact";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+import { isNumber, isRecord, isText } from "@/utils/json";
+import { takeTurns } from "@/utils/slices";
+import { WORDLIST_256 } from "@/wordlist256";
+import { openStored, useIdentity } from "../identity";
+import { goOffline, greetRestored, withdrawPush } from "../identity/engineHooks";
+import { forgetPublished, saveLook, savePhoto, saveStatus } from "../identity/profileItems";
+import { loadProfileStores } from "../identity/profileStores";
+import { usePreferences } from "../preferences";
+import { isDuress, rememberShownData } from "../shownData";
+import { findPicture, toContact, toGroup, toMessage } from "./fromRecords";
+import { forgetLastBackup } from "./lastBackup";
+import { restorablePreferences } from "./records";
+
+/**
+ * Brings an identity back, and with a file what belonged to it. The keys are checked first and the
+ * identity is stored last: wherever the phone dies, a second try does the rest. What the phone has
+ * already is newer than the file, and stays.
+ */
+
+export interface Restored {
+  orvelId: string;
+  /** As many as the file has. */
+  contacts: number;
+  settings: Partial<ReturnType<typeof restorablePreferences>>;
+}
+
+/** Asked when the profile has another identity, which would be gone for good. */
+export type MayReplace = (present: string, restored: string) => Promise<boolean>;
+
+/** Null when the user keeps the present identity: then nothing has changed. */
+export async function restoreBackup(
+  envelope: BackupEnvelope,
+  passphrase: string,
+  mayReplace: MayReplace,
+): Promise<Restored | null> {
+  const backup = await decryptBackup(envelope, passphrase);
+  if (isDuress()) throw new WrongPassphraseError(); // after as long as for a wrong one
+  const settings = restorablePreferences(isRecord(backup.preferences) ? backup.preferences : null);
+  let written: string[] = [];
+  const orvelId = await restoreIdentity({
+    open: (slot) => identityFromStored(storedIdentityOf(backup), slot),
+    mayReplace,
+    before: async (slot, isOther) => {
+      written = await restoreContacts(backup);
+      await restoreGroups(backup);
+      if (Object.keys(settings).length > 0) await usePreferences.getState().restoreFrom(settings);
+      await restoreMessages(backup);
+      await restoreProfile(slot, backup, isOther);
+    },
+    restoredContacts: () => written,
+  });
+  return orvelId === null ? null : { orvelId, contacts: backup.contacts.length, settings };
+}
+
+/** The identity alone. Gives its Orvel ID. */
+export async function restorePhrase(
+  words: readonly string[],
+  mayReplace: MayReplace,
+): Promise<string | null> {
+  const bytes = Uint8Array.from(words, (word) => {
+    const byte = WORDLIST_256.indexOf(word);
+    if (byte < 0) throw new Error(translate("backup.wordNotInDict", { word }));
+    return byte;
+  });
+  return restoreIdentity({
+    open: (slot) => importIdentity(slot, bytes, null, Date.now()),
+    mayReplace,
+  });
+}
+
+function storedIdentityOf({ identity }: OpenedBackup): StoredIdentity {
+  const { publicKeyB64, secretKeyB64, signingPublicKeyB64, signingSecretKeyB64, createdAt } =
+    isRecord(identity) ? identity : {};
+  if (!isText(publicKeyB64) || !isText(secretKeyB64)) {
+    throw new Error("Backup payload schema mismatch");
+  }
+  return {
+    orvelId: "",
+    publicKeyB64,
+    secretKeyStored: secretKeyB64,
+    signingPublicKeyB64: isText(signingPublicKeyB64) ? signingPublicKeyB64 : null,
+    signingSecretKeyStored: isText(signingSecretKeyB64) ? signingSecretKeyB64 : null,
+    createdAt: isNumber(createdAt) ? createdAt : Date.now(),
+  };
+}
+
+async function restoreIdentity({
+  open,
+  mayReplace,
+  before = async () => {},
+  restoredContacts = () => [],
+}: {
+  open: (slot: string) => Identity;
+  mayReplace: MayReplace;
+  before?: (slot: string, isOther: boolean) => Promise<void>;
+  restoredContacts?: () => readonly string[];
+}): Promise<string | null> {
+  const slot = getActiveDbSlot();
+  const isStillShown = rememberShownData();
+  const checkShown = () => {
+    if (!isStillShown()) throw new ProfileChangedError();
+  };
+  const present = (await loadIdentity(slot))?.orvelId;
+  await vault.unlock(slot);
+  checkShown();
+  const restored = open(slot);
+  try {
+    const { orvelId } = restored;
+    const isOther = present !== undefined && present !== orvelId;
+    if (isOther && !(await mayReplace(present, orvelId))) return null;
+    checkShown();
+    await before(slot, isOther);
+    checkShown();
+    if (present !== orvelId) await storeIdentity(slot, restored, isOther);
+    checkShown();
+    const identity = await openStored();
+    await loadProfileStores();
+    await greetRestored(identity, restoredContacts()).catch(() => {}); // the next login tries again
+    return orvelId;
+  } finally {
+    releaseIdentity(restored);
+  }
+}
+
+async function storeIdentity(slot: string, identity: Identity, isOther: boolean): Promise<void> {
+  if (isOther) {
+    await withdrawPush().catch(() => {});
+    goOffline();
+    await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]);
+  }
+  await saveIdentity(identity, slot);
+}
+
+const isThere = <T>(value: T | null): value is T => value !== null;
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+const CONTACTS_A_STEP = 50;
+
+/** Gives those that were written. */
+async function restoreContacts(backup: OpenedBackup): Promise<string[]> {
+  const contacts: Contact[] = backup.contacts.map(toContact).filter(isThere);
+  const roots = isRecord(backup.mailboxRoots) ? backup.mailboxRoots : {};
+  const written: string[] = [];
+  for (let at = 0; at < contacts.length; at += CONTACTS_A_STEP) {
+    written.push(...(await addMissingContacts(contacts.slice(at, at + CONTACTS_A_STEP))));
+  }
+  for (const { orvelId } of contacts) {
+    const root = roots[orvelId];
+    if (!isText(root) || (await getContactMailboxRoot(orvelId))) continue;
+    await setContactMailboxRoot(orvelId, root);
+  }
+  return written;
+}
+
+async function restoreGroups({ groups }: OpenedBackup): Promise<void> {
+  const { leftGroupIds } = usePreferences.getState();
+  const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
+  await addMissingGroups(known.filter(isThere).filter(({ id }) => !leftGroupIds.includes(id)));
+}
+
+/** Only of chats that there are: nobody could open, or delete, the others. */
+async function restoreMessages({ messages }: OpenedBackup): Promise<void> {
+  const chats = new Set<string>();
+  for (const { orvelId } of await loadContacts()) chats.add(orvelId);
+  for (const { id } of await loadGroups()) chats.add(id);
+  const note = translate("backup.attachmentNotIncluded");
+  const restored: Message[] = [];
+  const takeTurn = takeTurns();
+  for (const record of listOf(messages)) {
+    const message = toMessage(record, note);
+    if (message && chats.has(message.chatId)) restored.push(message);
+    await takeTurn();
+  }
+  await addMissingMessages(restored);
+}
+
+async function restoreProfile(
+  slot: string,
+  { profile }: OpenedBackup,
+  isOther: boolean,
+): Promise<void> {
+  if (!isRecord(profile)) return;
+  const { displayName, avatarColor, profileStatus } = profile;
+  if (isText(displayName) && isText(avatarColor)) await saveLook(slot, displayName, avatarColor);
+  if (isText(profileStatus)) await saveStatus(slot, profileStatus);
+  const present = isOther ? null : useIdentity.getState().avatarImage;
+  await savePhoto(slot, (await findPicture(profile.avatarImage)) ?? present);
+}

@@ -1,0 +1,67 @@
+import { type Browser, chromium, type Page } from "playwright";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Network, startNetwork } from "../../relay/network";
+import { chromiumOptions } from "../../scripts/setup.mjs";
+import { addFirstContact, press, takeIdentity, write } from "./steps";
+
+let network: Network;
+let browser: Browser;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0, 0] });
+  browser = await chromium.launch(chromiumOptions());
+});
+afterAll(async () => {
+  await browser?.close();
+  await network?.stop();
+});
+
+async function openPhone(port: number): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  page.on("pageerror", (error) => problems.push(error.message));
+  await page.goto(network.addresses[port] ?? "");
+  return page;
+}
+
+async function restoreFile(page: Page, path: string, passphrase: string): Promise<void> {
+  const choosing = page.waitForEvent("filechooser");
+  await press(page, "Restore from .orvelbak file");
+  await (await choosing).setFiles(path);
+  await page.getByLabel("Passphrase", { exact: true }).fill(passphrase);
+  await press(page, "Decrypt & restore");
+}
+
+test("the backup offered before a deletion opens on a new phone", async () => {
+  const [anna, ben] = await Promise.all([openPhone(0), openPhone(1)]);
+  const [annaId, benId] = await Promise.all([takeIdentity(anna, "Anna"), takeIdentity(ben, "Ben")]);
+  await addFirstContact(anna, benId);
+  await write(anna, "Hello Ben");
+  await ben.getByText("Hello Ben").waitFor();
+  await press(anna, "Back");
+  await anna.getByRole("tab", { name: "PRIVACY" }).click();
+  await anna.getByRole("button", { name: annaId }).click();
+  await press(anna, /^Delete this identity/);
+  await press(anna, /^Remove from this device/);
+  await press(anna, "Make a backup now");
+  await press(anna, "Create encrypted backup");
+  await anna.getByLabel("Passphrase", { exact: true }).fill("a horse in the rain");
+  await anna.getByLabel("Repeat passphrase").fill("a horse in the rain");
+  const download = anna.waitForEvent("download");
+  await press(anna, "Encrypt & export");
+  const path = await (await download).path();
+  await anna.getByText("● ACTIVE · 1 MIN AGO").waitFor();
+  await anna.close();
+
+  const fresh = await openPhone(2);
+  await press(fresh, "Restore from backup");
+  await restoreFile(fresh, path, "a horse in the snow");
+  await fresh.getByText("Incorrect passphrase or corrupted backup").waitFor();
+  await press(fresh, "OK");
+  await restoreFile(fresh, path, "a horse in the rain");
+  await fresh.getByText(`Identity ${annaId} and 1 contact(s) recovered.`).waitFor();
+  await press(fresh, "Enter");
+  await fresh.getByText("Hello Ben").waitFor();
+  expect(problems).toEqual([]);
+});

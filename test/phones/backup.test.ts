@@ -1,0 +1,165 @@
+import { expect, test } from "vitest";
+import { type Phone, startPhone, startPhones } from "./phone";
+import { startRelays } from "./relays";
+import { until } from "./until";
+
+const reads = (phone: Phone, chatId: string, ...texts: string[]) =>
+  until(async () => {
+    expect(await phone.app.texts(chatId)).toEqual(texts);
+    return true;
+  });
+
+/** Both are contacts of each other, and have written. */
+async function befriend(anna: Phone, peer: Phone): Promise<void> {
+  await anna.scan(peer);
+  await anna.app.write(peer.orvelId, "hello");
+  await reads(peer, anna.orvelId, "hello");
+  await peer.app.contacts.acceptContact(anna.orvelId);
+  await peer.app.write(anna.orvelId, "hi");
+  await reads(anna, peer.orvelId, "hello", "hi");
+}
+
+test("a lost phone's account lives on: whoever writes first is read", async () => {
+  const relays = await startRelays();
+  const [lost, ben, dora] = await startPhones(relays, "Anna", "Ben", "Dora");
+  const carla = await startPhone({ relays, name: "Carla", home: relays.selfHosted });
+  await befriend(lost, ben);
+  await befriend(lost, carla);
+  await lost.app.contacts.setNickname(ben.orvelId, "Benny");
+  const groupId = await lost.app.makeGroup("Hikers", [ben.orvelId]);
+  await until(() => ben.app.db.getGroup(groupId));
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const anna = await startPhone({ relays, hasSlowStorage: true });
+  const cutShort = anna.app.restore(backup).catch(() => {});
+  await until(async () => (await anna.app.db.loadContacts()).length > 0);
+  await anna.kill();
+  await cutShort;
+  await anna.start();
+  expect(await anna.app.identity.identity()).toBeNull();
+  anna.orvelId = await anna.app.restore(backup);
+  expect(anna.orvelId).toBe(lost.orvelId);
+  expect(await anna.app.identity.displayName()).toBe("Anna");
+  expect(await anna.app.contacts.get(ben.orvelId)).toMatchObject({ name: "Benny" });
+  expect(await anna.app.groups.groups()).toMatchObject([{ id: groupId, name: "Hikers" }]);
+  await reads(anna, ben.orvelId, "hello", "hi");
+  await anna.isOnline();
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0); // they know the new phone
+
+  await dora.app.contacts.addByOrvelId(anna.orvelId);
+  await dora.app.write(anna.orvelId, "do we know each other?");
+  for (const peer of [ben, carla]) await peer.app.write(anna.orvelId, "are you there?");
+  await reads(anna, dora.orvelId, "do we know each other?");
+  for (const peer of [ben, carla]) {
+    await reads(anna, peer.orvelId, "hello", "hi", "are you there?");
+  }
+  await ben.app.writeToGroup(groupId, "to the top");
+  await until(async () => (await anna.app.texts(groupId)).includes("Ben: to the top"));
+});
+
+test("the phrase first and the file later: contacts learn of the new phone all the same", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(lost, ben);
+  const backup = await lost.app.backUp();
+  const phrase = await lost.app.recoveryPhrase();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restoreFromPhrase(phrase);
+  expect(anna.orvelId).toBe(lost.orvelId);
+  await anna.isOnline();
+  await until(() => anna.app.db.getAcceptedSpkKeyId());
+  expect(await anna.app.restore(backup)).toBe(anna.orvelId);
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
+  await ben.app.write(anna.orvelId, "are you there?");
+  await reads(anna, ben.orvelId, "hello", "hi", "are you there?");
+});
+
+test("a restore only adds, and what fails changes nothing", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  await befriend(anna, ben);
+  await anna.scan(carl);
+  const uri = `${await anna.app.files.documentDirectory()}photo.jpg`;
+  await anna.app.files.writeBytes(uri, new Uint8Array(1000).fill(7));
+  await anna.app.sendFiles(ben.orvelId, [{ uri, type: "image/jpeg" }]);
+  const takenBack = await anna.app.write(ben.orvelId, "a secret");
+  const backup = await anna.app.backUp();
+
+  await anna.app.messages.softDelete(ben.orvelId, takenBack);
+  await anna.app.contacts.setBlocked(carl.orvelId, true);
+  await anna.app.preferences.set("appLockEnabled", true);
+  await anna.app.preferences.set("lockTimeoutMin", 15);
+  await anna.app.preferences.set("readReceipts", true);
+  await anna.app.write(ben.orvelId, "newer");
+  const state = async () => ({
+    identity: (await anna.app.identity.identity())?.orvelId,
+    contacts: await anna.app.db.loadContacts(),
+    messages: await anna.app.db.loadMessagesByChat(ben.orvelId),
+  });
+  const before = await state();
+
+  const cutOff = { ...backup, ciphertext: backup.ciphertext.slice(0, 4000) };
+  for (const [envelope, passphrase] of [
+    [backup, "another horse in the rain"],
+    [cutOff, undefined],
+  ] as const) {
+    await expect(anna.app.restore(envelope, { passphrase })).rejects.toThrow(
+      "Incorrect passphrase or corrupted backup",
+    );
+  }
+  expect(await anna.app.preferences.readReceipts()).toBe(true);
+
+  expect(await anna.app.restore(backup)).toBe(anna.orvelId);
+  expect(await state()).toEqual(before);
+  const { appLockEnabled, lockTimeoutMin, readReceipts } = anna.app.preferences;
+  expect([await appLockEnabled(), await lockTimeoutMin(), await readReceipts()]).toEqual([
+    true,
+    15,
+    false,
+  ]);
+});
+
+test("another identity takes the place of the present one only after a yes", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  await befriend(anna, carl);
+  const phrase = await ben.app.recoveryPhrase();
+  await ben.stop();
+  expect(await anna.app.restoreFromPhrase(phrase)).toBe("");
+  expect((await anna.app.identity.identity())?.orvelId).toBe(anna.orvelId);
+  await anna.app.write(carl.orvelId, "still me");
+  await reads(carl, anna.orvelId, "hello", "hi", "still me");
+
+  await carl.cut();
+  await anna.cut();
+  await anna.app.write(carl.orvelId, "never sent").catch(() => {});
+  expect(await anna.app.restoreFromPhrase(phrase, true)).toBe(ben.orvelId);
+  expect(await anna.app.db.loadRatchetSession(carl.orvelId)).toBeNull();
+  await Promise.all([anna.restore(), carl.restore()]);
+  await anna.restart();
+  await anna.isOnline();
+  expect((await anna.app.identity.identity())?.orvelId).toBe(ben.orvelId);
+  await anna.app.write(carl.orvelId, "somebody else");
+  await reads(carl, ben.orvelId, "somebody else");
+  expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
+});
+
+test("a backup made in the decoy holds the decoy, and none can be restored there", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(anna, ben);
+  await anna.app.preferences.set("mutedChats", [ben.orvelId]);
+  await anna.app.preferences.set("mutedChatsUntil", { [ben.orvelId]: 0 });
+  const real = await anna.app.backUp();
+  await anna.app.lock.showDecoy();
+  const shown = await anna.app.openBackup(await anna.app.backUp());
+  const text = JSON.stringify(shown);
+  for (const secret of [anna.orvelId, ben.orvelId, "Anna", "Ben"])
+    expect(text).not.toContain(secret);
+  expect(shown.contacts.length).toBeGreaterThan(2);
+  expect((shown.messages as unknown[]).length).toBeGreaterThan(5);
+  await expect(anna.app.restore(real)).rejects.toThrow("Incorrect passphrase or corrupted backup");
+});
