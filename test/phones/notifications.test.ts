@@ -102,9 +102,12 @@ test("a message wakes an app in disguise that has been closed for days, but nobo
 
   await ben.app.installDistributors("io.heckel.ntfy");
   await ben.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
-  const bound = () =>
-    relays.official.log.filter(({ name }) => name === "mailbox:push:endpoint").map((e) => e.body);
-  await until(() => bound().length === 8); // today, and a week ahead
+  const told = () =>
+    relays.official.log
+      .filter(({ name }) => name === "mailbox:push:endpoint")
+      .map(({ body }) => body as { mailboxId: string; endpoint: string | null });
+  const boundMailboxes = () => new Set(told().map(({ mailboxId }) => mailboxId)).size;
+  await until(() => boundMailboxes() === 8); // today, and a week ahead
   await ben.app.preferences.set("notifPreview", true);
   await ben.app.launcherIcon.set("Calculator", NO_LOOK);
   await ben.stop();
@@ -115,10 +118,9 @@ test("a message wakes an app in disguise that has been closed for days, but nobo
   await until(() => ben.tray.items.length > 0);
   expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
 
-  await until(() => bound().length === 16); // the next week
+  await until(() => boundMailboxes() === 10); // two days later
   await ben.app.unifiedPushChoice.leaveDistributor();
-  const withdrawn = bound().filter((body) => (body as { endpoint: unknown }).endpoint === null);
-  expect(withdrawn).toHaveLength(8);
+  expect(told().filter(({ endpoint }) => endpoint === null)).toHaveLength(8);
   await ben.stop();
   await anna.app.write(ben.orvelId, "and now?");
   await new Promise((resolve) => setTimeout(resolve, 1_000));
