@@ -43,19 +43,16 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
     setPhrase("");
     setPhrasePanel(false);
   };
-  return (
-    <Page t={t} title={translate("backup.title")} onBack={onBack}>
-      <Summary lastAt={work.lastAt} />
-      <RecoveryPhrase />
-      {hasPhrasePanel ? (
-        <PhraseImport
-          text={phrase}
-          onChange={setPhrase}
-          onImport={() => void importPhrase()}
-          onCancel={() => setPhrasePanel(false)}
-        />
-      ) : null}
-      <PrimaryButton t={t} label={translate("backup.createBtn")} onPress={create} />
+  const phrasePanel = hasPhrasePanel ? (
+    <PhraseImport
+      text={phrase}
+      onChange={setPhrase}
+      onImport={() => void importPhrase()}
+      onCancel={() => setPhrasePanel(false)}
+    />
+  ) : null;
+  const restoreButtons = (
+    <>
       <GhostButton
         t={t}
         label={translate("backup.restoreFileBtn")}
@@ -68,6 +65,18 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
           onPress={() => setPhrasePanel(true)}
         />
       )}
+    </>
+  );
+  const isFirstRun = onRestored !== undefined; // whoever comes from there wants to restore
+  return (
+    <Page t={t} title={translate("backup.title")} onBack={onBack}>
+      {isFirstRun ? phrasePanel : null}
+      {isFirstRun ? restoreButtons : null}
+      <Summary lastAt={work.lastAt} />
+      <RecoveryPhrase />
+      {isFirstRun ? null : phrasePanel}
+      <PrimaryButton t={t} label={translate("backup.createBtn")} onPress={create} />
+      {isFirstRun ? null : restoreButtons}
       <OverlayModal
         visible={work.isWorking || work.dialog !== null}
         onClose={work.isWorking ? () => {} : work.close}
