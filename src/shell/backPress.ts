@@ -11,17 +11,18 @@ export interface BackPressContext {
   stackLen: number;
   topName?: RouteName;
   tab: TabId;
+  isArchiveOpen?: boolean;
 }
 
 /** "system": what the phone does by itself, which is to leave the app. */
 export type BackPress = "swallow" | "system" | "pop" | "home";
 
 export function resolveBackPress(context: BackPressContext): BackPress {
-  const { swallow, blockNav, topName, stackLen, tab } = context;
+  const { swallow, blockNav, topName, stackLen, tab, isArchiveOpen } = context;
   if (swallow) return "swallow";
   if (blockNav || topName === "lock") return "system";
   if (stackLen > 0) return "pop";
-  return tab === "home" ? "system" : "home";
+  return tab === "home" && !isArchiveOpen ? "system" : "home";
 }
 
 export const swipeBackAllowed = (name: RouteName): boolean =>

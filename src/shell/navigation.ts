@@ -8,9 +8,11 @@ import { type RouteName, type ShellRoute, targetOf } from "./routes";
 interface Navigation {
   tab: TabId;
   stack: readonly ShellRoute[];
+  /** The chats tab shows the archived ones. */
+  isArchiveOpen: boolean;
 }
 
-const START: Navigation = { tab: "home", stack: [] };
+const START: Navigation = { tab: "home", stack: [], isArchiveOpen: false };
 
 export const useNavigation = create<Navigation>()(() => START);
 
@@ -27,7 +29,10 @@ function change(next: (stack: readonly ShellRoute[]) => readonly ShellRoute[]): 
   useNavigation.setState(({ stack }) => ({ stack: next(stack).filter(isAllowed) }));
 }
 
-export const selectTab = (tab: TabId): void => useNavigation.setState({ tab });
+export const selectTab = (tab: TabId): void =>
+  useNavigation.setState({ tab, isArchiveOpen: false });
+export const showArchive = (isArchiveOpen: boolean): void =>
+  useNavigation.setState({ isArchiveOpen });
 export const push = (route: ShellRoute): void => change((stack) => [...stack, route]);
 export const pop = (): void => change((stack) => stack.slice(0, -1));
 /** In place of the top screen. */
@@ -45,7 +50,8 @@ export const emptyStack = (): void => change(() => []);
 usePreferences.subscribe(({ duressActive }, before) => {
   if (duressActive !== before.duressActive) goHome();
 });
-useIdentity.subscribe(({ identity, status }) => {
+useIdentity.subscribe(({ identity, status }, before) => {
+  if (identity?.orvelId !== before.identity?.orvelId) showArchive(false);
   const { stack } = useNavigation.getState();
   if (!identity && status === "idle" && stack.length > 0) emptyStack();
 });

@@ -69,6 +69,7 @@ it.each([
   [{ stackLen: 1, topName: "lock" }, "system"],
   [{ stackLen: 1, tab: "groups" }, "pop"],
   [{ tab: "groups" }, "home"],
+  [{ isArchiveOpen: true }, "home"],
   [{}, "system"],
 ] as const)("the back key with %j: %s", (context, outcome) => {
   const home = { swallow: false, blockNav: false, stackLen: 0, tab: "home" } as const;

@@ -63,6 +63,7 @@ import {
   replace,
   reset,
   selectTab,
+  showArchive,
   useNavigation,
 } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
@@ -277,6 +278,25 @@ const openGroup = (group: Group): void => void openRoute({ name: "groupChat", gr
 
 const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
+function ChatsTab() {
+  const isArchiveOpen = useNavigation((s) => s.isArchiveOpen);
+  return (
+    <HomeScreen
+      showArchived={isArchiveOpen}
+      onShowArchived={showArchive}
+      onOpenChat={openChat}
+      onAddContact={opener("add", {})}
+      onSearch={opener("search", {})}
+      onProfile={opener("profile", {})}
+      onContacts={opener("contacts", {})}
+      onDistribution={opener("distribution", {})}
+      onProfileSwitcher={opener("profileSwitcher", {})}
+      onCreateProfile={opener("createProfile", {})}
+      onTab={selectTab}
+    />
+  );
+}
+
 const TABS: { [Tab in TabId]?: () => ReactNode } = {
   groups: () => (
     <GroupsScreen
@@ -295,19 +315,7 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
       }}
     />
   ),
-  home: () => (
-    <HomeScreen
-      onOpenChat={openChat}
-      onAddContact={opener("add", {})}
-      onSearch={opener("search", {})}
-      onProfile={opener("profile", {})}
-      onContacts={opener("contacts", {})}
-      onDistribution={opener("distribution", {})}
-      onProfileSwitcher={opener("profileSwitcher", {})}
-      onCreateProfile={opener("createProfile", {})}
-      onTab={selectTab}
-    />
-  ),
+  home: () => <ChatsTab />,
   settings: () => (
     <PrivacyScreen
       onTab={selectTab}

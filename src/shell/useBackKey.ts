@@ -26,13 +26,14 @@ export function useBackKey(screen: FullScreen | null, leaveFirstRunPage?: () => 
           leave.current();
           return true;
         }
-        const { tab, stack } = useNavigation.getState();
+        const { tab, stack, isArchiveOpen } = useNavigation.getState();
         const outcome = resolveBackPress({
           swallow: isCallScreen(current.current),
           blockNav: LEFT_TO_THE_SYSTEM.has(current.current),
           stackLen: stack.length,
           topName: stack.at(-1)?.name,
           tab,
+          isArchiveOpen,
         });
         if (outcome === "pop") pop();
         else if (outcome === "home") selectTab("home");

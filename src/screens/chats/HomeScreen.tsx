@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -25,6 +25,8 @@ import { useRowMenu } from "./list/useRowMenu";
 
 /** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface HomeScreenProps {
+  showArchived: boolean;
+  onShowArchived: (isShown: boolean) => void;
   onOpenChat: (contact: Contact) => void;
   onAddContact?: () => void;
   onSearch?: () => void;
@@ -38,7 +40,8 @@ interface HomeScreenProps {
 
 /** The chats tab. */
 export function HomeScreen(props: HomeScreenProps) {
-  const { onOpenChat, onAddContact, onProfile, onCreateProfile, onTab } = props;
+  const { showArchived, onShowArchived, onOpenChat, onAddContact, onProfile } = props;
+  const { onCreateProfile, onTab } = props;
   const { t } = useTheme();
   const identity = useIdentity((s) => s.identity);
   const contacts = useContacts((s) => s.contacts);
@@ -49,7 +52,6 @@ export function HomeScreen(props: HomeScreenProps) {
     () => listChats(contacts, previews, ownId),
     [contacts, previews, ownId],
   );
-  const [showArchived, setShowArchived] = useState(false);
   const { refreshing, onRefresh } = useSyncRefresh(identity);
   const rowMenu = useRowMenu();
   usePublishRetry();
@@ -68,7 +70,7 @@ export function HomeScreen(props: HomeScreenProps) {
       )}
       <Notices />
       {showArchived ? (
-        <ArchiveHeader t={t} count={archived.length} onBack={() => setShowArchived(false)} />
+        <ArchiveHeader t={t} count={archived.length} onBack={() => onShowArchived(false)} />
       ) : null}
     </>
   );
@@ -99,7 +101,7 @@ export function HomeScreen(props: HomeScreenProps) {
           )}
           ListFooterComponent={
             !showArchived && archived.length > 0 ? (
-              <ArchiveEntry t={t} count={archived.length} onPress={() => setShowArchived(true)} />
+              <ArchiveEntry t={t} count={archived.length} onPress={() => onShowArchived(true)} />
             ) : null
           }
           refreshControl={
