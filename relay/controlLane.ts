@@ -8,6 +8,7 @@ import { GroupKeys } from "./groupKeys";
 import type { Identities } from "./identities";
 import { bytesOf, type Fields, Refusal, textOf } from "./input";
 import { type Answer, DONE, type LaneEvents, refuse, serveLane } from "./lane";
+import { LinkedDevices } from "./linkedDevices";
 import type { PreKeys } from "./prekeys";
 import { sha256 } from "./signatures";
 import type { TestControls } from "./testControls";
@@ -23,6 +24,8 @@ export interface AppVersions {
 interface Lane {
   socket: Socket;
   orvelId: string;
+  /** Tells a linked desktop from the phone; a phone has none at first. */
+  deviceId: string;
   /** What it may send in its present state. */
   events: LaneEvents;
 }
@@ -51,6 +54,7 @@ export class ControlLanes {
   private readonly notices = new Map<string, Notice[]>();
   private readonly tokenHashes = new Map<string, string>();
   private readonly groupKeys = new GroupKeys();
+  readonly devices: LinkedDevices;
 
   constructor(
     private readonly identities: Identities,
@@ -59,10 +63,13 @@ export class ControlLanes {
     private readonly controls: TestControls,
     private readonly now: () => number,
     private readonly app: AppVersions,
-  ) {}
+  ) {
+    this.devices = new LinkedDevices(now);
+  }
 
   open(socket: Socket, handshake: Fields): void {
-    const lane: Lane = { socket, orvelId: textOf(handshake, "orvelId"), events: {} };
+    const deviceId = handshake.deviceId === undefined ? "" : textOf(handshake, "deviceId");
+    const lane: Lane = { socket, orvelId: textOf(handshake, "orvelId"), deviceId, events: {} };
     serveLane(socket, this.controls, () => lane.events);
     socket.on("disconnect", () => {
       this.strangers.delete(lane);
@@ -89,6 +96,7 @@ export class ControlLanes {
     for (const { socket } of this.lanesOf(orvelId)) socket.disconnect();
     for (const kept of [this.waiting, this.notices, this.tokenHashes]) kept.delete(orvelId);
     this.groupKeys.forget(orvelId);
+    this.devices.forget(orvelId);
   }
 
   push(orvelId: string, event: string, payload: unknown): void {
@@ -117,8 +125,9 @@ export class ControlLanes {
   private login(lane: Lane, payload: Fields, secret: Uint8Array): Answer {
     const { socket, orvelId } = lane;
     lane.events = {};
-    if (!equalBytes(bytesOf(payload, "plain"), secret)) {
-      refuse(socket, "auth_failed", "auth:response");
+    const isOwner = equalBytes(bytesOf(payload, "plain"), secret);
+    if (!isOwner || this.devices.isRevoked(lane.deviceId)) {
+      refuse(socket, isOwner ? "device_revoked" : "auth_failed", "auth:response");
       socket.disconnect();
       return DONE;
     }
@@ -131,6 +140,9 @@ export class ControlLanes {
     for (const notice of this.notices.get(orvelId) ?? []) socket.emit("msg:delivered", notice);
     this.notices.delete(orvelId);
     for (const keys of this.groupKeys.waitingFor(orvelId)) socket.emit("group:rekey_dist", keys);
+    for (const copy of this.devices.takeMissed(orvelId, lane.deviceId)) {
+      socket.emit("envelope", copy);
+    }
     return DONE;
   }
 
@@ -188,6 +200,11 @@ export class ControlLanes {
         return this.lanesOf(to).length > 0;
       }),
       ...this.channels.eventsOf(orvelId),
+      ...this.devices.eventsOf(orvelId, (revoked) => {
+        for (const { deviceId, socket } of this.lanesOf(orvelId)) {
+          if (deviceId === revoked) socket.disconnect();
+        }
+      }),
     };
   }
 
@@ -207,12 +224,15 @@ export class ControlLanes {
     return DONE;
   }
 
-  /** For the sender's other devices that are connected now. */
+  /** For the sender's other devices. Linked ones get it later when they are away. */
   private copy(from: Lane, envelope: Envelope): Answer {
     if (envelope.to !== from.orvelId) throw new Refusal("self_copy_to_other");
-    for (const lane of this.lanesOf(from.orvelId)) {
-      if (lane !== from) lane.socket.emit("envelope", { ...envelope, selfCopy: true });
+    const copy: Envelope = { ...envelope, selfCopy: true };
+    const lanes = this.lanesOf(from.orvelId);
+    for (const lane of lanes) {
+      if (lane !== from) lane.socket.emit("envelope", copy);
     }
+    this.devices.keep(from.orvelId, copy, (id) => lanes.some(({ deviceId }) => deviceId === id));
     return DONE;
   }
 

@@ -129,7 +129,8 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   function openLane(socket: Socket): void {
     try {
       const handshake = fieldsOf(socket.handshake.auth);
-      if (handshake.mailboxId === undefined) lanes.open(socket, handshake);
+      if (handshake.desktopPubKey !== undefined) lanes.devices.wait(socket, handshake);
+      else if (handshake.mailboxId === undefined) lanes.open(socket, handshake);
       else openMailboxLane(socket, handshake, { mailboxes, work: mailWork, controls, now });
     } catch (error) {
       refuse(socket, error instanceof Refusal ? error.code : "malformed", "auth");

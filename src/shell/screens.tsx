@@ -44,6 +44,8 @@ import { SearchScreen } from "@/screens/search/SearchScreen";
 import { AppIconScreen } from "@/screens/settings/AppIconScreen";
 import { BackupScreen } from "@/screens/settings/BackupScreen";
 import { DataExportScreen } from "@/screens/settings/DataExportScreen";
+import { DevicesScreen } from "@/screens/settings/DevicesScreen";
+import { KeysScreen } from "@/screens/settings/KeysScreen";
 import { NotificationsScreen } from "@/screens/settings/NotificationsScreen";
 import { PrivacyScreen } from "@/screens/settings/PrivacyScreen";
 import { RelaySettingsScreen } from "@/screens/settings/RelaySettingsScreen";
@@ -250,6 +252,8 @@ const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode 
   torConnection: () => <TorConnectionScreen onBack={pop} />,
   notifs: () => <NotificationsScreen onBack={pop} />,
   appIcon: () => <AppIconScreen onBack={pop} />,
+  devices: () => <DevicesScreen onBack={pop} />,
+  keys: () => <KeysScreen onBack={pop} />,
 };
 
 const openChannel = (channelId: string): void => push({ name: "channelFeed", channelId });

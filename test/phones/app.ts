@@ -8,6 +8,7 @@ import { files } from "@/platform/files";
 import { sendDeleteForEveryone, sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
+import * as linkedDevices from "@/socket/linkedDevices";
 import { retryFailedMessage } from "@/socket/outbox";
 import { introduceTo } from "@/socket/profile/broadcast";
 import { type MigrationResult, migrateHomeRelay } from "@/socket/relayMove";
@@ -292,6 +293,18 @@ export async function moveTo(onion: string | null): Promise<MigrationResult> {
   const { identity } = useIdentity.getState();
   if (!identity) throw new Error("no identity");
   return migrateHomeRelay(onion === null ? null : { onion }, identity);
+}
+
+/** As the page for them does. */
+export const { knownDevices } = linkedDevices;
+export const linkDesktop = (pubKey: string) => linkedDevices.linkDesktop(ownIdentity(), pubKey);
+export const fetchDevices = () => linkedDevices.fetchDevices(ownIdentity());
+export const revokeDevice = (id: string) => linkedDevices.revokeDevice(ownIdentity(), id);
+
+function ownIdentity() {
+  const { identity } = useIdentity.getState();
+  if (!identity) throw new Error("no identity");
+  return identity;
 }
 
 /** With everything that a post can have, every week. */

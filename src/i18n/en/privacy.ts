@@ -116,6 +116,8 @@ export const privacy = {
     title: "Linked devices",
     activeNow: "Active now",
     deviceKeyLabel: "DEVICE KEY",
+    desktopNotFound:
+      "This desktop no longer waits to be linked. Show a new code on it and scan that.",
     emptyDesc: "Link your desktop to sync conversations securely",
     emptyTitle: "No linked devices",
     infoDesc:

@@ -119,6 +119,8 @@ export const privacy: Translation<typeof english> = {
     title: "Dispositivos",
     activeNow: "Activo ahora",
     deviceKeyLabel: "CLAVE DEL DISPOSITIVO",
+    desktopNotFound:
+      "Este equipo ya no espera la vinculación. Muestra un código nuevo en él y escanéalo.",
     emptyDesc:
       "Vincula tu equipo de escritorio para sincronizar las conversaciones de forma segura",
     emptyTitle: "No hay dispositivos vinculados",

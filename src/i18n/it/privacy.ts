@@ -119,6 +119,8 @@ export const privacy: Translation<typeof english> = {
     title: "Dispositivi",
     activeNow: "Attivo ora",
     deviceKeyLabel: "CHIAVE DEL DISPOSITIVO",
+    desktopNotFound:
+      "Questo computer non aspetta più il collegamento. Mostra un nuovo codice e inquadralo.",
     emptyDesc: "Collega il tuo computer per sincronizzare le conversazioni in sicurezza",
     emptyTitle: "Nessun dispositivo collegato",
     infoDesc:

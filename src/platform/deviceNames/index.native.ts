@@ -1,5 +1,5 @@
 import { Platform } from "react-native";
-import type { DeviceNames } from "./types";
+import type { DeviceNames, SystemVersion } from "./types";
 
 const KEYS = ["Fingerprint", "Model", "Brand", "Manufacturer", "Hardware"];
 
@@ -7,3 +7,5 @@ export const deviceNames: DeviceNames = () => {
   const constants: Record<string, unknown> = { ...Platform.constants };
   return KEYS.map((key) => String(constants[key] ?? ""));
 };
+
+export const systemVersion: SystemVersion = () => String(Platform.Version);

@@ -1,3 +1,5 @@
-import type { DeviceNames } from "./types";
+import type { DeviceNames, SystemVersion } from "./types";
 
 export const deviceNames: DeviceNames = () => [];
+
+export const systemVersion: SystemVersion = () => "";

@@ -9,16 +9,18 @@ import { useTheme } from "@/theme";
 interface SettingsPageProps {
   title: string;
   onBack: () => void;
+  /** At the end of the title bar. */
+  right?: ReactNode;
   children: ReactNode;
 }
 
 /** Sections under a large title. */
-export function SettingsPage({ title, onBack, children }: SettingsPageProps) {
+export function SettingsPage({ title, onBack, right, children }: SettingsPageProps) {
   const { t } = useTheme();
   const { bottom } = useSafeAreaInsets();
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
-      <TopBar t={t} big title={title} left={<BackButton t={t} onPress={onBack} />} />
+      <TopBar t={t} big title={title} left={<BackButton t={t} onPress={onBack} />} right={right} />
       <ScrollView
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={{ paddingBottom: bottom + 24 }}

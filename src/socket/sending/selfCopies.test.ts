@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { copyIdentity, createIdentity, type Identity } from "@/crypto/identity";
-import { preKeyRelay, uploadPreKeys } from "@/crypto/prekeys";
+import { exportSpkForLinkedDevice, preKeyRelay, uploadPreKeys } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
-import { loadMessagesByChat } from "@/db/local";
+import { loadMessagesByChat, loadSpkSecret, saveSpkSecret } from "@/db/local";
 import { moveToProfile } from "@/runtime/profileWork";
 import { resetMessages, useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { requestRelay, setRelaySocket } from "../relaySocket";
-import { handleSelfCopy, sendSelfCopy } from "./selfCopies";
+import { handleSelfCopy, renewSelfSession, sendSelfCopy } from "./selfCopies";
 
 vi.mock("@/crypto/media", () => ({ persistEncryptedBlob: async () => "ok" }));
 
@@ -145,9 +145,49 @@ test("a chat that was deleted stays so, whatever the relay repeats", async () =>
     await deliver(device, [...fromPhone, ...fromDesktop]);
     expect(await textsOn(device)).toEqual([]);
   }
+  await use(phone);
+  await renewSelfSession(phone, socket.asSocket());
+  await deliver(phone, fromPhone);
+  expect(await textsOn(phone)).toEqual([]);
   await copy(phone, "third");
   await deliver(desktop);
   expect(await textsOn(desktop)).toEqual(["third"]);
+});
+
+test("whatever one desktop has answered, another reads on, and one linked later too", async () => {
+  await copy(phone, "first");
+  await deliver(desktop);
+  await copy(desktop, "answer");
+  await deliver(phone);
+
+  const slot = `late${runs}`;
+  await vault.unlock(slot);
+  const late = copyIdentity(phone, slot);
+  await use(phone);
+  await uploadPreKeys(phone, "phone"); // its keys are new since the first copy
+  await deliver(desktop);
+  await use(phone);
+  const spkId = await renewSelfSession(phone, socket.asSocket());
+  const spk = await loadSpkSecret(spkId);
+  const secret = exportSpkForLinkedDevice(phone.secretKey.slot, spk ?? "");
+  await use(late);
+  const { key, stored } = vault.openStored(slot, "x25519prekey", secret);
+  vault.release(key);
+  await saveSpkSecret(spkId, stored);
+
+  for (const [from, text] of [
+    [phone, "A"],
+    [desktop, "B"],
+    [late, "C"],
+    [phone, "D"],
+  ] as const) {
+    await copy(from, text);
+    const copies = takeCopies();
+    for (const device of [phone, desktop, late]) await deliver(device, copies);
+  }
+  expect(await textsOn(phone)).toEqual(["A", "B", "C", "D", "answer", "first"]);
+  expect(await textsOn(desktop)).toEqual(["A", "B", "C", "D", "answer", "first"]);
+  expect(await textsOn(late)).toEqual(["A", "B", "C", "D"]);
 });
 
 test("what is to vanish at once isn't copied", async () => {

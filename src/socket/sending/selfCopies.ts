@@ -1,6 +1,5 @@
 import {
   type DeviceSync,
-  decryptWithRatchet,
   encryptWithRatchet,
   envelopeForOwnDevices,
   type InnerMessage,
@@ -10,7 +9,6 @@ import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import {
-  cloneState,
   initRatchet,
   type RatchetSession,
   reviveRatchetState,
@@ -21,10 +19,10 @@ import { vault } from "@/crypto/vault";
 import { performX3DH } from "@/crypto/x3dh";
 import { setIdItem } from "@/db/idItems";
 import {
-  deleteOpkSecret,
   getMessage,
   guardProfile,
   isOpeningUsed,
+  loadFormerSessions,
   saveReceipt,
   saveSpkSecret,
   slotItem,
@@ -40,11 +38,13 @@ import { getSocket, type RelaySocket } from "../relaySocket";
 import { isOutdated, sessionText, withSessionLock } from "../sessions";
 import { answerOpening } from "../sessions/openingKeys";
 import { fetchBundle } from "../sessions/preKeyBundle";
+import { type OpenedText, Trial } from "../sessions/trial";
 import type { PayloadType } from "./payload";
 
 /**
- * What is written on one device shows on the user's others. They share one ratchet session, of the
- * identity with itself, and get the copies only while they are connected.
+ * What is written on one device shows on the user's others. Each of them writes in a session that it
+ * has opened itself, from the identity to itself, and names the opening in every copy: so whichever
+ * device comes later can still read it, and none is in the way of another's answer.
  */
 
 export const NO_SELF_COPY_TYPES: ReadonlySet<string> = new Set<PayloadType>([
@@ -89,20 +89,29 @@ const saveSelfRatchet = (orvelId: string, session: RatchetSession): Promise<void
  * A new session, not saved yet. It does without a one-time prekey, whose secret only one of the
  * devices would have, and maybe this one.
  */
-async function initSelfSession(identity: Identity, socket: RelaySocket): Promise<RatchetSession> {
+async function initSelfSession(
+  identity: Identity,
+  socket: RelaySocket,
+): Promise<RatchetSession & { x3dhInit: X3dhInit }> {
   if (getSocket() !== socket) throw new Error("socket_unavailable");
+  const checkProfile = guardProfile();
   const { signedPreKey } = await fetchBundle(identity.orvelId, null);
-  const { rootKey, myEphemeralPublicKeyB64 } = performX3DH(identity, {
+  checkProfile();
+  const { rootKey, myEphemeralPublicKeyB64: aliceEKB64 } = performX3DH(identity, {
     identityKeyB64: identity.publicKeyB64,
     signingPublicKeyB64: identity.signingPublicKeyB64,
     signedPreKey,
   });
   try {
+    const x3dhInit = { aliceEKB64, spkId: signedPreKey.keyId, opkId: null };
+    // Or a relay could bring back what was deleted here, by repeating our own copies.
+    await saveReceipt({
+      senderId: identity.orvelId,
+      envelopeId: aliceEKB64,
+      usedOpening: x3dhInit,
+    });
     const peerKey = fromB64(signedPreKey.publicKeyB64);
-    return {
-      ...initRatchet(identity.secretKey.slot, rootKey, peerKey, true),
-      x3dhInit: { aliceEKB64: myEphemeralPublicKeyB64, spkId: signedPreKey.keyId, opkId: null },
-    };
+    return { ...initRatchet(identity.secretKey.slot, rootKey, peerKey, true), x3dhInit };
   } finally {
     rootKey.fill(0);
   }
@@ -110,14 +119,26 @@ async function initSelfSession(identity: Identity, socket: RelaySocket): Promise
 
 async function sessionForCopy(identity: Identity, socket: RelaySocket): Promise<RatchetSession> {
   const held = await getSelfRatchet(identity);
-  if (held && !isOutdated(held)) return held;
+  // One without its opening comes from an earlier version.
+  if (held?.x3dhInit && !isOutdated(held)) return held;
   try {
     return await initSelfSession(identity, socket);
   } catch (error) {
-    if (held) return held;
+    if (held?.x3dhInit) return held;
     throw error;
   }
 }
+
+/**
+ * For a device that is to be linked: with the signed prekey of which this gives the id, it reads
+ * every copy from now on.
+ */
+export const renewSelfSession = (identity: Identity, socket: RelaySocket): Promise<number> =>
+  withSessionLock(identity.orvelId, async () => {
+    const session = await initSelfSession(identity, socket);
+    await saveSelfRatchet(identity.orvelId, session);
+    return session.x3dhInit.spkId;
+  });
 
 /** Never fails: a copy that can't be sent is dropped. */
 export async function sendSelfCopy(
@@ -158,10 +179,10 @@ export async function handleSelfCopy(
     const box = { ciphertextB64: ciphertext, nonceB64: nonce };
     const inner = openEnvelope(box, identity.publicKey, identity.secretKey);
     if (inner?.from !== identity.orvelId || !inner.selfCopy) return;
-    if (inner.deviceSync) await keepPreKey(inner.deviceSync, identity);
-    else if (carriesMessage(inner)) {
-      await withSessionLock(identity.orvelId, () => takeCopy(inner, identity, id));
-    }
+    await withSessionLock(identity.orvelId, async () => {
+      if (inner.deviceSync) await keepPreKey(inner.deviceSync, identity);
+      else if (carriesMessage(inner)) await takeCopy(inner, identity, id);
+    });
   } catch {}
 }
 
@@ -170,6 +191,8 @@ async function keepPreKey({ spkId, spkSecretB64 }: DeviceSync, identity: Identit
   const { key, stored } = vault.openStored(identity.secretKey.slot, "x25519prekey", spkSecretB64);
   vault.release(key);
   await saveSpkSecret(spkId, stored);
+  // A device that is linked from now on has no older one to read this one's copies with.
+  await ss.delete(sessionItem(identity));
 }
 
 async function takeCopy(
@@ -178,78 +201,49 @@ async function takeCopy(
   envelopeId: string,
 ): Promise<void> {
   const checkProfile = guardProfile();
-  const spend = async (opening: X3dhInit | undefined) => {
-    checkProfile();
-    await spendOpening(opening, identity, envelopeId);
-  };
-  const held = await getSelfRatchet(identity);
+  const read = await readCopy(inner, identity);
   checkProfile();
-  const known = held && readInHeld(held, inner);
-  if (known) {
-    await showCopy(known.text);
-    await saveSelfRatchet(identity.orvelId, known.session);
-    await spend(held.x3dhInit);
-    return;
+  if (!read) return;
+  const { text, session, from, usedOpening } = read;
+  await showCopy(text);
+  checkProfile();
+  await saveReceipt({
+    senderId: identity.orvelId,
+    envelopeId,
+    usedOpening,
+    session: { text: sessionText(session), from, becomesCurrent: false, readAt: Date.now() },
+  });
+  if (usedOpening && usedOpening.opkId !== null) {
+    await forgetMirroredOpk(identity.secretKey.slot, usedOpening.opkId);
   }
-  const opened = await readOpening(held, inner, identity);
-  checkProfile();
-  if (!opened || !(await showCopy(opened.text))) return;
-  // Two devices that have both opened a session agree on one of them.
-  const pending = held?.x3dhInit;
-  if (pending && opened.opening.aliceEKB64 > pending.aliceEKB64) return;
-  await saveSelfRatchet(identity.orvelId, opened.session);
-  await spend(opened.opening);
-  await spend(pending);
 }
 
-/** Or a relay could bring back what was deleted, by repeating what began in that session. */
-async function spendOpening(
-  opening: X3dhInit | undefined,
-  { orvelId }: Identity,
-  envelopeId: string,
-): Promise<void> {
-  if (!opening) return;
-  await saveReceipt({ senderId: orvelId, envelopeId, usedOpening: opening });
-}
-
-interface Read {
-  text: string;
-  session: RatchetSession;
-}
-
-function read(session: RatchetSession, { ratchet }: InnerMessage): Read | null {
-  const text = decryptWithRatchet(session, ratchet);
-  return text === null ? null : { text, session };
+interface ReadCopy extends OpenedText {
+  /** Where the session was stored until now; null for a new one. */
+  from: number | null;
+  usedOpening?: X3dhInit;
 }
 
 /** Copies that came while this device was off are lost, however many. */
-function readInHeld(held: RatchetSession, inner: InnerMessage): Read | null {
-  const { x3dhInit: _, ...session } = cloneState(held); // answered by this very copy
-  try {
-    return read(session, inner);
-  } catch {
-    return null;
-  }
-}
-
-async function readOpening(
-  held: RatchetSession | null,
-  inner: InnerMessage,
-  identity: Identity,
-): Promise<(Read & { opening: X3dhInit }) | null> {
-  const { x3dh, ratchet } = inner;
-  // A relay may send our own copy back.
-  if (!x3dh || x3dh.aliceEKB64 === held?.x3dhInit?.aliceEKB64) return null;
+async function readCopy(inner: InnerMessage, identity: Identity): Promise<ReadCopy | null> {
   const { orvelId, publicKeyB64, secretKey } = identity;
+  const { x3dh, ratchet } = inner;
+  const trial = new Trial(inner, Number.POSITIVE_INFINITY);
+  for (const { id, text } of await loadFormerSessions(orvelId)) {
+    const read = trial.in(reviveRatchetState(text, secretKey.slot));
+    if (read) return { ...read, from: id };
+  }
+  if (trial.isSpent) return null;
+  if (!x3dh) {
+    const own = await getSelfRatchet(identity);
+    const answer = own && trial.in(own);
+    return answer && { ...answer, from: null };
+  }
   if (await isOpeningUsed(orvelId, x3dh)) return null;
   const answer = await answerOpening(identity, publicKeyB64, x3dh, ratchet.ratchetKeyB64, (begun) =>
-    read(begun, inner),
+    trial.in(begun),
   );
-  if (answer && x3dh.opkId !== null) {
-    await deleteOpkSecret(x3dh.opkId);
-    await forgetMirroredOpk(secretKey.slot, x3dh.opkId);
-  }
-  return answer && { ...answer.result, opening: x3dh };
+  return answer && { ...answer.result, from: null, usedOpening: x3dh };
 }
 
 function parseCopy(text: string): Omit<SelfCopyPayload, "type" | "selfCopy"> | null {
@@ -262,15 +256,14 @@ function parseCopy(text: string): Omit<SelfCopyPayload, "type" | "selfCopy"> | n
   return { msgId, chatId, inner, sentAt: isNumber(sentAt) ? sentAt : Date.now() };
 }
 
-/** False for a message that this device has already, and so may have sent itself. */
-async function showCopy(text: string): Promise<boolean> {
+async function showCopy(text: string): Promise<void> {
   const checkProfile = guardProfile();
   const copy = parseCopy(text);
-  if (!copy) return true;
+  if (!copy) return;
   const { msgId, chatId, inner, sentAt } = copy;
-  if (await getMessage(msgId)) return false;
+  if (await getMessage(msgId)) return;
   const { type, text: body, replyToId, expiresAt } = parseRecord(inner) ?? {};
-  if (isText(type) && NO_SELF_COPY_TYPES.has(type)) return true;
+  if (isText(type) && NO_SELF_COPY_TYPES.has(type)) return;
   const resolved = await resolveReceivedText(isText(body) ? body : inner, randomUuid());
   checkProfile();
   await useMessages.getState().append({
@@ -284,5 +277,4 @@ async function showCopy(text: string): Promise<boolean> {
     type: resolved.type ?? (isText(type) ? type : "text"),
   });
   fetchInBackground(chatId, blobsOf(resolved));
-  return true;
 }

@@ -1,0 +1,85 @@
+import { useTranslation } from "react-i18next";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import { Card } from "@/components/Card";
+import { EmptyState } from "@/components/EmptyState";
+import { IconButton } from "@/components/IconButton";
+import { PrimaryButton } from "@/components/PrimaryButton";
+import { useTheme } from "@/theme";
+import { DesktopQrScanner } from "./devices/DesktopQrScanner";
+import { DeviceRow, OwnDeviceRow } from "./devices/DeviceRows";
+import { LinkDialog } from "./devices/LinkDialog";
+import { useDesktopLink } from "./devices/useDesktopLink";
+import { useLinkedDevices } from "./devices/useLinkedDevices";
+import { SettingsPage } from "./SettingsPage";
+
+/** The desktops that share the identity. */
+export function DevicesScreen({ onBack }: { onBack: () => void }) {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  const { devices, isLoading, revokingId, load, handleRevoke } = useLinkedDevices();
+  const link = useDesktopLink(() => void load());
+  const openScanner = () => void link.handleOpenScanner();
+  return (
+    <SettingsPage
+      title={translate("devices.title")}
+      onBack={onBack}
+      right={
+        <IconButton
+          t={t}
+          icon="Plus"
+          label={translate("devices.linkDesktopBtn").replace("+ ", "")}
+          onPress={openScanner}
+        />
+      }
+    >
+      <View style={styles.content}>
+        <Card t={t}>
+          <AppText t={t} kind="secondary">
+            {translate("devices.infoDesc")}
+          </AppText>
+        </Card>
+        {link.fault ? (
+          <Card t={t} style={{ borderColor: t.danger }}>
+            <AppText t={t} role="alert" numberOfLines={4} color={t.danger}>
+              {link.fault}
+            </AppText>
+          </Card>
+        ) : null}
+        <OwnDeviceRow />
+        {devices.length === 0 && isLoading ? <ActivityIndicator color={t.accent} /> : null}
+        {devices.length === 0 && !isLoading ? (
+          <EmptyState
+            t={t}
+            icon="Monitor"
+            title={translate("devices.emptyTitle")}
+            text={translate("devices.emptyDesc")}
+          />
+        ) : null}
+        {devices.map((device) => (
+          <DeviceRow
+            key={device.id}
+            device={device}
+            isRevoking={device.id === revokingId}
+            disabled={revokingId !== null}
+            onRevoke={() => handleRevoke(device)}
+          />
+        ))}
+        <PrimaryButton t={t} label={translate("devices.linkDesktopBtn")} onPress={openScanner} />
+      </View>
+      <DesktopQrScanner
+        visible={link.isScanning}
+        onClose={link.closeScanner}
+        onCode={link.readCode}
+      />
+      <LinkDialog
+        pendingLink={link.pendingLink}
+        isLinking={link.isLinking}
+        onCancel={link.handleCancelLink}
+        onConfirm={() => void link.handleConfirmLink()}
+      />
+    </SettingsPage>
+  );
+}
+
+const styles = StyleSheet.create({ content: { gap: 12, padding: 16 } });
