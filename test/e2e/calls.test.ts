@@ -103,20 +103,25 @@ test("who declines with a few words sends them", async () => {
 });
 
 test("three talk in a group, two of whom have joined at once", async () => {
-  await anna.evaluate(async (members) => {
-    const { addByOrvelId } = inApp<typeof useContacts>("useContacts").getState();
-    await addByOrvelId(members[2] ?? "");
-    const { createGroup } = inApp<typeof useGroups>("useGroups").getState();
-    const { id } = await createGroup("Friends", members, "#05b875");
-    const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
-    const send = inApp<typeof sendGroupMessage>("sendGroupMessage");
-    if (identity) await send({ identity, groupId: id, plaintext: "Hello" });
-  }, ids);
-  await Promise.all([anna, ben].map((page) => press(page, "Back")));
   const all = [anna, ben, carla];
+  await Promise.all(all.map((page) => page.reload())); // a second try begins like the first one
+  const name = `Friends ${Date.now()}`;
+  await anna.getByRole("tab", { name: /communities/i }).waitFor();
+  await anna.evaluate(
+    async ([groupName, members]) => {
+      const { addByOrvelId } = inApp<typeof useContacts>("useContacts").getState();
+      await addByOrvelId(members[2] ?? "");
+      const { createGroup } = inApp<typeof useGroups>("useGroups").getState();
+      const { id } = await createGroup(groupName, members, "#05b875");
+      const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
+      const send = inApp<typeof sendGroupMessage>("sendGroupMessage");
+      if (identity) await send({ identity, groupId: id, plaintext: "Hello" });
+    },
+    [name, ids] as const,
+  );
   for (const page of all) {
     await page.getByRole("tab", { name: /communities/i }).click();
-    await page.getByText("Friends", { exact: true }).click();
+    await page.getByText(name, { exact: true }).click();
   }
   await press(anna, "Start group call");
   await Promise.all([ben, carla].map((page) => press(page, "Join the voice call")));
