@@ -63,12 +63,17 @@ const hear = (page: Page, others = 1, kinds: readonly string[] = ["audio"]) =>
         const inbound = stats.find((one) => one.type === "inbound-rtp" && one.kind === kind);
         return inbound?.packetsReceived ?? 0;
       };
-      while (peers().length < count) await rest();
-      for (const peer of peers()) {
-        for (const kind of wanted) {
-          const before = await packetsOf(peer, kind);
-          while ((await packetsOf(peer, kind)) < before + 10) await rest();
-        }
+      const before = new Map<RTCPeerConnection, number[]>(); // a connection may be replaced meanwhile
+      const hasMore = async (peer: RTCPeerConnection): Promise<boolean> => {
+        const now = await Promise.all(wanted.map((kind) => packetsOf(peer, kind)));
+        const first = before.get(peer) ?? now;
+        before.set(peer, first);
+        return now.every((packets, i) => packets >= (first[i] ?? 0) + 10);
+      };
+      for (;;) {
+        const more = await Promise.all(peers().map(hasMore));
+        if (more.length >= count && more.every(Boolean)) return;
+        await rest();
       }
     },
     [others, kinds] as const,
