@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect } from "react";
-import { Keyboard, Modal, StatusBar, StyleSheet, View } from "react-native";
+import type { ReactNode } from "react";
+import { StatusBar, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { acceptGroupCall, declineGroupCall } from "@/calls/group";
 import { acceptCall, endCall } from "@/calls/oneToOne";
@@ -9,6 +9,7 @@ import { IncomingGroupCallScreen } from "@/screens/calls/group/IncomingGroupCall
 import { IncomingCallScreen } from "@/screens/calls/IncomingCallScreen";
 import { useCall } from "@/store/call";
 import { useGroupCall } from "@/store/groupCall";
+import { CoverWindow } from "./CoverWindow";
 import type { CallScreenName } from "./callScreens";
 
 /** The window goes by itself once the call is forgotten. */
@@ -38,26 +39,15 @@ const SCREENS: Record<CallScreenName, () => ReactNode> = {
   groupCall: () => <GroupCallScreen onClose={nothing} />,
 };
 
-/** Lies also over the sheets and dialogs that were open when it rang. Black in both palettes. */
+/** Black in both palettes. */
 export function CallWindow({ screen }: { screen: CallScreenName }) {
-  const { top, bottom } = useSafeAreaInsets();
-  useEffect(Keyboard.dismiss, []);
+  const { bottom } = useSafeAreaInsets();
   return (
-    <Modal statusBarTranslucent visible animationType="none" onRequestClose={nothing}>
+    <CoverWindow ground="#000000">
       <StatusBar barStyle="light-content" />
-      {/* A page gives the focus to what comes first: a key that was meant for a text declines no call. */}
-      <View tabIndex={-1} style={styles.focus} />
-      <View style={styles.desk}>
-        <View style={[styles.phone, { paddingTop: top, paddingBottom: bottom }]}>
-          {SCREENS[screen]()}
-        </View>
-      </View>
-    </Modal>
+      <View style={[styles.screen, { paddingBottom: bottom }]}>{SCREENS[screen]()}</View>
+    </CoverWindow>
   );
 }
 
-const styles = StyleSheet.create({
-  focus: { position: "absolute", width: 0, height: 0 },
-  desk: { flex: 1, alignItems: "center", backgroundColor: "#000000" },
-  phone: { flex: 1, width: "100%", maxWidth: 480, overflow: "hidden" },
-});
+const styles = StyleSheet.create({ screen: { flex: 1 } });

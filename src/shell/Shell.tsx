@@ -1,8 +1,10 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { RoomAbove } from "@/components/AboveKeyboard";
 import { Icon } from "@/components/Icon";
+import { ShownContext } from "@/components/shown";
+import { backKey } from "@/platform/backKey";
 import { BAR_ROOM } from "@/screens/calls/FloatingBar";
 import { OnboardingScreen } from "@/screens/identity/onboarding/OnboardingScreen";
 import { LockScreen } from "@/screens/lock/LockScreen";
@@ -22,6 +24,7 @@ import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { CallBar } from "./CallBar";
 import { CallWindow } from "./CallWindow";
+import { CoverWindow } from "./CoverWindow";
 import {
   type CallScreenName,
   chooseCallBar,
@@ -46,6 +49,7 @@ import { panic, useWiping } from "./wiping";
 
 /** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
 export function Shell({ storage }: { storage: StorageState }) {
+  const { t } = useTheme();
   const [isStorageLocked, setStorageLocked] = useState(storage === "locked");
   const onboarding = useOnboarding();
   const lock = useLock();
@@ -92,7 +96,7 @@ export function Shell({ storage }: { storage: StorageState }) {
     } catch {} // not in the decoy, and not without Tor
   };
   const unlockStorage = async () => setStorageLocked(!(await startOver()));
-  const draw: Record<Exclude<FullScreen, CallScreenName>, () => React.ReactNode> = {
+  const draw: Record<Exclude<FullScreen, CallScreenName>, () => ReactNode> = {
     wiping: () => <WipingScreen />,
     storageLocked: () => (
       <StorageLockedScreen
@@ -116,20 +120,36 @@ export function Shell({ storage }: { storage: StorageState }) {
     updateRequired: () => <UpdateRequiredScreen minVersion={minVersion ?? ""} />,
     networkError: () => <NetworkErrorScreen onRetry={retryNetwork} />,
   };
-  return (
+  const isCovered = screen !== null && isCover(screen);
+  const cover = isCovered && !isCallScreen(screen) ? screen : null;
+  const besideCall = (content: ReactNode, isOnTop: boolean) => (
     <View style={styles.all}>
-      <View style={[styles.all, callBar && { marginTop: BAR_ROOM }]}>
-        <RoomAbove value={callBar ? BAR_ROOM : 0}>
-          {screen === null || isCover(screen) ? <Places isCovered={screen !== null} /> : null}
-        </RoomAbove>
-        <TrimHost />
-        {screen === null || isCallScreen(screen) ? null : (
-          <View style={StyleSheet.absoluteFill}>{draw[screen]()}</View>
-        )}
-      </View>
-      {isCallScreen(screen) ? <CallWindow screen={screen} /> : null}
-      {callBar ? <CallBar kind={callBar} hidesName={screen !== null} /> : null}
+      <View style={[styles.all, callBar && { marginTop: BAR_ROOM }]}>{content}</View>
+      {callBar && isOnTop ? <CallBar kind={callBar} hidesName={screen !== null} /> : null}
     </View>
+  );
+  return (
+    <>
+      {besideCall(
+        screen === null || isCovered ? (
+          <ShownContext value={!isCovered}>
+            <RoomAbove value={callBar ? BAR_ROOM : 0}>
+              <Places isCovered={isCovered} />
+            </RoomAbove>
+            <TrimHost />
+          </ShownContext>
+        ) : (
+          draw[screen]()
+        ),
+        cover === null,
+      )}
+      {cover ? (
+        <CoverWindow ground={t.bg} onBack={backKey.leaveApp}>
+          {besideCall(draw[cover](), true)}
+        </CoverWindow>
+      ) : null}
+      {isCallScreen(screen) ? <CallWindow screen={screen} /> : null}
+    </>
   );
 }
 

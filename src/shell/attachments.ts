@@ -17,7 +17,7 @@ import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { MessageAttachment } from "@/types/message";
 import type { MultiPreviewAsset } from "@/types/pickedMedia";
-import { withPickingGuard } from "@/utils/picking";
+import { isPicking, withPickingGuard } from "@/utils/picking";
 import { pop, push } from "./navigation";
 
 /** What is sent to a chat from the screens above it. */
@@ -34,7 +34,7 @@ export async function handleFilePick(
   conversation: Conversation,
   onSeveral: (documents: PickedFile[]) => void,
 ): Promise<void> {
-  if (refusedByZeroTrust(conversation.chatId)) return;
+  if (isPicking() || refusedByZeroTrust(conversation.chatId)) return; // pressed twice
   const documents = await withPickingGuard(pickers.pickDocuments);
   const [file] = documents;
   if (documents.length > 1) return onSeveral(documents);

@@ -75,3 +75,20 @@ test("a trimmed video arrives as long as it was left, and with its sound", async
   expect(played.seconds).toBeLessThan(4.1);
   expect(played.sound).toBeGreaterThan(0);
 });
+
+test("what lies open is covered while the app is left, and is as it was afterwards", async () => {
+  const leave = (isLeft: boolean) =>
+    anna.evaluate((hidden) => {
+      Object.defineProperty(document, "hidden", { configurable: true, value: hidden });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, isLeft);
+  const buffer = await anna.screenshot({ type: "jpeg" });
+  await attach("Photo", { name: "a.jpg", mimeType: "image/jpeg", buffer });
+  const caption = anna.getByPlaceholder("Add a caption…");
+  await caption.fill("Half a sentence");
+  await leave(true);
+  await anna.getByText("CORVANE SECURE SESSION").click({ trial: true }); // nothing lies over it
+  await leave(false);
+  await caption.click();
+  expect(await caption.inputValue()).toBe("Half a sentence");
+});

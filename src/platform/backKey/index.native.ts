@@ -6,4 +6,5 @@ export const backKey: BackKey = {
     const subscription = BackHandler.addEventListener("hardwareBackPress", listener);
     return () => subscription.remove();
   },
+  leaveApp: () => BackHandler.exitApp(),
 };

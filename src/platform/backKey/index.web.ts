@@ -23,4 +23,5 @@ export const backKey: BackKey = {
       window.removeEventListener("popstate", pressed);
     };
   },
+  leaveApp() {}, // it is the Escape key, which closes no page
 };

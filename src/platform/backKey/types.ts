@@ -5,4 +5,6 @@ export interface BackKey {
    * leaves the app. Returns the function that stops listening.
    */
   onPress(listener: () => boolean): () => void;
+  /** What the phone does by itself. A window that lies over the app hears the key alone. */
+  leaveApp(): void;
 }

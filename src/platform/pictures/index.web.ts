@@ -3,21 +3,13 @@ import { files } from "../files";
 import { refuseHuge } from "./refuseHuge";
 import type { PictureStep, Pictures } from "./types";
 
-async function decode(address: string): Promise<HTMLImageElement> {
+async function read(uri: string): Promise<ImageBitmapSource> {
+  if (uri.startsWith("file://")) return new Blob([new Uint8Array(await files.readBytes(uri))]);
+  if (!/^(data|blob):/.test(uri)) throw new Error("not a picture of this device");
   const image = new Image();
-  image.src = address;
+  image.src = uri;
   await image.decode();
   return image;
-}
-
-async function read(uri: string): Promise<HTMLImageElement> {
-  if (uri.startsWith("file://")) {
-    const bytes = new Uint8Array(await files.readBytes(uri));
-    const address = URL.createObjectURL(new Blob([bytes]));
-    return decode(address).finally(() => URL.revokeObjectURL(address));
-  }
-  if (!/^(data|blob):/.test(uri)) throw new Error("not a picture of this device");
-  return decode(uri);
 }
 
 function canvasOf(width: number, height: number) {
@@ -84,10 +76,15 @@ export const pictures: Pictures = {
   edit: (uri, steps, { quality, to }) =>
     guarded("pictures", "edit", async () => {
       await refuseHuge(uri);
-      const source = await read(uri);
-      const { canvas, context } = canvasOf(source.naturalWidth, source.naturalHeight);
+      const [first, ...others] = steps;
+      // A large picture is never unfolded whole when it is to be small.
+      const resizeWidth = first && "resizeToWidth" in first ? first.resizeToWidth : undefined;
+      const options = resizeWidth ? { resizeWidth, resizeQuality: "high" as const } : {};
+      const source = await createImageBitmap(await read(uri), options);
+      const { canvas, context } = canvasOf(source.width, source.height);
       context.drawImage(source, 0, 0);
-      const edited = steps.reduce(apply, canvas);
+      source.close();
+      const edited = (resizeWidth ? others : steps).reduce(apply, canvas);
       const target = to ?? `${files.cacheDirectory}pictures/${crypto.randomUUID()}.jpg`;
       await files.writeBytes(target, await jpeg(edited, quality));
       return { uri: target, width: edited.width, height: edited.height };

@@ -8,6 +8,7 @@ import {
   useWindowDimensions,
   View,
 } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { ErrorBoundary } from "@/components/ErrorBoundary";
 import { GhostButton } from "@/components/GhostButton";
@@ -35,11 +36,15 @@ const GAP = 6;
 const MARGIN = 12;
 const CONNECTION_TEXT = "Could not connect to the GIF service. Check your internet connection.";
 
+/** What composers leave free at their end, for the navigation bar. The panel lies there too. */
+const useRoomBelow = (): number => useSafeAreaInsets().bottom + 12;
+
 /** A panel under the composer. It keeps what was searched for while it is hidden. */
 export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { height } = useWindowDimensions();
+  const room = useRoomBelow();
   const [tab, setTab] = useState<Tab>("gifs");
   const gifs = useGifSearch(visible && tab === "gifs");
   if (!visible) return null;
@@ -52,7 +57,8 @@ export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerPr
       style={[
         styles.panel,
         {
-          height: Math.max(300, Math.round(height * 0.46)),
+          height: Math.max(300, Math.round(height * 0.46)) + room,
+          marginBottom: -room,
           backgroundColor: t.surface,
           borderTopColor: t.divider,
         },
@@ -115,6 +121,7 @@ interface GifsProps {
 function Gifs({ search, onSelect }: GifsProps) {
   const { t } = useTheme();
   const { width } = useWindowDimensions();
+  const paddingBottom = useRoomBelow();
   const { state } = search;
   if (!state || state.kind === "loading") {
     return (
@@ -166,7 +173,7 @@ function Gifs({ search, onSelect }: GifsProps) {
       keyExtractor={({ id }, place) => `${id} ${place}`}
       keyboardShouldPersistTaps="handled"
       columnWrapperStyle={styles.columns}
-      contentContainerStyle={styles.grid}
+      contentContainerStyle={[styles.grid, { paddingBottom }]}
       renderItem={({ item }) => <Gif gif={item} width={cellWidth} onSelect={onSelect} />}
     />
   );
@@ -199,14 +206,15 @@ function Gif({ gif, width, onSelect }: GifProps) {
 
 function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
   const { t } = useTheme();
+  const paddingBottom = useRoomBelow();
   return (
     <FlatList
       data={VAULT_PACK}
       numColumns={4}
       keyExtractor={({ key }) => key}
       keyboardShouldPersistTaps="handled"
-      columnWrapperStyle={styles.columns}
-      contentContainerStyle={styles.grid}
+      columnWrapperStyle={styles.stickers}
+      contentContainerStyle={[styles.grid, styles.stickers, { paddingBottom }]}
       renderItem={({ item: { key, label } }) => (
         <Pressable
           role="button"
@@ -218,7 +226,9 @@ function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
             pressed && styles.pressed,
           ]}
         >
-          <VaultSticker stickerKey={key} size={72} />
+          <View style={styles.drawn}>
+            <VaultSticker stickerKey={key} size={72} />
+          </View>
         </Pressable>
       )}
     />
@@ -227,17 +237,20 @@ function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
 
 const styles = StyleSheet.create({
   panel: { marginTop: 8, borderTopWidth: 1 },
-  header: { flexDirection: "row", gap: 8, paddingHorizontal: MARGIN, paddingTop: 10 },
+  header: { flexDirection: "row", gap: 8, paddingHorizontal: MARGIN, paddingVertical: 10 },
   tab: { minHeight: 36, justifyContent: "center", paddingHorizontal: 16, borderRadius: 18 },
-  search: { gap: 6, paddingHorizontal: MARGIN, paddingTop: 10 },
+  search: { gap: 6, paddingHorizontal: MARGIN, paddingBottom: 10 },
   notice: { flex: 1, alignItems: "center", justifyContent: "center", gap: 8, padding: 16 },
   centred: { textAlign: "center" },
   retry: { alignSelf: "center" },
-  grid: { gap: GAP, paddingHorizontal: MARGIN, paddingVertical: 10 },
+  grid: { gap: GAP, paddingHorizontal: MARGIN },
   columns: { gap: GAP },
   gif: { borderRadius: 10, overflow: "hidden" },
   fill: { flex: 1 },
   pressed: { opacity: 0.7 },
+  stickers: { gap: 8 },
+  /** Words of a sticker are as wide at any size. */
+  drawn: { transform: [{ scale: 0.8 }] },
   sticker: {
     flex: 1,
     aspectRatio: 1,

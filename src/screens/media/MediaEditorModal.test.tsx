@@ -130,8 +130,17 @@ test("a mirrored picture stays covered, and no empty text is sent with it", asyn
   await press("Mirror");
   await isReady();
   await press("Add text");
+  const written = () => screen.queryAllByLabelText("texto").length;
+  expect(written()).toBe(1);
+  const seen: number[] = [];
+  const look: Detour = async (capture) => {
+    seen.push(written());
+    return capture();
+  };
+  setFault("viewCapture", look);
   await press("Send message");
   const { rows } = await sent(editor);
+  expect(seen).toEqual([0]);
   expect([80, 200, 330].map((x) => blackParts(rows, x))).toEqual([2, 2, 3]);
 });
 

@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
@@ -15,6 +16,7 @@ import {
   press,
   writePhoto,
 } from "../../../test/editing";
+import { microphone } from "../../../test/fakeMicrophone";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { ViewOnceSendScreen } from "./ViewOnceSendScreen";
 
@@ -109,4 +111,23 @@ test("a video that is too large is refused, and one that is left before it is re
   await isSettled();
   expect(bubbles()).toEqual([]);
   expect(onSent).not.toHaveBeenCalled();
+});
+
+test("a voice note ends when the app is left, and nothing of it stays but the item", async () => {
+  const { onSent, bubbles } = await open();
+  await press("AUDIO ↗");
+  await userEvent.click(await screen.findByRole("button", { name: "Record voice note" }));
+  await screen.findByText("00:01");
+  vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  document.dispatchEvent(new Event("visibilitychange"));
+  await screen.findByText("Ready · send or discard");
+  expect(microphone.isOn()).toBe(false);
+
+  await press("Send");
+  await waitFor(() => expect(onSent).toHaveBeenCalledOnce());
+  cleanup();
+  const copies = async () =>
+    (await files.list(files.cacheDirectory)).filter((name) => name.endsWith(".m4a"));
+  await waitFor(async () => expect(await copies()).toHaveLength(1));
+  expect(bubbles()[0]?.mediaUri).toContain((await copies())[0]);
 });

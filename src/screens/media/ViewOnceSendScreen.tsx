@@ -10,6 +10,7 @@ import { pickers } from "@/platform/pickers";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import type { Picture } from "@/platform/pictures/types";
+import type { RecordedFile } from "@/platform/recorder/types";
 import { stripVideoMetadata } from "@/platform/videoTrim";
 import { checkViewOnce, sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
 import { zeroTrustBlocks } from "@/store/contacts";
@@ -24,7 +25,7 @@ import { usePictureWork } from "./editor/usePictureWork";
 import { ConfirmPhoto } from "./viewOnce/ConfirmPhoto";
 import { PhotoEditor } from "./viewOnce/PhotoEditor";
 import { SelectMedia } from "./viewOnce/SelectMedia";
-import { type Recording, VoiceItem } from "./viewOnce/VoiceItem";
+import { VoiceItem } from "./viewOnce/VoiceItem";
 
 const PHOTO_WIDTH = 1080;
 const PHOTO_QUALITY = 0.88;
@@ -120,7 +121,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
       }
     });
   };
-  const sendRecording = ({ uri, durationMs }: Recording) =>
+  const sendRecording = ({ uri, durationMs }: RecordedFile) =>
     send({ kind: "audio", durationMs }, () => copyForItem(uri, "m4a"));
 
   return (

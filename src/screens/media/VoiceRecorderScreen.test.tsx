@@ -19,7 +19,8 @@ afterEach(async () => {
 });
 
 test("a recording is an MPEG-4 file that plays, and can be sent until somebody takes it", async () => {
-  const onSend = vi.fn<(uri: string, durationMs: number) => void>();
+  const answers = [false, true];
+  const onSend = vi.fn((_uri: string, _durationMs: number) => answers.shift());
   const { unmount } = await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={onSend} />);
   await press("Record voice note");
   await screen.findByText("00:01");
@@ -29,11 +30,7 @@ test("a recording is an MPEG-4 file that plays, and can be sent until somebody t
   await screen.findByText("Playing…");
   await screen.findByText("Send"); // it has ended by itself
 
-  await press("Send");
-  await press("Send");
-  expect(onSend).toHaveBeenCalledOnce();
-  await pause(1_000); // a caller that refuses leaves the page open
-  await press("Send");
+  for (let i = 0; i < 3; i++) await press("Send");
   expect(onSend).toHaveBeenCalledTimes(2);
   const [uri = "", durationMs = 0] = onSend.mock.lastCall ?? [];
   expect(durationMs).toBeGreaterThan(1_000);
@@ -43,11 +40,11 @@ test("a recording is an MPEG-4 file that plays, and can be sent until somebody t
 });
 
 test("the microphone ends with its screen, and nothing of the recording is left", async () => {
-  const page = <VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />;
+  const page = <VoiceRecorderScreen onBack={() => {}} onSend={() => false} />;
   const first = await renderScreen(page);
   await press("Record voice note");
   await press("Stop recording");
-  await screen.findByRole("button", { name: "Play" });
+  await press("Send"); // which is refused
   first.unmount();
   await waitFor(async () => expect(await recordings()).toEqual([]));
 

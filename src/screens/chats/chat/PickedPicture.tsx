@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { useIsShown } from "@/components/shown";
+import { useOpening } from "@/components/useOpening";
 import { type EditedImage, MediaEditorModal } from "@/screens/media/MediaEditorModal";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendMedia } from "@/socket/sendMedia";
@@ -22,7 +22,7 @@ export function PickedPicture({ conversation, onSent }: PickedPictureProps) {
   const { chatId } = conversation;
   const contact = conversation.kind === "contact" ? conversation.contact : null;
   const picked = useMessages((s) => s.pendingMediaUri[chatId]);
-  const isShown = useIsShown();
+  const isOpen = useOpening(picked !== undefined);
 
   const close = (kept?: string) => {
     useMessages.getState().setPendingMedia(chatId, null);
@@ -47,7 +47,7 @@ export function PickedPicture({ conversation, onSent }: PickedPictureProps) {
   return (
     <MediaEditorModal
       t={t}
-      visible={isShown}
+      visible={isOpen}
       imageUri={picked}
       captionPlaceholder={translate("chat.addCaption")}
       allowViewOnce={contact !== null}

@@ -19,12 +19,13 @@ export function VoiceNote({ chatId, visible, onClose, onSent }: VoiceNoteProps) 
   const { top } = useSafeAreaInsets();
   const send = (uri: string, durationMs: number) => {
     const { identity } = useIdentity.getState();
-    if (!identity || refusedByZeroTrust(chatId)) return;
+    if (!identity || refusedByZeroTrust(chatId)) return false;
     onClose();
     onSent();
     const body = `[audio:${Math.max(1, Math.round(durationMs / 1000))}s]`;
     const draft = { type: "audio", body, mediaUri: uri };
     void sendAndTell(() => sendMedia({ identity, chatId, draft }));
+    return true;
   };
   return (
     <Modal statusBarTranslucent visible={visible} animationType="slide" onRequestClose={onClose}>

@@ -4,7 +4,7 @@ import { AppText } from "@/components/AppText";
 import type { IconName } from "@/components/icons";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
-import type { ThemePalette } from "@/theme";
+import { type ThemePalette, VAULT_DARK } from "@/theme";
 import { RoundButton } from "./RoundButton";
 import type { EditorMode } from "./useDrawing";
 
@@ -108,7 +108,7 @@ export function CaptionBar({
   return (
     <View style={styles.captionBar}>
       <TextField
-        t={t}
+        t={{ ...VAULT_DARK, accent: t.accent }} // as all that lies on black
         multiline
         value={caption}
         placeholder={placeholder}

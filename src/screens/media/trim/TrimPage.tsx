@@ -7,6 +7,7 @@ import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
+import { useOpening } from "@/components/useOpening";
 import { useViewUri } from "@/components/useViewUri";
 import { cutVideo, videoDurationS } from "@/platform/videoTrim";
 import { VAULT_DARK } from "@/theme";
@@ -19,10 +20,11 @@ const t = VAULT_DARK; // a dark page in both palettes
 /** Shows the trim page while a video waits for it. The app has exactly one. */
 export function TrimHost() {
   const request = useTrimming((s) => s.request);
+  const isOpen = useOpening(request !== null);
   return (
     <Modal
       statusBarTranslucent
-      visible={request !== null}
+      visible={isOpen}
       animationType="slide"
       onRequestClose={() => request && confirmCancel(() => request.finish(null))}
     >

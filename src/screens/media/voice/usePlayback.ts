@@ -1,8 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { themedAlert } from "@/components/themedAlert";
+import { useWhenLeft } from "@/components/useWhenLeft";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
+import { translate } from "@/runtime/services";
+import { messageOf } from "@/utils/messageOf";
 
-/** Plays one file at a time. Ends with the screen. */
+/** Plays one file at a time. Ends with the screen, and tells the user of a failure. */
 export function usePlayback() {
   const [positionMs, setPositionMs] = useState<number | null>(null);
   const playing = useRef<{ audio: PlayingAudio | null; run: number }>({ audio: null, run: 0 });
@@ -14,7 +18,6 @@ export function usePlayback() {
     setPositionMs(null);
   }, []);
 
-  /** Fails when it can't be played. */
   const play = useCallback(
     async (uri: string) => {
       stop();
@@ -26,13 +29,15 @@ export function usePlayback() {
         if (playing.current.run === run) playing.current.audio = audio;
         else audio.release();
       } catch (error) {
-        if (playing.current.run === run) stop();
-        throw error;
+        if (playing.current.run !== run) return;
+        stop();
+        themedAlert(translate("common.error"), messageOf(error));
       }
     },
     [stop],
   );
 
+  useWhenLeft(stop);
   useEffect(() => stop, [stop]);
   return { isPlaying: positionMs !== null, positionMs: positionMs ?? 0, play, stop };
 }

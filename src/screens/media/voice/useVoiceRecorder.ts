@@ -1,17 +1,16 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { themedAlert } from "@/components/themedAlert";
+import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
+import { translate } from "@/runtime/services";
+import { useCall } from "@/store/call";
 import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
 type Phase = "idle" | "starting" | "recording" | "recorded";
-
-interface Failure {
-  error: "denied" | "failed";
-  reason?: string;
-}
 
 export const LEVEL_BARS = 30;
 export const RESTING_LEVEL = 0.15;
@@ -23,15 +22,21 @@ const AT_REST: readonly number[] = Array(LEVEL_BARS).fill(RESTING_LEVEL);
 export const levelOf = (db: number): number =>
   Math.min(1, Math.max(0, (db - FLOOR_DB) / -FLOOR_DB));
 
+const tellDenied = (): void =>
+  themedAlert(
+    translate("voiceRecorder.permissionTitle"),
+    translate("voiceRecorder.permissionMessage"),
+  );
+
 /**
  * One recording at a time. The microphone is let go when the screen closes, also while the user is
- * still being asked for it. A file that `stop` has given is the caller's: to send, or to `discard`.
+ * still being asked for it, and the file goes with the screen unless somebody has taken it.
  */
 export function useVoiceRecorder() {
   const [phase, setPhase] = useState<Phase>("idle");
   const [durationMs, setDurationMs] = useState(0);
   const [levels, setLevels] = useState(AT_REST);
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const [file, setFile] = useState<RecordedFile | null>(null);
   const held = useRef<{
     /** From a start until all is as before it; another one has nothing to say any more. */
     run: symbol | null;
@@ -41,32 +46,39 @@ export function useVoiceRecorder() {
 
   const actions = useMemo(() => {
     const own = held.current;
-    const rest = (reason: Failure | null = null) => {
+    const rest = () => {
       own.run = null;
       setPhase("idle");
       setDurationMs(0);
-      setFailure(reason);
+      setFile(null);
     };
-    const fail = (error: unknown) => rest({ error: "failed", reason: messageOf(error) });
-    /** What is recorded now, or would be in a moment. */
-    const endRecording = async () => {
-      const { recording } = own;
-      own.run = null;
-      own.recording = null;
+    const fail = (error: unknown) => {
+      rest();
+      themedAlert(translate("common.error"), messageOf(error));
+    };
+    /** What is recorded now, or would be in a moment, and what was. */
+    const end = async () => {
+      const { recording, file: recorded } = own;
+      own.run = own.recording = own.file = null;
       if (recording) await releaseRecording(recording);
+      if (recorded) await files.remove(recorded.uri).catch(() => {});
     };
     return {
+      end,
+
       async start(): Promise<void> {
         if (own.run) return;
         const run = Symbol();
         own.run = run;
-        setFailure(null);
         setLevels(AT_REST);
         setPhase("starting");
         try {
           const isGranted = await withPickingGuard(recorder.requestAccess);
           if (own.run !== run) return;
-          if (!isGranted) return rest({ error: "denied" });
+          if (!isGranted) {
+            rest();
+            return tellDenied();
+          }
           const recording = await acquireRecording();
           if (own.run !== run) return void releaseRecording(recording);
           own.recording = recording;
@@ -76,35 +88,32 @@ export function useVoiceRecorder() {
         }
       },
 
-      async stop(): Promise<RecordedFile | null> {
+      async stop(): Promise<void> {
         const { recording, run } = own;
-        if (!recording) return null;
+        if (!recording) return;
         own.recording = null;
         try {
-          const file = await finishRecording(recording);
-          if (own.run !== run) {
-            await files.remove(file.uri).catch(() => {});
-            return null;
-          }
-          own.file = file;
-          setDurationMs(file.durationMs);
+          const recorded = await finishRecording(recording);
+          if (own.run !== run) return await files.remove(recorded.uri).catch(() => {});
+          own.file = recorded;
+          setFile(recorded);
+          setDurationMs(recorded.durationMs);
           setPhase("recorded");
-          return file;
         } catch (error) {
           if (own.run === run) fail(error);
-          return null;
         }
       },
 
       async discard(): Promise<void> {
-        const { file } = own;
-        own.file = null;
-        const ending = endRecording();
+        const ending = end();
         rest();
         await ending;
-        if (file) await files.remove(file.uri).catch(() => {});
       },
-      endRecording,
+
+      /** Hands the file over, once. `take` answers false when it doesn't want it. */
+      give(take: (recorded: RecordedFile) => boolean): void {
+        if (own.file && take(own.file)) own.file = null;
+      },
     };
   }, []);
 
@@ -123,9 +132,22 @@ export function useVoiceRecorder() {
     return () => clearInterval(timer);
   }, [phase]);
 
-  useEffect(() => () => void actions.endRecording(), [actions]);
+  const { start, stop, discard, give, end } = actions;
+  useEffect(() => {
+    if (phase !== "recording") return;
+    const endings = [
+      // Android records nothing but silence from then on.
+      appState.onChange((status) => status === "background" && void stop()),
+      // Nor is what somebody says in a call a part of it.
+      useCall.subscribe(({ status }, before) => {
+        if (status === "incoming-ringing" && before.status !== status) void stop();
+      }),
+    ];
+    return () => {
+      for (const stopListening of endings) stopListening();
+    };
+  }, [phase, stop]);
+  useEffect(() => () => void end(), [end]);
 
-  const { start, stop, discard } = actions;
-  const { error = null, reason } = failure ?? {};
-  return { phase, durationMs, levels, error, reason, start, stop, discard };
+  return { phase, durationMs, levels, file, start, stop, discard, give };
 }
