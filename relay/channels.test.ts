@@ -105,7 +105,7 @@ test("members post, page by page; the banned and those of a deleted channel hear
   expect(await ask(socket, "ban", { channelId, banRecord: "{}", banSig })).toMatchObject({
     error: "bad_signature",
   });
-  await ask(socket, "ban", { channelId, banRecord, banSig });
+  for (let i = 0; i < 2; i++) await ask(socket, "ban", { channelId, banRecord, banSig });
   expect(await ask(socket, "msg", { ...member, ...post })).toMatchObject({ error: "banned" });
   const pushed: string[] = [];
   socket.onAny((event) => pushed.push(event));

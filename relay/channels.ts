@@ -58,7 +58,9 @@ export class Channels {
 
   /** Also for those who ask later. */
   private announce(channel: Channel, event: string, payload: object): void {
-    channel.signed.push({ event, payload });
+    const record = JSON.stringify([event, payload]);
+    if (channel.signed.has(record)) return; // whoever has heard it can say it again
+    channel.signed.set(record, { event, payload });
     this.tellAll(channel, event, payload);
   }
 
@@ -115,7 +117,9 @@ export class Channels {
   private pull(orvelId: string, payload: Fields): Answer {
     const channel = this.known(textOf(payload, "channelId"));
     const sinceSeqNum = Math.max(-1, Math.floor(numberOf(payload, "sinceSeqNum")));
-    for (const { event, payload } of channel.signed) this.push(orvelId, event, payload);
+    for (const { event, payload } of channel.signed.values()) {
+      this.push(orvelId, event, payload);
+    }
     if (channel.isDeleted || channel.banned.has(orvelId)) return { ok: true, posts: [] };
     channel.followers.add(orvelId);
     return { ok: true, posts: pageAfter(channel, sinceSeqNum) };

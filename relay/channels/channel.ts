@@ -20,8 +20,8 @@ export interface Channel {
   avatar: { blobId: string; octets: Uint8Array } | null;
   /** Each stands at its number. */
   posts: PostRow[];
-  /** What the owner has signed, for those who were away: see `pushSigned`. */
-  signed: { event: string; payload: object }[];
+  /** What the owner has signed, for those who were away; each thing once. */
+  signed: Map<string, { event: string; payload: object }>;
   banned: Set<string>;
   isDeleted: boolean;
   /** The Orvel IDs that hear of what happens. */

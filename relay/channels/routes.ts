@@ -61,7 +61,7 @@ export const channelRoutes = ({ channels, find, readBlob }: Registry): Route[] =
         contentKeyEnvelope: textOf(fields, "contentKeyEnvelope"),
         avatar: null,
         posts: [],
-        signed: [],
+        signed: new Map(),
         banned: new Set(),
         isDeleted: false,
         followers: new Set(),

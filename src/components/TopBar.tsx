@@ -42,7 +42,7 @@ const styles = StyleSheet.create({
   bar: {
     flexDirection: "row",
     alignItems: "center",
-    minHeight: 56,
+    minHeight: 60, // with buttons or without
     paddingHorizontal: 4,
     paddingVertical: 6,
   },

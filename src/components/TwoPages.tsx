@@ -21,7 +21,7 @@ const REST_MS = 120;
 
 /** Side by side: the user swipes, or taps a name above them. Both stay as they are. */
 export function TwoPages<Id extends string>({ t, pages, current, onChange }: TwoPagesProps<Id>) {
-  const [width, setWidth] = useState(0);
+  const [{ width, height }, setSize] = useState({ width: 0, height: 0 });
   const scroll = useRef<ScrollView>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const place = pages.findIndex(({ id }) => id === current);
@@ -70,12 +70,12 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         pagingEnabled
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
-        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}
         onScroll={({ nativeEvent }) => settle(nativeEvent.contentOffset.x)}
         style={styles.all}
       >
         {pages.map(({ id, content }) => (
-          <View key={id} aria-hidden={id !== current} style={{ width }}>
+          <View key={id} aria-hidden={id !== current} style={{ width, height }}>
             {width > 0 ? content : null}
           </View>
         ))}

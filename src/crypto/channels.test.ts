@@ -158,6 +158,8 @@ test("posts are accepted along the chain, in whatever order and number they come
   expect(ingest([second, third, fourth], gap.head).head).toEqual(posts[3]?.newHead);
   expect(ingest([{ ...first, seqNum: 8 }])).toMatchObject({ posts: [], head: null, rejected: 1 });
   expect(ingest([])).toMatchObject({ posts: [], head: null, rejected: 0 });
+  const inAnnasName = chain([{ ...ben, orvelId: anna.orvelId }]).map(({ row }) => row);
+  expect(ingest(inAnnasName)).toMatchObject({ posts: [], rejected: 1 });
   const forged = { ...first, ciphertext: second.ciphertext };
   expect(openChannelPost(channelId, forged.ciphertext, forged.nonce, cek, knows(anna))).toBeNull();
 });

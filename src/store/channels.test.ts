@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
-import { signBan } from "@/crypto/channels";
+import { generateCEK, generateChannelIdentity, signBan, wrapCEK } from "@/crypto/channels";
+import { nacl, sha256 } from "@/crypto/primitives";
 import { deleteAllChannels, saveBannedMembers } from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import { toB64 } from "@/utils/encoding";
 import { followChannel, makeUser, serveChannels } from "../../test/fakeChannel";
 import { emptyFeeds, forgetChannels, useChannels } from "./channels";
+import { openContentKey } from "./channels/joining";
 import { leaveChannel } from "./channels/ownership";
 import { useContacts } from "./contacts";
 import { usePreferences } from "./preferences";
@@ -92,6 +94,7 @@ test("a banned author's posts are read, and never shown", async () => {
   relay.come("pubchannel:msg", { channelId, ...rows[4] }); // one was missed
   await expect.poll(() => shownIn(channelId)).toEqual(["0", "2", "4"]);
   expect((await loadChannelFeed(channelId)).map(({ body }) => body)).toEqual(["0", "2", "4"]);
+  useChannels.setState({ banned: { [channelId]: [user.orvelId] } }); // known by another profile
   ban(user.orvelId);
   await expect.poll(() => store().subscribed).toEqual([]);
   expect(await store().sendPost(channelId, "x", user)).toEqual({
@@ -113,4 +116,15 @@ test("duress mode empties the store, also of what was being read", async () => {
   usePreferences.setState({ duressActive: false });
   await store().hydrateSubscribed();
   expect(store().subscribed).toMatchObject([{ name: "News" }]);
+});
+
+test("only the content key that the manifest names is taken", () => {
+  const { channelId } = generateChannelIdentity();
+  const [cek, other, capability] = [generateCEK(), generateCEK(), nacl.randomBytes(32)];
+  const open = (key: Uint8Array) => {
+    const envelope = JSON.stringify(wrapCEK(key, capability, channelId));
+    return openContentKey(envelope, capability, { channelId, contentKeyHash: sha256(cek) });
+  };
+  expect(open(cek)).toEqual(cek);
+  expect(open(other)).toBe("cek_mismatch");
 });

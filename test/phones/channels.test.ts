@@ -73,8 +73,15 @@ test("an owner lets one applicant in and refuses another", async () => {
   const { channelId, invite } = await makeChannel(anna, "approval");
   expect(invite).toMatch(/\?p=1$/);
   await anna.app.postToChannel(channelId, "Welcome");
+  expect(await anna.app.joinChannel(invite)).toEqual({ ok: true, channelId }); // she is in it
   for (const { app } of [ben, carla]) {
-    expect(await app.joinChannel(invite)).toMatchObject({ ok: true, applied: true });
+    relays.official.spoil("pubchannel:apply", { delayMs: 300 });
+    const applying = app.joinChannel(invite);
+    await until(async () => {
+      await app.channels.hydrateSubscribed(); // as whenever the app comes to the front
+      return (await app.channels.pendingApplications()).length > 0;
+    });
+    expect(await applying).toMatchObject({ ok: true, applied: true });
     await app.checkApprovals();
     expect(await app.channels.pendingApplications()).toHaveLength(1);
   }
@@ -115,7 +122,7 @@ test("only the owner can take a channel away, also from a phone that was off", a
   const banRecord = JSON.stringify({ banned: carla.orvelId, ts: 1, channelId });
   relays.official.push(carla.orvelId, "pubchannel:tombstone", { channelId, ts: 1, sig });
   relays.official.push(carla.orvelId, "pubchannel:ban", { channelId, banRecord, banSig: sig });
-  relays.official.push(carla.orvelId, "pubchannel:delete", { channelId, seqNum: 0, sig });
+  relays.official.push(carla.orvelId, "pubchannel:delete", { channelId, seqNum: 1, sig });
 
   expect(await anna.app.channels.banMember(channelId, ben.orvelId)).toEqual({ ok: true });
   await until(async () => (await channelIds(ben)).length === 0);

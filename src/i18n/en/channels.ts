@@ -43,6 +43,7 @@ export const channels = {
     shareMessage: 'Join my channel "{{name}}" on Corvane',
     sealed: "sealed",
     feedEmpty: "No posts in this channel yet.",
+    notFollowed: "You don't follow this channel. Its invite link lets you in.",
     composePlaceholder: "Post to the channel…",
     attachImage: "Attach image",
     removeImage: "Remove image",

@@ -46,6 +46,7 @@ export const channels: Translation<typeof english> = {
     shareMessage: 'Únete a mi canal "{{name}}" en Corvane',
     sealed: "sellado",
     feedEmpty: "Aún no hay publicaciones en este canal.",
+    notFollowed: "No sigues este canal. Para unirte necesitas su enlace de invitación.",
     composePlaceholder: "Publica en el canal…",
     attachImage: "Adjuntar imagen",
     removeImage: "Quitar imagen",

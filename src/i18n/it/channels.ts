@@ -46,6 +46,7 @@ export const channels: Translation<typeof english> = {
     shareMessage: 'Entra nel mio canale "{{name}}" su Corvane',
     sealed: "sigillato",
     feedEmpty: "Ancora nessun post in questo canale.",
+    notFollowed: "Non segui questo canale. Per entrare ti serve il suo link d'invito.",
     composePlaceholder: "Scrivi nel canale…",
     attachImage: "Allega immagine",
     removeImage: "Rimuovi immagine",

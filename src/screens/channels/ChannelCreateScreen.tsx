@@ -89,7 +89,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
         onChange={setDescription}
       />
       <View style={styles.types}>
-        <AppText t={t} kind="label">
+        <AppText t={t} kind="label" style={styles.typeLabel}>
           {translate("channels.typeLabel")}
         </AppText>
         <TypeChoice t={t} value={channelType} onChange={setType} />
@@ -122,6 +122,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
 const styles = StyleSheet.create({
   look: { flexDirection: "row", alignItems: "center", gap: 16 },
   types: { gap: 8 },
+  typeLabel: { paddingHorizontal: 4 },
   note: { flexDirection: "row", gap: 8, paddingHorizontal: 4 },
   noteText: { flex: 1 },
 });

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, View } from "react-native";
+import { FlatList, ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
@@ -49,7 +49,9 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const identity = useIdentity((s) => s.identity);
   const channel = useChannels((s) => s.subscribed.find((one) => one.channelId === channelId));
   const listed = useChannels((s) => s.directory.find((one) => one.channelId === channelId));
-  const feed = useChannels((s) => s.feeds[channelId]) ?? NO_POSTS;
+  const hydrated = useChannels((s) => s.hydrated);
+  const stored = useChannels((s) => s.feeds[channelId]);
+  const feed = stored ?? NO_POSTS;
   useChannelSelfHydrate(channel);
   const load = useOpenFeed(channelId);
   const { refreshing, onRefresh } = useSyncRefresh(identity, load);
@@ -128,9 +130,15 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
           style={styles.page}
         />
       ) : (
-        <AppText t={t} color={t.textDim} style={styles.empty}>
-          {translate("channels.feedEmpty")}
-        </AppText>
+        <ScrollView
+          refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
+          style={styles.page}
+        >
+          <AppText t={t} color={t.textDim} style={styles.empty}>
+            {channel && stored ? translate("channels.feedEmpty") : null}
+            {hydrated && !channel ? translate("channels.notFollowed") : null}
+          </AppText>
+        </ScrollView>
       )}
       {mayPost ? <Composer channelId={channelId} /> : null}
       <View style={{ height: bottom + 8 }} />
@@ -146,5 +154,5 @@ const styles = StyleSheet.create({
   left: { flexDirection: "row", alignItems: "center", marginRight: 6 },
   sealed: { marginLeft: 4, marginRight: 8 },
   posts: { gap: 10, padding: 12 },
-  empty: { flex: 1, textAlign: "center", padding: 48 },
+  empty: { textAlign: "center", padding: 48 },
 });

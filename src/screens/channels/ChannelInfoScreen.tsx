@@ -114,7 +114,11 @@ function InviteSection({ channel, link }: { channel: SubscribedChannel; link: st
         noBorder
         icon={<Icon name="Link" color={t.textDim} />}
         label={translate("channelInfo.shareInvite")}
-        sub={translate("channelInfo.shareInviteSub")}
+        sub={translate(
+          channel.channelType === "approval"
+            ? "channels.typeApprovalDesc"
+            : "channelInfo.shareInviteSub",
+        )}
         onPress={() => setSharing(true)}
       />
       <ShareLinkSheet

@@ -1,11 +1,14 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { Identity } from "@/crypto/identity";
+import { saveChannelFeed } from "@/db/local";
 import { useChannels } from "@/store/channels";
 import { followChannel, serveChannels } from "../../../test/fakeChannel";
+import type { FakeSocket } from "../../../test/fakeSocket";
 import { renderScreen } from "../../../test/renderScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { ChannelInfoScreen } from "./ChannelInfoScreen";
+import { ChannelsPanel } from "./ChannelsPanel";
 
 const onBack = vi.fn();
 
@@ -33,6 +36,23 @@ test("a feed shows texts and stickers, and who may post there can", async () => 
     subscribed: subscribed.map((one) => ({ ...one, channelType: "readonly" as const })),
   }));
   await waitFor(() => expect(screen.queryByPlaceholderText("Post to the channel…")).toBeNull());
+});
+
+test("the list shows every last post at once, though the relay is silent", async () => {
+  let relay: FakeSocket | undefined;
+  await renderScreen(async ({ orvelId }) => {
+    relay = serveChannels({});
+    relay.acknowledge = () => undefined;
+    for (let i = 0; i < 6; i++) {
+      const { channelId } = await followChannel(`Channel ${i}`);
+      const ts = i === 0 ? Number.MAX_SAFE_INTEGER : i; // no date can be that late
+      const texts = { body: `Post ${i}`, senderName: null, media: null };
+      await saveChannelFeed(channelId, [{ id: `${i}`, from: orvelId, ...texts, ts, seqNum: 0 }]);
+    }
+    return <ChannelsPanel onOpenChannel={onBack} onDiscover={onBack} onCreate={onBack} />;
+  });
+  for (let i = 0; i < 6; i++) await screen.findByText(`Post ${i}`);
+  expect(relay?.sent.length).toBeLessThan(6); // none was given up before
 });
 
 test("an owner manages the channel, a member can only leave it", async () => {

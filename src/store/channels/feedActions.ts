@@ -3,11 +3,13 @@ import type { PostRow } from "@/types/channel";
 import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
 import { listenToOwner } from "./ownerEvents";
-import { pullFeed, takePushed } from "./pulls";
+import { pullFeed, readFeed, takePushed } from "./pulls";
 import { type ChannelEvents, channelRelay } from "./relay";
 import type { ActionsCreator, ChannelsStore } from "./state";
 
 export interface FeedActions {
+  /** Shows what this phone has of it. */
+  readFeed(channelId: string, identity: Identity): Promise<void>;
   /** Ends when the relay has no more. Fails when it doesn't answer. */
   loadFeed(channelId: string, identity: Identity): Promise<void>;
   /** Gives by how many posts the channels went on. Never fails. */
@@ -42,6 +44,10 @@ function listenToPosts(store: ChannelsStore, identity: Identity): () => void {
 }
 
 export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
+  readFeed: async (channelId, identity) => {
+    if (!isDuress()) await readFeed(store, channelId, identity);
+  },
+
   loadFeed: async (channelId, identity) => {
     if (isDuress()) return;
     // What the relay tells of an owner is checked with the channel's key.

@@ -45,14 +45,13 @@ function hiddenIn(store: ChannelsStore, channelId: string): (post: FeedPost) => 
   return ({ from, seqNum }) => banned.has(from) || isDeleted(channelId, seqNum);
 }
 
-function withoutHidden(
-  store: ChannelsStore,
-  feeds: Record<string, FeedPost[]>,
-  channelId: string,
-): Record<string, FeedPost[]> {
+async function dropHidden(store: ChannelsStore, channelId: string): Promise<void> {
+  const { feeds } = store.getState();
   const isAway = hiddenIn(store, channelId);
   const posts = feeds[channelId] ?? [];
-  return posts.some(isAway) ? { ...feeds, [channelId]: posts.filter((p) => !isAway(p)) } : feeds;
+  if (!posts.some(isAway)) return;
+  store.setState({ feeds: { ...feeds, [channelId]: posts.filter((post) => !isAway(post)) } });
+  await persistFeed(store, channelId);
 }
 
 /**
@@ -78,7 +77,7 @@ export async function openFeed(store: ChannelsStore, channelId: string): Promise
       banned: banned.length > 0 ? { [channelId]: banned, ...state.banned } : state.banned,
     };
   });
-  store.setState(({ feeds }) => ({ feeds: withoutHidden(store, feeds, channelId) }));
+  await dropHidden(store, channelId).catch(() => {});
 }
 
 export async function persistFeed(store: ChannelsStore, channelId: string): Promise<void> {
@@ -141,8 +140,7 @@ export async function storeProgress(store: ChannelsStore, channelId: string): Pr
 /** Takes away what is hidden from now on. */
 export async function hideInFeed(store: ChannelsStore, channelId: string): Promise<void> {
   await openFeed(store, channelId);
-  store.setState(({ feeds }) => ({ feeds: withoutHidden(store, feeds, channelId) }));
-  await persistFeed(store, channelId);
+  await dropHidden(store, channelId);
 }
 
 export async function deleteInFeed(

@@ -51,7 +51,7 @@ export interface JoiningActions {
 export function openContentKey(
   envelope: string | undefined,
   capability: Uint8Array,
-  { channelId, contentKeyHash }: ChannelManifest,
+  { channelId, contentKeyHash }: Pick<ChannelManifest, "channelId" | "contentKeyHash">,
 ): Uint8Array | string {
   if (!envelope) return "no_content_key";
   const wrapped = parseRecord(envelope);
@@ -86,8 +86,10 @@ async function apply(store: ChannelsStore, invite: ChannelInvite) {
   const { channelId, channelEd25519Pub } = invite;
   const step = guardSteps();
   const applied = { ok: true, applied: true, channelId } as const;
-  const isPending = () =>
-    store.getState().pendingApplications.some((one) => one.channelId === channelId);
+  const isIn = (list: readonly { channelId: string }[]) =>
+    list.some((one) => one.channelId === channelId);
+  const isPending = () => isIn(store.getState().pendingApplications);
+  if (isIn(store.getState().subscribed)) return { ok: true, channelId } as const;
   if (isPending()) return applied;
   let text: unknown;
   try {
@@ -112,7 +114,10 @@ async function apply(store: ChannelsStore, invite: ChannelInvite) {
     return refuse(answer.error);
   }
   store.setState(({ pendingApplications }) => ({
-    pendingApplications: [...pendingApplications, { channelId, name, epkB64 }],
+    pendingApplications: [
+      ...pendingApplications.filter((one) => one.channelId !== channelId), // stored, and read since
+      { channelId, name, epkB64 },
+    ],
   }));
   return applied;
 }

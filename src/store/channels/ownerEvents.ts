@@ -55,10 +55,12 @@ export function listenToOwner(store: ChannelsStore, identity: Identity): () => v
 
   async function onBan({ channelId, banRecord, banSig }: ChannelEvents["pubchannel:ban"]) {
     const record = parseBanRecord(banRecord, channelId);
-    if (!record || store.getState().banned[channelId]?.includes(record.banned)) return;
+    if (!record) return;
+    const isOwn = record.banned === identity.orvelId; // another profile may have heard of it before
+    if (!isOwn && store.getState().banned[channelId]?.includes(record.banned)) return;
     const [key, signature] = [keyOf(channelId), tryFromB64(banSig)];
     if (!key || !signature || !verifyBan(channelId, String(banRecord), signature, key)) return;
-    if (record.banned !== identity.orvelId) await applyBan(store, channelId, record.banned);
+    if (!isOwn) await applyBan(store, channelId, record.banned);
     else if (!find(channelId)?.owned) await store.getState().removeChannel(channelId);
   }
 

@@ -102,6 +102,7 @@ async function readOn(reader: Reader, onPage?: () => void): Promise<Pulled> {
   const { store, channelId, check } = reader;
   const known = store.getState().heads[channelId]; // history is no news
   let lastRow = ownHead(store, channelId)?.seqNum ?? -1;
+  lastRows.delete(channelId); // another profile's, or from before an answer that doesn't come now
   let isFollowedByStranger = false;
   const stored = { at: Date.now(), seqNum: lastRow };
   let news: FeedPost[] = [];
@@ -139,6 +140,13 @@ async function readOn(reader: Reader, onPage?: () => void): Promise<Pulled> {
     if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
   }
 }
+
+/** Shows what this phone has of a feed, without the network. */
+export const readFeed = (
+  store: ChannelsStore,
+  channelId: string,
+  identity: Identity,
+): Promise<unknown> => whileReading(store, channelId, identity, async () => {});
 
 /** Brings the feed up to date. Fails when no answer comes; null: the user isn't in the channel. */
 export const pullFeed = (

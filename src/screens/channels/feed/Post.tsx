@@ -6,6 +6,7 @@ import { Avatar } from "@/components/Avatar";
 import { MediaImage } from "@/components/MediaImage";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { parseBlobUri } from "@/crypto/media";
+import { MAX_SHOWN_LENGTH } from "@/screens/chats/bubble/FormattedText";
 import type { ThemePalette } from "@/theme";
 import type { ChannelPostMedia, FeedPost } from "@/types/feed";
 import { ChannelAudioBubble } from "./ChannelAudioBubble";
@@ -46,7 +47,7 @@ export const Post = memo(function Post({ t, post, isOwn, onDelete }: PostProps) 
         </AppText>
       </View>
       {media && parseBlobUri(media.uri) ? <Media t={t} media={media} /> : null}
-      <Body t={t} body={body} />
+      <Body t={t} body={body} canSelect={!onDelete} />
     </Pressable>
   );
 });
@@ -66,7 +67,14 @@ function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
   );
 }
 
-function Body({ t, body }: { t: ThemePalette; body: string }) {
+interface BodyProps {
+  t: ThemePalette;
+  body: string;
+  /** Else a long press does something else. */
+  canSelect: boolean;
+}
+
+function Body({ t, body, canSelect }: BodyProps) {
   const [, sticker] = STICKER.exec(body) ?? [];
   if (sticker) {
     return (
@@ -76,8 +84,8 @@ function Body({ t, body }: { t: ThemePalette; body: string }) {
     );
   }
   return body ? (
-    <AppText t={t} selectable>
-      {body}
+    <AppText t={t} selectable={canSelect}>
+      {body.slice(0, MAX_SHOWN_LENGTH)}
     </AppText>
   ) : null;
 }
@@ -88,5 +96,12 @@ const styles = StyleSheet.create({
   author: { flex: 1 },
   number: { fontSize: 12 },
   image: { width: IMAGE_WIDTH, maxWidth: "100%", borderRadius: 10, overflow: "hidden" },
-  sticker: { width: 120, height: 120, alignItems: "center", justifyContent: "center" },
+  sticker: {
+    width: 120,
+    height: 120,
+    alignItems: "center",
+    justifyContent: "center",
+    borderRadius: 16,
+    backgroundColor: "#0a0e0d", // in every palette, as in chats
+  },
 });

@@ -1,4 +1,5 @@
 import { encryptAndUploadMedia } from "@/crypto/media";
+import { sha256 } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
@@ -7,6 +8,7 @@ import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { ChannelPostMedia } from "@/types/feed";
+import { toB64, utf8 } from "@/utils/encoding";
 import { alertError, alertFailure } from "../alerts";
 
 const MAX_GIF_BYTES = 10 << 20;
@@ -17,13 +19,14 @@ async function send(
   channelId: string,
   text: string,
   upload?: () => Promise<ChannelPostMedia>,
+  attemptId?: string,
 ): Promise<boolean> {
   const { identity, displayName } = useIdentity.getState();
   if (!identity) return false;
   try {
     const media = await upload?.();
     const { sendPost } = useChannels.getState();
-    const result = await sendPost(channelId, text, identity, displayName, media);
+    const result = await sendPost(channelId, text, identity, displayName, media, attemptId);
     if (!result.ok) alertFailure("channels.postFailed", result);
     return result.ok;
   } catch (error) {
@@ -46,6 +49,8 @@ export const postText = (
           return { kind: "image", uri, mime: "image/jpeg", w: image.w, h: image.h };
         }
       : undefined,
+    // It is uploaded anew for each try, and would be another post.
+    image ? toB64(sha256(utf8(image.path + text))) : undefined,
   );
 
 /** The picture is uploaded when the time has come, and belongs to the scheduled post until then. */

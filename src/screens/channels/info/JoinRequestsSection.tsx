@@ -2,13 +2,14 @@ import { useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { type PendingJoin, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
 import { alertError, alertFailure } from "../alerts";
 
 const SHOWN_KEY_LENGTH = 16;
+/** Anybody can apply, as often as they like. The next ones show as these are answered. */
+const MAX_SHOWN = 50;
 
 export function JoinRequestsSection({ channelId }: { channelId: string }) {
   const { t } = useTheme();
@@ -56,7 +57,7 @@ export function JoinRequestsSection({ channelId }: { channelId: string }) {
           )}
         </View>
       ) : null}
-      {requests.map(({ joinEpk, createdAt }) => (
+      {requests.slice(0, MAX_SHOWN).map(({ joinEpk, createdAt }) => (
         <View key={joinEpk} style={[styles.row, { borderBottomColor: t.divider }]}>
           <View style={styles.texts}>
             <AppText t={t} kind="mono" numberOfLines={1}>
@@ -87,12 +88,11 @@ export function JoinRequestsSection({ channelId }: { channelId: string }) {
           )}
         </View>
       ))}
-      <Row
-        t={t}
-        noBorder
-        label={translate("channelInfo.refreshRequests")}
-        onPress={() => void load()}
-      />
+      <Pressable role="button" onPress={() => void load()} style={styles.refresh}>
+        <AppText t={t} kind="label" color={t.accent}>
+          {translate("channelInfo.refreshRequests")}
+        </AppText>
+      </Pressable>
     </Section>
   );
 }
@@ -108,5 +108,6 @@ const styles = StyleSheet.create({
     paddingVertical: 6,
   },
   texts: { flex: 1, minWidth: 120 },
+  refresh: { minHeight: 48, justifyContent: "center", paddingHorizontal: 16 },
   button: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
 });

@@ -1,5 +1,7 @@
 import { useEffect, useRef } from "react";
+import type { Identity } from "@/crypto/identity";
 import { appState } from "@/platform/appState";
+import { isConnected, onLogin } from "@/socket/relaySocket";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { inLanes } from "@/utils/inLanes";
@@ -7,28 +9,50 @@ import { inLanes } from "@/utils/inLanes";
 const APPROVAL_POLL_INTERVAL_MS = 35_000;
 const LOAD_LANES = 4;
 
-/** While the tab is open: each channel is read once, and owners' answers are asked for. */
+/** Gives what ends it; what is being loaded then is loaded to its end. */
+function keepUpToDate(identity: Identity): () => void {
+  const shown = new Set<string>();
+  let loaded = new Set<string>();
+  const each = (done: Set<string>, work: "readFeed" | "loadFeed") => {
+    const { subscribed, [work]: run } = useChannels.getState();
+    const fresh = subscribed.map(({ channelId }) => channelId).filter((id) => !done.has(id));
+    for (const channelId of fresh) done.add(channelId);
+    return inLanes(fresh, LOAD_LANES, (channelId) => run(channelId, identity).catch(ignore));
+  };
+  const update = async () => {
+    await each(shown, "readFeed"); // the relay may be far away
+    if (isConnected()) await each(loaded, "loadFeed");
+  };
+  void update();
+  const stopWatching = useChannels.subscribe((now, before) => {
+    if (now.subscribed !== before.subscribed) void update();
+  });
+  const stopFollowing = onLogin(() => {
+    loaded = new Set();
+    void update();
+  });
+  return () => {
+    stopWatching();
+    stopFollowing();
+  };
+}
+
+/**
+ * While the tab is open: each channel is read once, and again when the connection was lost; and
+ * owners' answers are asked for.
+ */
 export function useChannelUpdates(): void {
   const identity = useIdentity((s) => s.identity);
   const hydrated = useChannels((s) => s.hydrated);
-  const subscribed = useChannels((s) => s.subscribed);
   const waiting = useChannels((s) => s.pendingApplications.length);
 
   useEffect(() => {
     if (!hydrated) void useChannels.getState().hydrateSubscribed().catch(ignore);
   }, [hydrated]);
 
-  const loaded = useRef({ by: identity, channels: new Set<string>() });
   useEffect(() => {
-    if (!identity || !hydrated) return;
-    if (loaded.current.by !== identity) loaded.current = { by: identity, channels: new Set() };
-    const { channels } = loaded.current;
-    const fresh = subscribed.map(({ channelId }) => channelId).filter((id) => !channels.has(id));
-    for (const channelId of fresh) channels.add(channelId);
-    const load = (channelId: string) =>
-      useChannels.getState().loadFeed(channelId, identity).catch(ignore);
-    void inLanes(fresh, LOAD_LANES, load);
-  }, [identity, hydrated, subscribed]);
+    if (identity && hydrated) return keepUpToDate(identity);
+  }, [identity, hydrated]);
 
   const isChecking = useRef(false);
   useEffect(() => {

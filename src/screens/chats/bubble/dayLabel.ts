@@ -19,8 +19,8 @@ export function dayLabel(time: number, today: string, yesterday: string): string
 /** Making one takes longer than drawing a message. */
 let clock: Intl.DateTimeFormat | undefined;
 
-/** With two digits each, as the phone's region writes it. */
+/** With two digits each, as the phone's region writes it. Empty for what is no time, as others may send. */
 export function timeOfDay(time: number): string {
   clock ??= new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" });
-  return clock.format(time);
+  return Number.isNaN(new Date(time).getTime()) ? "" : clock.format(time);
 }
