@@ -35,8 +35,14 @@ export function Section({ t, label, hint, children }: SectionProps) {
   );
 }
 
+/** For sections within a `Page`, which has the same margins. */
+export const PageSections = ({ children }: { children: ReactNode }) => (
+  <View style={styles.inPage}>{children}</View>
+);
+
 const styles = StyleSheet.create({
   section: { marginHorizontal: 16, marginVertical: 10 },
+  inPage: { marginHorizontal: -16 },
   header: {
     flexDirection: "row",
     justifyContent: "space-between",

@@ -1,11 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { Row } from "@/components/Row";
-import { Section } from "@/components/Section";
+import { PageSections, Section } from "@/components/Section";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
@@ -61,44 +60,46 @@ function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => v
       () => {},
     );
   return (
-    <View>
+    <>
       <InfoHeader channel={channel} signingKey={signingKey} />
-      <Section t={t} label={translate("channelInfo.detailsSection")}>
-        <Row
-          t={t}
-          label={translate("channelInfo.typeLabel")}
-          sub={translate(TYPE_KEYS[channelType])}
-        />
-        <Row
-          t={t}
-          noBorder
-          label={translate("channelInfo.channelId")}
-          sub={channelId}
-          onPress={() => void copyId()}
-          trailing={<Icon name="Copy" size={18} color={t.textDim} />}
-        />
-      </Section>
-      <Section t={t} label={translate("channelInfo.notificationsSection")}>
-        <Toggle
-          t={t}
-          noBorder
-          icon={<Icon name="Bell" color={isMuted ? t.textDim : t.accent} />}
-          label={translate("channelInfo.notificationsToggle")}
-          sub={translate("channelInfo.notificationsToggleSub")}
-          value={!isMuted}
-          onChange={(isOn) => void setChannelMuted(channelId, !isOn)}
-        />
-      </Section>
-      {signingKey ? (
-        <>
-          <EditSection channel={channel} />
-          {channelType === "approval" ? <JoinRequestsSection channelId={channelId} /> : null}
-          <MembersSection channelId={channelId} />
-        </>
-      ) : null}
-      <InviteSection channel={channel} link={useInviteLink(channel, keys)} />
-      <DangerSection channelId={channelId} signingKey={signingKey} onGone={onGone} />
-    </View>
+      <PageSections>
+        <Section t={t} label={translate("channelInfo.detailsSection")}>
+          <Row
+            t={t}
+            label={translate("channelInfo.typeLabel")}
+            sub={translate(TYPE_KEYS[channelType])}
+          />
+          <Row
+            t={t}
+            noBorder
+            label={translate("channelInfo.channelId")}
+            sub={channelId}
+            onPress={() => void copyId()}
+            trailing={<Icon name="Copy" size={18} color={t.textDim} />}
+          />
+        </Section>
+        <Section t={t} label={translate("channelInfo.notificationsSection")}>
+          <Toggle
+            t={t}
+            noBorder
+            icon={<Icon name="Bell" color={isMuted ? t.textDim : t.accent} />}
+            label={translate("channelInfo.notificationsToggle")}
+            sub={translate("channelInfo.notificationsToggleSub")}
+            value={!isMuted}
+            onChange={(isOn) => void setChannelMuted(channelId, !isOn)}
+          />
+        </Section>
+        {signingKey ? (
+          <>
+            <EditSection channel={channel} />
+            {channelType === "approval" ? <JoinRequestsSection channelId={channelId} /> : null}
+            <MembersSection channelId={channelId} />
+          </>
+        ) : null}
+        <InviteSection channel={channel} link={useInviteLink(channel, keys)} />
+        <DangerSection channelId={channelId} signingKey={signingKey} onGone={onGone} />
+      </PageSections>
+    </>
   );
 }
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { Page } from "@/components/Page";
-import { Section } from "@/components/Section";
+import { PageSections, Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
@@ -60,7 +60,7 @@ export function ContactDetailScreen({ contact: opened, ...leads }: ContactDetail
           {changedKey ? (
             <KeyChangeBanner contact={contact} changedKey={changedKey} onVerify={onVerify} />
           ) : null}
-          <View style={styles.sections}>
+          <PageSections>
             <PublicKeySection
               contact={contact}
               isChanged={changedKey !== null}
@@ -70,7 +70,7 @@ export function ContactDetailScreen({ contact: opened, ...leads }: ContactDetail
               <ConversationRows contact={contact} onEphemeral={onEphemeral} />
               <FarewellRows contact={contact} onRemove={(block) => void remove(block)} />
             </Section>
-          </View>
+          </PageSections>
         </>
       )}
     </Page>
@@ -79,5 +79,4 @@ export function ContactDetailScreen({ contact: opened, ...leads }: ContactDetail
 
 const styles = StyleSheet.create({
   removing: { flex: 1, alignItems: "center", justifyContent: "center" },
-  sections: { marginHorizontal: -16 }, // they have margins of their own
 });

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { Row } from "@/components/Row";
-import { Section } from "@/components/Section";
+import { PageSections, Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { useGroups } from "@/store/groups";
 import { effectivePermissions } from "@/store/groups/roles";
@@ -31,34 +31,36 @@ export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAd
   return (
     <Page t={t} title={translate("groupAdmin.title")} onBack={onBack}>
       <GroupHeader group={group} mayEdit={rights.mayEditInfo} />
-      <MembersSection group={group} rights={rights} onRemove={removal.removeMember} />
-      {rights.mayPost && onOpenPosts ? (
-        <Section t={t} label={translate("groupPosts.adminSection")}>
+      <PageSections>
+        <MembersSection group={group} rights={rights} onRemove={removal.removeMember} />
+        {rights.mayPost && onOpenPosts ? (
+          <Section t={t} label={translate("groupPosts.adminSection")}>
+            <Row
+              t={t}
+              noBorder
+              icon={<Icon name="Broadcast" color={t.textDim} />}
+              label={translate("groupPosts.entryLabel")}
+              sub={translate("groupPosts.entrySub")}
+              onPress={onOpenPosts}
+            />
+          </Section>
+        ) : null}
+        <Section t={t} label={translate("contactDetail.notificationsTitle")}>
+          <MuteRow groupId={group.id} />
+        </Section>
+        {rights.isOwner ? <PermissionsSection group={group} /> : null}
+        {rights.mayShareLink ? <InviteSection group={group} /> : null}
+        <Section t={t} label={translate("groupAdmin.dangerZone")}>
           <Row
             t={t}
+            danger
             noBorder
-            icon={<Icon name="Broadcast" color={t.textDim} />}
-            label={translate("groupPosts.entryLabel")}
-            sub={translate("groupPosts.entrySub")}
-            onPress={onOpenPosts}
+            icon={<Icon name="Trash" color={t.danger} />}
+            label={translate(group.removed ? "groupAdmin.removedDelete" : "groupAdmin.deleteGroup")}
+            onPress={removal.leave}
           />
         </Section>
-      ) : null}
-      <Section t={t} label={translate("contactDetail.notificationsTitle")}>
-        <MuteRow groupId={group.id} />
-      </Section>
-      {rights.isOwner ? <PermissionsSection group={group} /> : null}
-      {rights.mayShareLink ? <InviteSection group={group} /> : null}
-      <Section t={t} label={translate("groupAdmin.dangerZone")}>
-        <Row
-          t={t}
-          danger
-          noBorder
-          icon={<Icon name="Trash" color={t.danger} />}
-          label={translate(group.removed ? "groupAdmin.removedDelete" : "groupAdmin.deleteGroup")}
-          onPress={removal.leave}
-        />
-      </Section>
+      </PageSections>
     </Page>
   );
 }

@@ -5,7 +5,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
-import { Section } from "@/components/Section";
+import { PageSections, Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
@@ -89,7 +89,7 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
           {`⚠\uFE0F ${warning.filter(Boolean).join("\n")}`}
         </AppText>
       ) : null}
-      <View style={styles.sections}>
+      <PageSections>
         <Section t={t} label={translate("location.duration")}>
           <View role="radiogroup" aria-label={translate("location.duration")}>
             {DURATIONS.map((one) => (
@@ -112,7 +112,7 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
             onChange={setExact}
           />
         </Section>
-      </View>
+      </PageSections>
       <PrimaryButton
         t={t}
         label={translate(isSending ? "common.loading" : "location.share")}
@@ -164,7 +164,6 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   centred: { textAlign: "center" },
-  sections: { marginHorizontal: -16 }, // they bring margins of their own
   row: {
     flexDirection: "row",
     alignItems: "center",
