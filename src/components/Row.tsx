@@ -12,6 +12,7 @@ interface RowProps {
   onPress?: () => void;
   trailing?: ReactNode;
   danger?: boolean;
+  accent?: boolean;
   noBorder?: boolean;
   testID?: string;
 }
@@ -25,13 +26,13 @@ export function Row({
   onPress,
   trailing,
   danger = false,
+  accent = false,
   noBorder = false,
   testID,
 }: RowProps) {
   const look = [rowStyles.row, !noBorder && [rowStyles.line, { borderBottomColor: t.divider }]];
-  const body = (
-    <RowBody t={t} icon={icon} label={label} sub={sub} color={danger ? t.danger : t.text} />
-  );
+  const color = danger ? t.danger : accent ? t.accent : t.text;
+  const body = <RowBody t={t} icon={icon} label={label} sub={sub} color={color} />;
   if (!onPress) {
     return (
       <View style={look}>

@@ -165,6 +165,18 @@ test.each(["files.list", "sqlite"])("the mark doesn't wait for %s", async (opera
   expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
 });
 
+test.each(["files", "sqlite"])("the keys are gone soon, though %s hangs", async (service) => {
+  const app = await startApp();
+  await fillPhone(app);
+  await app.db.listOlderItems(SLOTS); // as every start does
+  app.faults.setFault(service, "hang");
+  void app.db.wipeDatabase();
+  const keys = () => storedItems().filter((name) => /Key.b64|pin.hash/i.test(name));
+  expect(keys().length).toBeGreaterThan(SLOTS.length);
+  await vi.waitFor(() => expect(keys()).toEqual([]), 2_000);
+  expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
+});
+
 test.each(["files.remove", "files", "secureStore.deleteItem", "secureStore", "sodium"])(
   "with %s failing, the rest goes, no database opens, and the next try finishes it",
   async (operation) => {

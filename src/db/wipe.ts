@@ -10,6 +10,7 @@ import { locks } from "@/utils/locks";
 import { deleteItems } from "@/utils/secureStore";
 import { readStoredList } from "@/utils/storedList";
 import { withTimeLimit } from "@/utils/timeLimit";
+import { giveUpAfter } from "@/utils/timers";
 import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
@@ -78,16 +79,21 @@ async function deleteCache(): Promise<void> {
   await Promise.all(names.map((name) => files.remove(files.cacheDirectory + name)));
 }
 
-/** Slots whose database is gone, or can't be seen. */
-async function deleteListedSlots(others: readonly string[]): Promise<void> {
+/** Also those whose database is gone, or can't be seen. */
+async function listedSlots(): Promise<string[]> {
   const lists = await Promise.all([
     readStoredList(SLOTS_LIST, isText),
     readStoredList(SLOTS_TO_ERASE, isText),
     slotsWithIdItems(),
   ]);
-  const listed = lists.flat();
-  const slots = [...new Set(listed)].filter((slot) => isItemName(slot) && !others.includes(slot));
-  await runAll(slots.map((slot) => () => deleteSlotItems(slot)));
+  return [...new Set(lists.flat())].filter(isItemName);
+}
+
+const deleteItemsOf = (slots: readonly string[]): Promise<void> =>
+  runAll(slots.map((slot) => () => deleteSlotItems(slot)));
+
+async function deleteListedSlots(others: readonly string[]): Promise<void> {
+  await deleteItemsOf((await listedSlots()).filter((slot) => !others.includes(slot)));
 }
 
 async function deleteAllItems(slots: readonly string[]): Promise<void> {
@@ -141,6 +147,30 @@ async function wipe(
   await dropWipeMark();
 }
 
+/**
+ * A wipe looks for what there is before it deletes, in databases and folders that may hang. The keys
+ * wait no longer than this: without them the rest is noise.
+ */
+const KEYS_LIMIT_MS = 500;
+
+async function withKeysGoneSoon<T>(slot: string, work: () => Promise<T>): Promise<T> {
+  const others = listedSlots().then(
+    (slots) => slots.filter((one) => one !== slot),
+    () => [],
+  );
+  let deletion: Promise<unknown> | undefined;
+  const callOff = giveUpAfter(KEYS_LIMIT_MS, () => {
+    const deletions = [deleteItemsOf([slot]), others.then(deleteItemsOf), deleteItems(ITEMS)];
+    deletion = Promise.allSettled(deletions);
+  });
+  try {
+    return await work();
+  } finally {
+    callOff();
+    await deletion; // or it would take the keys of the next profile
+  }
+}
+
 /** From now on the next start wipes, whatever happens before that. Never fails. */
 export const beginWipe = (): Promise<void> => markWipe(getActiveDbSlot());
 
@@ -161,11 +191,13 @@ export const wipeDatabase = (): Promise<boolean> =>
     leaveProfile();
     shutDb();
     const slot = getActiveDbSlot();
-    await markWipe(slot);
-    const late = await interruptAll();
-    await tryFor(closeActiveDatabase);
-    isGone = succeeds(wipe([slot], late));
-    return isGone;
+    return withKeysGoneSoon(slot, async () => {
+      await markWipe(slot);
+      const late = await interruptAll();
+      await tryFor(closeActiveDatabase);
+      isGone = succeeds(wipe([slot], late));
+      return isGone;
+    });
   });
 
 const finish = (): Promise<boolean> =>

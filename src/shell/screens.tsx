@@ -72,7 +72,7 @@ import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 import { panic } from "./wiping";
 
 /** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
-const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
+export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (
     <ChatScreen
       contact={contact}

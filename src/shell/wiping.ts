@@ -12,7 +12,7 @@ const PANIC_DELAY_MS = 600;
 
 /** For a gesture on the lock screen. A failure isn't told: somebody else may hold the phone. */
 export const panic = (): void =>
-  void underWipingScreen(() => wipeEverything(PANIC_DELAY_MS)).catch(() => {});
+  void wipeEverything(PANIC_DELAY_MS, () => count(1)).finally(() => count(-1));
 
 /** Shows the wiping screen, and nothing else, as long as the work takes. */
 export async function underWipingScreen<T>(work: () => Promise<T>): Promise<T> {

@@ -55,6 +55,7 @@ export function refuseInDuress(): void {
 }
 
 const NOTIFICATIONS_LIMIT_MS = 3_000;
+const PURGE_LIMIT_MS = 3_000;
 
 /** Only the load that began last may show its result. */
 let loads = 0;
@@ -204,7 +205,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   reset: () =>
     inTurn(locks.identityReset, async () => {
       const isGone = await wipeDatabase();
-      await purgeCachedDecryptedMedia().catch(() => {});
+      const purge = () => purgeCachedDecryptedMedia();
+      await withTimeLimit(PURGE_LIMIT_MS, "", purge).catch(() => {});
       setActiveDbSlot("self");
       restartDb();
       resetHomeRelay();

@@ -1,11 +1,19 @@
 import { type Browser, chromium, type Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { recentSearches } from "@/screens/search/recentSearches";
+import type { useDistribution } from "@/store/distribution";
+import type { useGroups } from "@/store/groups";
+import type { useIdentity } from "@/store/identity";
+import type { usePreferences } from "@/store/preferences";
+import type { useProfiles } from "@/store/profiles";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { reachInside } from "./inside";
+import { pressEverything } from "./pressAll";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
 
-const PIN = "123456";
-const DECOY_PIN = "654321";
+const PIN = "112233";
+const DECOY_PIN = "332211";
 /** What may show nowhere in the decoy. */
 const SECRETS = ["Zelda", "Quentin", "rendezvous"];
 
@@ -27,6 +35,7 @@ async function openPhone(address = ""): Promise<Page> {
     viewport: { width: 412, height: 915 },
     permissions: ["notifications"],
   });
+  await reachInside(context);
   const page = await context.newPage();
   await page.goto(address);
   return page;
@@ -58,19 +67,56 @@ async function setPins(page: Page): Promise<void> {
   await page.getByText("Decoy PIN set correctly.").waitFor();
 }
 
-/** All that a person can read, and what the browser shows around it. */
-const readable = (page: Page): Promise<string> =>
+/** What the phone tells outside the page. */
+const notifications = (page: Page): Promise<string[]> =>
   page.evaluate(async () => {
     const registration = await navigator.serviceWorker?.getRegistration();
-    const notifications = (await registration?.getNotifications()) ?? [];
-    const labels = [...document.querySelectorAll("[aria-label], input, textarea")].map(
-      (element) =>
-        `${element.getAttribute("aria-label")} ${(element as HTMLInputElement).value ?? ""}`,
-    );
-    const told = notifications.map(({ title, body }) => `${title} ${body}`);
-    return [document.title, location.href, document.body.textContent, ...labels, ...told].join(
-      "\n",
-    );
+    const told = (await registration?.getNotifications()) ?? [];
+    return told.map(({ title, body }) => `${title} ${body}`);
+  });
+
+/** More that nobody may hear of: each in a place of its own. */
+const addSecrets = (page: Page, friend: string): Promise<void> =>
+  page.evaluate(async (benId) => {
+    const text = "rendezvous";
+    await inApp<typeof useGroups>("useGroups").getState().createGroup(text, [benId], "#3b82f6");
+    await inApp<typeof useDistribution>("useDistribution").getState().create(text, [benId]);
+    await inApp<typeof recentSearches>("recentSearches").change(() => [text]);
+    await inApp<typeof useIdentity>("useIdentity").getState().updateStatus(text);
+    await inApp<typeof useProfiles>("useProfiles").getState().createProfile(text, "#3b82f6");
+    const preferences = inApp<typeof usePreferences>("usePreferences").getState();
+    await preferences.set("notifKeywords", [text]);
+    await preferences.set("mutedChats", [benId]);
+  }, friend);
+
+/** The phone's own, and what the open connection notes. */
+const MAY_CHANGE = /^files .cache|app_language$|mailboxRoot.lastEpoch$/;
+
+/** All that the phone has stored, but for the decoy: names, and what tells one content from another. */
+const stored = (page: Page): Promise<Record<string, string>> =>
+  page.evaluate(async () => {
+    const resultOf = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const database = await resultOf(indexedDB.open("corvane"));
+    const all: Record<string, string> = {};
+    for (const name of database.objectStoreNames) {
+      const store = database.transaction(name).objectStore(name);
+      const [keys, values] = await Promise.all([
+        resultOf(store.getAllKeys()),
+        resultOf(store.getAll()),
+      ]);
+      for (const [i, key] of keys.entries()) {
+        const content = new Response(values[i] as BodyInit);
+        const hash = await crypto.subtle.digest("SHA-256", await content.arrayBuffer());
+        all[`${name} ${key}`] = String(new Uint8Array(hash));
+      }
+    }
+    database.close();
+    const { "secrets orvel.duress.decoy.v1": _, ...others } = all;
+    return others;
   });
 
 test("nothing in the decoy tells of the real profile, whatever is pressed", async () => {
@@ -86,38 +132,27 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
   await write(ben, "rendezvous it is");
   await message(anna, "rendezvous it is").waitFor();
   await anna.goBack();
+  await addSecrets(anna, benId);
   await setPins(anna);
 
   await anna.reload();
   await type(anna, DECOY_PIN);
   await anna.getByText("sofia.lopez").waitFor();
-  const secrets = [...SECRETS, annaId, benId];
-  const look = async (place: string) => {
-    const text = await readable(anna);
-    const found = secrets.filter((secret) => text.includes(secret));
-    expect({ place, found }).toEqual({ place, found: [] });
-  };
-  for (const tab of [/CHATS/, /COMMUNITIES/, /PRIVACY/]) {
-    await openTab(anna, tab);
-    const names = await anna
-      .getByRole("button")
-      .evaluateAll((all) => all.map((b) => b.textContent));
-    for (const [place] of names.entries()) {
-      await anna
-        .getByRole("button")
-        .nth(place)
-        .click({ timeout: 2_000 })
-        .catch(() => {});
-      await anna.waitForTimeout(150);
-      await look(`${tab} ${names[place]}`);
-      await anna.keyboard.press("Escape");
-      if (!(await anna.getByRole("tab", { name: tab }).isVisible())) await anna.goBack();
-      await anna.waitForTimeout(100);
-    }
-    await look(`${tab}`);
-  }
+  const before = await stored(anna);
+  await write(ben, "rendezvous is off");
+  const walk = await pressEverything(anna, [...SECRETS, annaId, benId]);
+  expect(walk.found).toEqual([]);
+  expect(walk.opened.length).toBeGreaterThan(30);
+  expect(walk.presses).toBeGreaterThan(200);
+  expect(await notifications(anna)).toEqual([]);
+  expect(await anna.title()).not.toMatch(/\d/); // of unread messages
+  const after = await stored(anna);
+  const names = Object.keys({ ...before, ...after });
+  expect(names.filter((name) => before[name] !== after[name] && !MAY_CHANGE.test(name))).toEqual(
+    [],
+  );
 
   await anna.reload();
   await type(anna, PIN);
-  await anna.getByText("rendezvous it is").waitFor();
+  await anna.getByText("rendezvous is off").waitFor();
 });

@@ -53,7 +53,10 @@ test("a second profile is made, switched from and left behind by a deletion", as
   await anna.getByText("Your first conversation").waitFor();
 
   network.official.spoil("mailbox:push:endpoint", { delayMs: SLOW_MS });
-  await tab(anna, "PRIVACY").click({ delay: 600 });
+  await tab(anna, "PRIVACY").hover();
+  await anna.mouse.down();
+  await anna.getByText("CHANGE PROFILE").waitFor(); // however long a busy machine takes
+  await anna.mouse.up();
   await press(anna, "Switch to Anna");
   await anna.getByText("ACTIVE PROFILE").waitFor();
   await anna.getByText("ACTIVE PROFILE").waitFor({ state: "detached" });

@@ -2,6 +2,7 @@ import { files } from "@/platform/files";
 import { fromUtf8, utf8 } from "@/utils/encoding";
 import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
+import { withTimeLimit } from "@/utils/timeLimit";
 
 /**
  * Stands while a wipe runs, so that the next start finishes one that was cut off. It lies in a file
@@ -11,10 +12,13 @@ import { ss } from "@/utils/secureStore";
 const ITEM = "orvel.wipe.v1";
 const markFile = (): string => `${files.documentDirectory}wipe.json`;
 
+/** Where neither can be written, the wipe begins without it. */
+const LIMIT_MS = 300;
+
 /** Ends as soon as a kill can't undo the wipe any more. Never fails. */
 export async function markWipe(slot: string): Promise<void> {
-  const item = ss.set(ITEM, JSON.stringify([slot])).catch(() => {});
-  await nameInMark([slot]).catch(() => item);
+  const writeEither = () => Promise.any([ss.set(ITEM, JSON.stringify([slot])), nameInMark([slot])]);
+  await withTimeLimit(LIMIT_MS, "no mark can be written", writeEither).catch(() => {});
 }
 
 export const nameInMark = (slots: readonly string[]): Promise<void> =>

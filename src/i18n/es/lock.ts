@@ -20,7 +20,7 @@ export const lock: Translation<typeof english> = {
     pinError: "PIN incorrecto · queda {{count}} intento",
     pinError_plural: "PIN incorrecto · quedan {{count}} intentos",
     wipingData: "Borrando todos los datos…",
-    cooldownWait: "Demasiados intentos. Inténtalo de nuevo en {{time}}.",
+    cooldownWait: "Demasiados intentos. Espera {{time}}.",
   },
   lockSetup: {
     immediately: "Inmediatamente",

@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
+import { RadioMark } from "@/components/RadioMark";
 import { themedAlert } from "@/components/themedAlert";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
@@ -92,9 +93,7 @@ function Choice({ timer, isSelected, onPress }: ChoiceProps) {
         isSelected && { backgroundColor: `${t.accent}1f` },
       ]}
     >
-      <View style={[styles.radio, { borderColor: isSelected ? t.accent : t.textFaint }]}>
-        {isSelected ? <View style={[styles.dot, { backgroundColor: t.accent }]} /> : null}
-      </View>
+      <RadioMark t={t} isSelected={isSelected} />
       <View style={styles.texts}>
         <AppText t={t} kind={isSelected ? "strong" : "body"}>
           {translate(labelOf(timer))}
@@ -121,14 +120,5 @@ const styles = StyleSheet.create({
     paddingVertical: 10,
   },
   line: { borderBottomWidth: 1 },
-  radio: {
-    width: 22,
-    height: 22,
-    borderWidth: 2,
-    borderRadius: 11,
-    alignItems: "center",
-    justifyContent: "center",
-  },
-  dot: { width: 12, height: 12, borderRadius: 6 },
   texts: { flex: 1, gap: 2 },
 });

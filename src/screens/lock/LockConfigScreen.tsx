@@ -97,6 +97,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
               ) : null}
               <Row
                 t={t}
+                accent
                 noBorder
                 label={translate("lockConfig.lockNowTest")}
                 onPress={onLockTest}

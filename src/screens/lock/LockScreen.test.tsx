@@ -1,11 +1,15 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { readWipeMark } from "@/db/wipe/mark";
 import { setBiometrics } from "@/platform/biometrics/index.web";
-import { loadAttemptsState, resetAttempts } from "@/store/lock/attempts";
+import { setFault } from "@/platform/faults";
+import { useIdentity } from "@/store/identity";
+import { loadAttemptsState, resetAttempts, saveAttemptsState } from "@/store/lock/attempts";
 import { type PanicConfig, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
+import { ss } from "@/utils/secureStore";
 import { renderScreen } from "../../../test/renderScreen";
 import { LockScreen } from "./LockScreen";
 
@@ -18,11 +22,12 @@ const type = async (pin: string) => {
   }
 };
 
-async function open(pin?: string, config: Partial<PanicConfig> = {}) {
+async function open(pin?: string, config: Partial<PanicConfig> = {}, failures = 0) {
   const leads = { onUnlock: vi.fn(), onPanic: vi.fn() };
   const drawn = await renderScreen(async () => {
     if (pin) await setPIN(pin);
     await updatePanicConfig(config);
+    await saveAttemptsState({ count: failures, lockedUntilMs: null });
     return <LockScreen {...leads} />;
   });
   if (pin) await screen.findByText("Enter your PIN");
@@ -49,6 +54,63 @@ test("wrong PINs are counted and then make wait, also somebody who comes back", 
   await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
 });
 
+test("a clock that is set back during a wait makes it no longer", async () => {
+  await open(PIN, {}, 4);
+  await type("111111");
+  await screen.findByText(/again in 0:/);
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() - 3_600_000);
+  const before = screen.getByText(/again in 0:/).textContent;
+  await waitFor(() => expect(screen.getByText(/again in 0:/).textContent).not.toBe(before));
+  clock.mockRestore();
+});
+
+test("wrong PINs that couldn't be read at first aren't forgotten", async () => {
+  const { rerender } = await open(PIN, {}, 2);
+  setFault("secureStore.getItem", "fail");
+  rerender(<LockScreen key="again" onUnlock={() => {}} onPanic={() => {}} />);
+  await screen.findByText("Enter your PIN", {}, { timeout: 5_000 });
+  setFault("secureStore.getItem", null);
+  await type("111111");
+  await screen.findByText(/2 attempts/);
+});
+
+test("four digits that don't count can be tried once", async () => {
+  const pinHash = await hashPinWithSalt("9999", DURESS_PIN_SALT);
+  const { rerender, onUnlock } = await open("1234", { pinHash, duressPin: true });
+  await ss.delete("orvel.pin.len.v1"); // as an early version left it
+  const comeBack = async (key: string) => {
+    rerender(<LockScreen key={key} onUnlock={onUnlock} onPanic={() => {}} />);
+    await screen.findByText("Enter your PIN");
+  };
+  await comeBack("first");
+  await type("1111");
+  await pause(100); // it is noted
+  await comeBack("second");
+  await type("1234");
+  await type("56"); // that counts
+  await screen.findByText(/4 attempts/);
+  await pause(500); // an unlocking would show by now
+  expect(onUnlock).not.toHaveBeenCalled();
+  await type("1234");
+  await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
+});
+
+test("when the last wrong PIN tells of the wipe, nobody can prevent it any more", async () => {
+  await open(PIN, { autoWipe: true }, 4);
+  setFault("secureStore.setItem", async (work) => {
+    await pause(200);
+    return work();
+  });
+  onTestFinished(() => setFault("secureStore.setItem", null));
+  setFault("files.writeBytes", "fail");
+  onTestFinished(() => setFault("files.writeBytes", null));
+  await type("111111");
+  await screen.findByText("Wiping all data...", {}, { interval: 5, timeout: 5_000 });
+  expect(await readWipeMark()).not.toBeNull();
+  await waitFor(() => expect(useIdentity.getState().identity).toBeNull(), { timeout: 5_000 });
+});
+
 test("the decoy's PIN opens the decoy, and the user's the way back", async () => {
   const pinHash = await hashPinWithSalt("654321", DURESS_PIN_SALT);
   const { onUnlock } = await open(PIN, { pinHash, pinLength: 6, duressPin: true });
@@ -69,6 +131,20 @@ test("three taps on the mark erase everything, if that was chosen", async () => 
   expect(onPanic).not.toHaveBeenCalled();
   fireEvent.click(mark);
   expect(onPanic).toHaveBeenCalledOnce();
+});
+
+test("a phone that goes on being shaken asks once", async () => {
+  const { onPanic } = await open(PIN, { gesture: "shake" });
+  await pause(100); // the settings are being read
+  for (const waitMs of [1_100, 0]) {
+    const accelerationIncludingGravity = { x: 40, y: 0, z: 0 };
+    window.dispatchEvent(new DeviceMotionEvent("devicemotion", { accelerationIncludingGravity }));
+    await pause(waitMs);
+  }
+  fireEvent.click(await screen.findByRole("button", { name: "Cancel" }));
+  await pause(400); // it fades out
+  expect(screen.queryByText("Wipe everything?")).toBeNull();
+  expect(onPanic).not.toHaveBeenCalled();
 });
 
 test("without a PIN a finger is asked for at once", async () => {

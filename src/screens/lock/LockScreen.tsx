@@ -10,6 +10,7 @@ import { hasStoredPIN } from "@/store/lock/pin";
 import { readAgain } from "@/store/lock/readAgain";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { Numpad } from "./Numpad";
 import { PinDots } from "./PinDots";
 import { BiometricUnlock } from "./unlock/BiometricUnlock";
@@ -22,6 +23,7 @@ interface LockScreenProps {
 }
 
 const HOLD_MS = 3_000;
+const BIOMETRICS_LIMIT_MS = 3_000;
 
 type Mode = "pin" | "biometric";
 
@@ -36,7 +38,8 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
   const gesture = usePanicGesture(onPanic);
   const canUseBiometrics = kind !== null && wantsBiometrics;
   const mode: Mode = chosen ?? (hasPin || !canUseBiometrics ? "pin" : "biometric");
-  if (hasPin === null) return <View style={[styles.page, { backgroundColor: t.bg }]} />;
+  if (hasPin === null || !pin.isReady)
+    return <View style={[styles.page, { backgroundColor: t.bg }]} />;
   return (
     <ScrollView
       style={[styles.page, { backgroundColor: t.bg }]}
@@ -82,6 +85,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
             <GhostButton
               t={t}
               full={false}
+              style={styles.other}
               label={translate("lock.useBiometrics")}
               onPress={() => {
                 pin.clear();
@@ -105,7 +109,8 @@ function useWays(): { hasPin: boolean | null; kind: BiometricKind | null } {
     let isWanted = true;
     const look = async () => {
       const hasPin = await readAgain(hasStoredPIN).catch(() => true); // in doubt it can be typed
-      const kind = await biometrics.enrolled().catch(() => null);
+      const enrolled = withTimeLimit(BIOMETRICS_LIMIT_MS, "", () => biometrics.enrolled());
+      const kind = await enrolled.catch(() => null);
       if (isWanted) setWays({ hasPin, kind });
     };
     void look();
@@ -138,4 +143,5 @@ const styles = StyleSheet.create({
   name: { fontSize: 11, letterSpacing: 4 },
   pin: { alignItems: "center", alignSelf: "stretch", gap: 18 },
   message: { minHeight: 22, textAlign: "center" },
+  other: { alignSelf: "center" },
 });

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ScrollView, View } from "react-native";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
+import { RadioMark } from "@/components/RadioMark";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
@@ -67,6 +68,7 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
               key={minutes}
               t={t}
               noBorder={minutes === TIMEOUTS_MIN.at(-1)}
+              icon={<RadioMark t={t} isSelected={minutes === lockTimeoutMin} />}
               label={
                 minutes === 0
                   ? translate("lockSettings.immediately")

@@ -39,9 +39,7 @@ export function PinDots({ t, count, shakes = 0, isWrong = false }: PinDotsProps)
           key={dot}
           style={[
             styles.dot,
-            dot < count
-              ? { backgroundColor: ink, borderColor: ink }
-              : { borderColor: t.borderStrong },
+            dot < count ? { backgroundColor: ink, borderColor: ink } : { borderColor: t.textFaint },
           ]}
         />
       ))}

@@ -14,6 +14,8 @@ export interface AttemptsState {
   count: number;
   /** Epoch ms. */
   lockedUntilMs: number | null;
+  /** See `takeFreeTry`. */
+  hasTriedFree?: boolean;
 }
 
 const NO_ATTEMPTS: AttemptsState = { count: 0, lockedUntilMs: null };
@@ -31,17 +33,33 @@ export function formatCooldown(seconds: number): string {
 
 /** Fails when the item can't be read: that isn't a clean record. */
 export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState> {
-  const { count, lockedUntilMs } = parseRecord(await ss.get(ITEM)) ?? {};
+  const { count, lockedUntilMs, hasTriedFree } = parseRecord(await ss.get(ITEM)) ?? {};
   const failures = isNumber(count) && count >= 0 ? Math.floor(count) : 0;
+  const state: AttemptsState = {
+    count: failures,
+    lockedUntilMs: isNumber(lockedUntilMs) ? lockedUntilMs : null,
+    ...(hasTriedFree === true && { hasTriedFree }),
+  };
   // A clock that was set back must not keep the owner out for longer than the wait itself.
   const latest = now + cooldownMsForCount(failures);
-  return {
-    count: failures,
-    lockedUntilMs: isNumber(lockedUntilMs) ? Math.min(lockedUntilMs, latest) : null,
-  };
+  if ((state.lockedUntilMs ?? 0) <= latest) return state;
+  const corrected = { ...state, lockedUntilMs: latest };
+  await saveAttemptsState(corrected); // or the wait would begin anew with each look
+  return corrected;
 }
 
 export const saveAttemptsState = (state: AttemptsState): Promise<void> =>
   ss.set(ITEM, JSON.stringify(state)).catch(() => {});
 
 export const resetAttempts = (): Promise<void> => saveAttemptsState(NO_ATTEMPTS);
+
+/**
+ * For digits that don't count when they are wrong: allowed once between two PINs that do, also over
+ * restarts. Fails when that can't be noted.
+ */
+export async function takeFreeTry(): Promise<boolean> {
+  const state = await loadAttemptsState();
+  if (state.hasTriedFree) return false;
+  await ss.set(ITEM, JSON.stringify({ ...state, hasTriedFree: true }));
+  return true;
+}

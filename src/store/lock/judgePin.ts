@@ -1,4 +1,4 @@
-import { readUsablePanicConfig } from "./panicConfig";
+import { activeDuressHash, readUsablePanicConfig } from "./panicConfig";
 import { DURESS_PIN_SALT, verifyPIN, verifyPinWithSalt } from "./pin";
 import { readAgain } from "./readAgain";
 import { decoyHashOf } from "./shownPin";
@@ -15,4 +15,12 @@ export async function judgePin(pin: string): Promise<PinVerdict> {
   const isDecoy = await verifyPinWithSalt(pin, DURESS_PIN_SALT, decoyHashOf(config) ?? NO_HASH);
   if (isReal) return "real";
   return isDecoy ? "decoy" : "wrong";
+}
+
+/** Earlier versions took four digits for the decoy as well, some without noting how many. */
+export async function isShortDecoyPin(pin: string): Promise<boolean> {
+  const config = await readUsablePanicConfig();
+  const hash = activeDuressHash(config);
+  const { pinLength = 4 } = config;
+  return pinLength === 4 && hash !== null && verifyPinWithSalt(pin, DURESS_PIN_SALT, hash);
 }

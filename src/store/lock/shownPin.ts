@@ -1,3 +1,4 @@
+import { usePreferences } from "../preferences";
 import { isDuress } from "../shownData";
 import { activeDuressHash, type PanicConfig, readUsablePanicConfig } from "./panicConfig";
 import {
@@ -12,11 +13,16 @@ import {
 
 /**
  * The PIN of what is on screen. Whoever is let into the decoy can change and delete only that one, and
- * only until the app ends: the owner's PIN stays what it is.
+ * only until it is left: the owner's PIN stays what it is.
  */
 
-/** What the decoy's PIN has become since the app's start; undefined: nothing. */
+/** What the decoy's PIN has become since the decoy was opened; undefined: nothing. */
 let changed: string | null | undefined;
+
+// The owner, once back, relies on the PIN that is stored.
+usePreferences.subscribe(({ duressActive }) => {
+  if (!duressActive) changed = undefined;
+});
 
 export const decoyHashOf = (config: PanicConfig): string | null =>
   changed === undefined ? activeDuressHash(config) : changed;

@@ -3,12 +3,13 @@ import { pause } from "@/utils/pause";
 import { useIdentity } from "../identity";
 
 /**
- * Erases everything, `delayMs` after what says so has appeared. It can't be prevented by then: the next
+ * Erases everything, `delayMs` after `announce` has said so. By then it can't be prevented: the next
  * start finishes it. False: something is left.
  */
-export async function wipeEverything(delayMs = 0): Promise<boolean> {
+export async function wipeEverything(delayMs = 0, announce = () => {}): Promise<boolean> {
   await beginWipe();
-  await pause(delayMs);
+  announce();
+  await pause(delayMs).catch(() => {}); // another wipe has begun
   return useIdentity
     .getState()
     .reset()

@@ -1,9 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
-import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { useTheme } from "@/theme";
@@ -22,7 +21,9 @@ export function WipeDialog({ onClose }: { onClose: () => void }) {
   const action = isSure ? "panic.wipeAllCaps" : "panic.wipeAll";
   return (
     <>
-      <Icon name={isSure ? "ShieldAlert" : "Shield"} size={40} color={t.danger} />
+      <View style={styles.icon}>
+        <Icon name={isSure ? "ShieldAlert" : "Shield"} size={40} color={t.danger} />
+      </View>
       <AppText t={t} kind="heading" style={styles.centred}>
         {translate(isSure ? "panic.areYouSure" : "panic.activatePanicTitle")}
       </AppText>
@@ -34,24 +35,20 @@ export function WipeDialog({ onClose }: { onClose: () => void }) {
       <AppText t={t} color={t.textDim} style={styles.centred}>
         {translate("panic.activatePanicDesc")}
       </AppText>
-      <ButtonRow>
-        <GhostButton
-          t={t}
-          label={translate("common.cancel")}
-          disabled={isWiping}
-          onPress={onClose}
-        />
-        <Button
-          t={t}
-          label={isWiping ? "..." : translate(action)}
-          disabled={isWiping}
-          ink="#ffffff"
-          look={{ backgroundColor: t.danger }}
-          onPress={isSure ? wipe : () => setSure(true)}
-        />
-      </ButtonRow>
+      <Button
+        t={t}
+        label={isWiping ? "..." : translate(action)}
+        disabled={isWiping}
+        ink="#ffffff"
+        look={{ backgroundColor: t.danger }}
+        onPress={isSure ? wipe : () => setSure(true)}
+      />
+      <GhostButton t={t} label={translate("common.cancel")} disabled={isWiping} onPress={onClose} />
     </>
   );
 }
 
-const styles = StyleSheet.create({ centred: { textAlign: "center" } });
+const styles = StyleSheet.create({
+  centred: { textAlign: "center" },
+  icon: { alignSelf: "center" },
+});

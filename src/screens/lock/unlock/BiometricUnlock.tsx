@@ -82,7 +82,13 @@ export function BiometricUnlock({ kind, onUnlock, onPin }: BiometricUnlockProps)
         {translate(isFace ? "lock.faceIdLabel" : "lock.fingerprintUnlockLabel")}
       </AppText>
       {onPin ? (
-        <GhostButton t={t} full={false} label={translate("lock.usePinInstead")} onPress={onPin} />
+        <GhostButton
+          t={t}
+          full={false}
+          style={styles.pin}
+          label={translate("lock.usePinInstead")}
+          onPress={onPin}
+        />
       ) : null}
     </View>
   );
@@ -119,4 +125,5 @@ const styles = StyleSheet.create({
   },
   ring: { position: "absolute", width: 180, height: 180, borderRadius: 90, borderWidth: 2 },
   note: { fontSize: 10, textAlign: "center" },
+  pin: { alignSelf: "center" },
 });

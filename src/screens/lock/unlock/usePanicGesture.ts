@@ -56,14 +56,20 @@ export function usePanicGesture(onPanic: () => void) {
 /** A phone can be shaken without anybody meaning it, so that this one asks. */
 function followShaking(onPanic: () => void): () => void {
   let last = 0;
+  let isAsking = false;
+  const answer = (then: () => void) => () => {
+    isAsking = false;
+    then();
+  };
   try {
     return accelerometer.follow((g) => {
       const now = Date.now();
-      if (g <= SHAKE_G || now - last <= SHAKE_PAUSE_MS) return;
+      if (g <= SHAKE_G || isAsking || now - last <= SHAKE_PAUSE_MS) return;
       last = now;
+      isAsking = true;
       themedAlert(i18n.t("panic.confirmTitle"), i18n.t("panic.confirmMsg"), [
-        { text: i18n.t("common.cancel"), style: "cancel" },
-        { text: i18n.t("common.delete"), style: "destructive", onPress: onPanic },
+        { text: i18n.t("common.cancel"), style: "cancel", onPress: answer(() => {}) },
+        { text: i18n.t("common.delete"), style: "destructive", onPress: answer(onPanic) },
       ]);
     });
   } catch {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useMounted } from "@/components/useMounted";
 import {
@@ -8,10 +8,11 @@ import {
   MAX_PIN_ATTEMPTS,
   resetAttempts,
   saveAttemptsState,
+  takeFreeTry,
 } from "@/store/lock/attempts";
-import { judgePin } from "@/store/lock/judgePin";
+import { isShortDecoyPin, judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
-import { activeDuressHash, readUsablePanicConfig } from "@/store/lock/panicConfig";
+import { readUsablePanicConfig } from "@/store/lock/panicConfig";
 import { getStoredPinLength, type PinLength, setStoredPinLength } from "@/store/lock/pin";
 import { readAgain } from "@/store/lock/readAgain";
 import { wipeEverything } from "@/store/lock/wiping";
@@ -41,24 +42,22 @@ export function usePinEntry(onUnlock: () => void) {
   const [shakes, setShakes] = useState(0);
   const [attempts, setAttempts] = useState<Attempts>({ count: 0, lockedUntil: null });
   const secondsLeft = useCountdown(attempts.lockedUntil);
-  const held = useRef<{
-    isFrozen: boolean;
-    pinLength: PinLength | null;
-    /** One check of four digits that isn't counted, until the next that is. */
-    hasTriedFour: boolean;
-  }>({ isFrozen: false, pinLength: null, hasTriedFour: false });
+  const [isReady, setReady] = useState(false);
+  const held = useRef<{ isFrozen: boolean; pinLength: PinLength | null }>({
+    isFrozen: false,
+    pinLength: null,
+  });
 
   useEffect(() => {
-    readAgain(loadAttemptsState).then(
-      ({ count, lockedUntilMs }) => setAttempts({ count, lockedUntil: lockedUntilMs }),
-      () => {},
-    );
-    readAgain(getStoredPinLength).then(
-      (length) => {
+    const readings = [
+      readAgain(loadAttemptsState).then(({ count, lockedUntilMs }) =>
+        setAttempts({ count, lockedUntil: lockedUntilMs }),
+      ),
+      readAgain(getStoredPinLength).then((length) => {
         held.current.pinLength = length;
-      },
-      () => {},
-    );
+      }),
+    ];
+    void Promise.allSettled(readings).then(() => setReady(true));
   }, []);
 
   const open = useCallback(() => {
@@ -67,13 +66,15 @@ export function usePinEntry(onUnlock: () => void) {
     onUnlock();
   }, [onUnlock]);
 
-  /** Null: it can't be told now, and nothing has happened. */
+  const openDecoy = async () => {
+    await Promise.all([showDecoy(), pause(OPENING_MS)]);
+    open();
+  };
+
   const check = async (pin: string, isCounted: boolean): Promise<void> => {
-    const verdict = await judgePin(pin).catch(() => null);
-    if (verdict === "decoy") {
-      await Promise.all([showDecoy(), pause(OPENING_MS)]);
-      open();
-    } else if (verdict === "real") {
+    const verdict = await judgePin(pin).catch(() => null); // it can't be told now
+    if (verdict === "decoy") await openDecoy();
+    else if (verdict === "real") {
       if (!held.current.pinLength) await rememberLength(pin.length === 4 ? 4 : 6);
       const [isThere] = await Promise.all([showReal(), pause(OPENING_MS)]);
       if (isThere) open();
@@ -87,17 +88,18 @@ export function usePinEntry(onUnlock: () => void) {
   };
 
   const refuse = async () => {
-    held.current.hasTriedFour = false;
-    const count = attempts.count + 1;
+    // It may not have been readable before.
+    const stored = await readAgain(loadAttemptsState).catch(() => attempts);
+    const count = Math.max(stored.count, attempts.count) + 1;
     const waitMs = cooldownMsForCount(count);
     const lockedUntil = waitMs > 0 ? Date.now() + waitMs : null;
     await saveAttemptsState({ count, lockedUntilMs: lockedUntil });
     const { autoWipe } = await readAgain(readUsablePanicConfig).catch(() => ({ autoWipe: false }));
     if (count >= MAX_PIN_ATTEMPTS && autoWipe) {
-      const wiping = wipeEverything(WIPE_DELAY_MS);
-      setWiping(true);
-      setEntry("");
-      await wiping;
+      await wipeEverything(WIPE_DELAY_MS, () => {
+        setWiping(true);
+        setEntry("");
+      });
       return;
     }
     setAttempts({ count, lockedUntil });
@@ -117,19 +119,16 @@ export function usePinEntry(onUnlock: () => void) {
   };
 
   const checkFour = async (pin: string) => {
-    const { pinLength, hasTriedFour } = held.current;
-    if (pinLength === 4) return whileFrozen(10, () => check(pin, true));
-    if (pinLength === null && !hasTriedFour) {
-      held.current.hasTriedFour = true;
-      return check(pin, false);
-    }
-    // Only the decoy's PIN of an earlier version can be this short.
-    const config = await readUsablePanicConfig().catch(() => null);
-    if (config && activeDuressHash(config) && config.pinLength !== 6) await check(pin, false);
+    const { pinLength } = held.current;
+    if (pinLength === 4) await whileFrozen(10, () => check(pin, true));
+    else if (pinLength === null && (await takeFreeTry())) await check(pin, false);
+    else if (await isShortDecoyPin(pin)) await openDecoy();
   };
 
   const isBlocked = () => held.current.isFrozen || isWiping || secondsLeft > 0;
   return {
+    /** False: how often the PIN was wrong isn't known yet. */
+    isReady,
     entry,
     shakes,
     message: isWiping
@@ -159,17 +158,21 @@ export function usePinEntry(onUnlock: () => void) {
   };
 }
 
-/** Whole seconds until then; 0 once it has passed. */
+/** Whole seconds until then; 0 once it has passed. A clock that is set back makes them no more. */
 function useCountdown(until: number | null): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    setNow(Date.now());
-    if (until === null) return;
-    const timer = setInterval(() => {
-      setNow(Date.now());
-      if (Date.now() >= until) clearInterval(timer);
-    }, 1_000);
+  const [leftMs, setLeftMs] = useState(0);
+  useLayoutEffect(() => {
+    let left = until === null ? 0 : until - Date.now();
+    let end = until ?? 0;
+    const look = () => {
+      left = Math.min(left, end - Date.now());
+      end = Date.now() + left;
+      setLeftMs(left);
+      if (left <= 0) clearInterval(timer);
+    };
+    const timer = setInterval(look, 1_000);
+    look();
     return () => clearInterval(timer);
   }, [until]);
-  return until === null ? 0 : Math.max(0, Math.ceil((until - now) / 1_000));
+  return Math.max(0, Math.ceil(leftMs / 1_000));
 }
