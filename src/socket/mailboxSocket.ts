@@ -21,6 +21,7 @@ import { bindUnifiedPushEndpoint } from "@/runtime/services";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
@@ -37,6 +38,8 @@ const MAX_RECONNECT_MS = 300_000;
 const MIN_RECONNECT_MS = 1000;
 const JITTER = 0.2;
 const LOGIN_LIMIT_MS = 60_000;
+/** How long others wait for a login, from its begin. */
+const LOGIN_PATIENCE_MS = 5000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
 /** What a relay takes beside the mailbox of the day. */
@@ -63,6 +66,9 @@ let login: Login | null = null;
 /** The attempt that is about to make the next login. */
 let opening: symbol | null = null;
 let attempts = 0;
+/** Epoch ms, of the first attempt since the last login. */
+let begunAt = 0;
+const waitingForLogin = new Set<() => void>();
 let stopWakeTriggers: (() => void) | null = null;
 const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
 
@@ -85,9 +91,23 @@ export function disconnectMailboxSocket(): void {
   stopWakeTriggers?.();
   stopWakeTriggers = null;
   dropLogin();
+  endWaiting();
 }
 
 export const isMailboxAuthed = (): boolean => Boolean(login?.isAuthed && login.socket.connected);
+
+function endWaiting(): void {
+  for (const end of waitingForLogin) end();
+  waitingForLogin.clear();
+}
+
+/** Ends with the login, or soon without one. */
+export async function waitForMailboxLogin(): Promise<void> {
+  const leftMs = begunAt + LOGIN_PATIENCE_MS - Date.now();
+  if (!handler || isMailboxAuthed() || leftMs <= 0) return;
+  const login = () => new Promise<void>((resolve) => void waitingForLogin.add(resolve));
+  await withTimeLimit(leftMs, "no mailbox", login).catch(() => {});
+}
 
 /** Null when it isn't known whether the envelope arrived. */
 export const sendViaMailbox = async (envelope: WireEnvelope): Promise<MailboxAck | null> =>
@@ -141,6 +161,7 @@ async function openLogin(): Promise<TorSioSocket | null> {
   if (opening) return null;
   const attempt = Symbol();
   opening = attempt;
+  if (attempts === 0) begunAt = Date.now();
   try {
     await startTor();
     const slot = getActiveDbSlot();
@@ -221,6 +242,7 @@ function answerChallenge({ socket, mailbox, others }: Login, challenge: unknown)
 
 function noteLogin(own: Login): void {
   own.isAuthed = true;
+  endWaiting();
   own.waiting.clear(); // the relay sends again what it still has
   attempts = 0;
   timers.clear("watchdog", "reconnect");

@@ -32,6 +32,7 @@ const relays = vi.hoisted(() => ({
 vi.mock("./mailboxSocket", async (original) => ({
   ...(await original<typeof import("./mailboxSocket")>()),
   isMailboxAuthed: () => relays.mailbox !== undefined,
+  waitForMailboxLogin: async () => {},
   sendViaMailbox: async (envelope: WireEnvelope) => relays.mailbox?.(envelope) ?? null,
 }));
 vi.mock("@/net/foreignRelays", async (original) => ({

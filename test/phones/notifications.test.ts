@@ -111,6 +111,7 @@ test("a message wakes an app in disguise that has been closed for days, but nobo
   await ben.app.preferences.set("notifPreview", true);
   await ben.app.launcherIcon.set("Calculator", NO_LOOK);
   await ben.stop();
+  relays.official.spoil("mailbox:auth:response", { delayMs: 1_000 }); // a text can be faster
   await relays.jump(2 * DAY_MS);
   await anna.isOnline();
 

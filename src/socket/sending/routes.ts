@@ -14,7 +14,7 @@ import {
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
-import { isMailboxAuthed, sendViaMailbox } from "../mailboxSocket";
+import { isMailboxAuthed, sendViaMailbox, waitForMailboxLogin } from "../mailboxSocket";
 import { mayKnowMailboxes } from "../profile/ownProfile";
 import { isConnected, requestRelay } from "../relaySocket";
 import { isProfileUpdate } from "./payload";
@@ -70,6 +70,17 @@ export function chooseRoute(facts: {
 }
 
 const canUseMailboxes = (): boolean => MAILBOX_ENABLED && isMailboxAuthed();
+
+/**
+ * A mailbox doesn't tell the relay who writes to whom, and only its mail wakes an app that is closed:
+ * it is worth a moment while our own login is under way.
+ */
+export async function awaitMailboxRoute(recipientOrvelId: string): Promise<void> {
+  if (!MAILBOX_ENABLED || isMailboxAuthed()) return;
+  const contact = await findPeer(recipientOrvelId);
+  if (!contact || isForeign(contact) || !(await getContactMailboxRoot(recipientOrvelId))) return;
+  await waitForMailboxLogin();
+}
 
 /** Lets a recipient who doesn't know us add us, and answer. */
 async function introduceOurselves(

@@ -15,6 +15,7 @@ import {
   withSessionLock,
 } from "../sessions";
 import {
+  awaitMailboxRoute,
   buildOutgoingEnvelope,
   deliverEnvelope,
   type OutgoingEnvelope,
@@ -77,6 +78,8 @@ export const transmit = (
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
+    await awaitMailboxRoute(peerId);
+    checkProfile();
     const build = (session: RatchetSession) =>
       buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
     const { isOpening, ...envelope } = await encryptInSession(
