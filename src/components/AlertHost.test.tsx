@@ -2,7 +2,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { ThemeProvider } from "@/theme";
 import { AlertHost } from "./AlertHost";
-import { themedAlert } from "./themedAlert";
+import { alertOnLock, holdAlerts, releaseAlerts, themedAlert } from "./themedAlert";
 
 const host = () =>
   render(
@@ -60,4 +60,22 @@ test("the back key runs only what the cancel button carries", async () => {
   await gone("Delete?");
   expect(cancel).toHaveBeenCalledOnce();
   expect(remove).not.toHaveBeenCalled();
+});
+
+test("a locked app shows only what the lock asks, and the decoy nothing of before", async () => {
+  host();
+  holdAlerts();
+  themedAlert("Restored");
+  alertOnLock("Erase everything?");
+  await screen.findByText("Erase everything?");
+  await press("OK");
+  await gone("Erase everything?");
+  releaseAlerts({ isDecoy: true });
+  themedAlert("In the decoy");
+  await screen.findByText("In the decoy");
+  await press("OK");
+  await gone("In the decoy");
+  expect(screen.queryByText("Restored")).toBeNull();
+  releaseAlerts({ isDecoy: false });
+  await screen.findByText("Restored");
 });

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { Modal, StyleSheet, View } from "react-native";
 import { useReduceMotion } from "@/theme";
 
@@ -12,6 +12,9 @@ interface OverlayModalProps {
 /** Dims the screen and holds a card in its middle. */
 export function OverlayModal({ visible, onClose, children }: OverlayModalProps) {
   const reduceMotion = useReduceMotion();
+  // While it fades, it looks as it did: its state may be that of the next time already.
+  const last = useRef(children);
+  if (visible) last.current = children;
   return (
     <Modal
       transparent
@@ -20,12 +23,13 @@ export function OverlayModal({ visible, onClose, children }: OverlayModalProps) 
       animationType={reduceMotion ? "none" : "fade"}
       onRequestClose={onClose}
     >
-      <View style={styles.overlay}>{children}</View>
+      <View style={[styles.overlay, !visible && styles.fading]}>{last.current}</View>
     </Modal>
   );
 }
 
 const styles = StyleSheet.create({
+  fading: { pointerEvents: "none" },
   overlay: {
     flex: 1,
     alignItems: "center",

@@ -34,9 +34,9 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
           <AppText
             t={t}
             kind="label"
-            numberOfLines={1}
+            numberOfLines={2}
             color={value === chosen ? t.accentInk : t.textDim}
-            style={value === chosen && styles.chosen}
+            style={[styles.text, value === chosen && styles.chosen]}
           >
             {text}
           </AppText>
@@ -55,5 +55,6 @@ const styles = StyleSheet.create({
     alignItems: "center",
     justifyContent: "center",
   },
+  text: { textAlign: "center" },
   chosen: { fontFamily: FONTS.monoMedium },
 });

@@ -18,9 +18,27 @@ let showAlert: ShowAlert | null = null;
 /** The alert that was answered and is fading out. It still heads the queue. */
 let fading: AlertEntry | null = null;
 
-/** Can be called from anywhere, also before a screen exists: alerts wait for their turn. */
-export function themedAlert(title: string, message?: string, buttons?: AlertButton[]): void {
-  queue.push({ title, message, buttons: buttons?.length ? buttons : [{ text: "OK" }] });
+const entryOf = (title: string, message?: string, buttons?: AlertButton[]): AlertEntry => ({
+  title,
+  message,
+  buttons: buttons?.length ? buttons : [{ text: "OK" }],
+});
+
+/**
+ * Can be called from anywhere, also before a screen exists: alerts wait for their turn, and until the
+ * app is unlocked.
+ */
+export function themedAlert(...content: Parameters<typeof entryOf>): void {
+  if (isLocked) held.push(entryOf(...content));
+  else add(entryOf(...content));
+}
+
+/** Only for what the lock screen itself asks. */
+export const alertOnLock = (...content: Parameters<typeof entryOf>): void =>
+  add(entryOf(...content));
+
+function add(entry: AlertEntry): void {
+  queue.push(entry);
   if (queue.length === 1) showHead();
 }
 
@@ -28,21 +46,30 @@ function showHead(): void {
   showAlert?.(queue[0] ?? null);
 }
 
-/** From before the app was locked, which the lock must not show. */
+/** From before the app was locked, or meanwhile: the lock must not show them. */
 let held: AlertEntry[] = [];
+let isLocked = false;
 
 export function holdAlerts(): void {
+  isLocked = true;
   held = [...held, ...queue.splice(0).filter((entry) => entry !== fading)];
   fading = null;
   showHead();
 }
 
-/** For whoever may see them: in the decoy they stay where they are. */
-export function releaseAlerts(): void {
+/** In the decoy they stay where they are. */
+export function releaseAlerts({ isDecoy }: { isDecoy: boolean }): void {
+  isLocked = false;
+  if (isDecoy) return;
   const wasEmpty = queue.length === 0;
   queue.push(...held);
   held = [];
   if (wasEmpty) showHead();
+}
+
+/** Their profile is gone. */
+export function forgetHeldAlerts(): void {
+  held = [];
 }
 
 /** Returns the function that takes the host away again. */

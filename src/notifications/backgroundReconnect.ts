@@ -39,8 +39,8 @@ export function wakeKindOf(data: unknown): string | undefined {
 /** Fetches what waits at the relays, and lets calls ring. Fails when no relay can be reached at all. */
 export async function wakeAndReconnect(): Promise<void> {
   if ((await boot()) !== "ready") return;
+  if (isDuress()) return; // reading its settings again would undo what was switched there
   await usePreferences.getState().hydrate();
-  if (isDuress()) return;
   const identity = await loadedIdentity();
   if (!identity) return;
   await loadProfileStores();

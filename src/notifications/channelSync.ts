@@ -27,8 +27,8 @@ async function untilConnected(): Promise<boolean> {
 /** Gives how many posts are new. Fails when no relay can be reached at all. */
 export async function runChannelBackgroundSync(): Promise<number> {
   if ((await boot()) !== "ready") return 0;
+  if (isDuress()) return 0; // reading its settings again would undo what was switched there
   await usePreferences.getState().hydrate();
-  if (isDuress()) return 0;
   const identity = await loadedIdentity();
   if (!identity) return 0;
   await loadProfileStores(); // else every author is unknown

@@ -59,6 +59,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   const identityStatus = useIdentity((s) => s.status);
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const prefsHydrated = usePreferences((s) => s.hydrated);
+  const isDecoy = usePreferences((s) => s.duressActive); // a sheet of before must not be open there
   const isWiping = useWiping();
   const calls = useCalls();
 
@@ -134,7 +135,7 @@ export function Shell({ storage }: { storage: StorageState }) {
         screen === null || isCovered ? (
           <ShownContext value={!isCovered}>
             <RoomAbove value={callBar ? BAR_ROOM : 0}>
-              <Places isCovered={isCovered} />
+              <Places key={isDecoy ? "decoy" : "own"} isCovered={isCovered} />
             </RoomAbove>
             <TrimHost />
           </ShownContext>

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from "react";
-import { holdAlerts, releaseAlerts } from "@/components/themedAlert";
+import { forgetHeldAlerts, holdAlerts, releaseAlerts } from "@/components/themedAlert";
 import { appState } from "@/platform/appState";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -47,10 +47,12 @@ export function useLock() {
   }, [relocks, lockTimeoutMin]);
 
   const isDuress = usePreferences((s) => s.duressActive);
+  const isWiped = action === "reset" && isIdle;
   useLayoutEffect(() => {
+    if (isWiped) forgetHeldAlerts();
     if (isLocked) holdAlerts();
-    else if (!isDuress) releaseAlerts();
-  }, [isLocked, isDuress]);
+    else releaseAlerts({ isDecoy: isDuress });
+  }, [isLocked, isDuress, isWiped]);
 
   return { isLocked, isDecided, unlock: () => setLocked(false) };
 }

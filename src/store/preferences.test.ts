@@ -21,12 +21,20 @@ afterEach(() => vi.useRealTimers());
 
 test("a stored record lies over the defaults, without what nobody could use", async () => {
   const { ss, preferences } = await startApp();
-  const record = { themeDark: false, mutedChats: "x", hydrate: 1, duressActive: true, later: 1 };
+  const record = {
+    themeDark: false,
+    mutedChats: "x",
+    mutedChannels: [{}],
+    hydrate: 1,
+    duressActive: true,
+    later: 1,
+  };
   await ss.set(ITEM, JSON.stringify(record));
   await preferences().hydrate();
   expect(preferences()).toMatchObject({
     themeDark: false,
     mutedChats: [],
+    mutedChannels: [],
     hideCallIp: true,
     hydrated: true,
     duressActive: false,

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { followDuressMode } from "@/db/profileGuard";
 import { inTurn } from "@/utils/inTurn";
-import { parseRecord } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 
@@ -99,7 +99,9 @@ const maskForDuress = <T extends object>(record: T): T => ({
   mutedChannels: DEFAULTS.mutedChannels,
 });
 
-const kindOf = (value: unknown): string => (Array.isArray(value) ? "list" : typeof value);
+/** All lists are of texts. */
+const kindOf = (value: unknown): string =>
+  Array.isArray(value) ? (value.every(isText) ? "list" : "unknown") : typeof value;
 
 /** Without the values that no reader could use. */
 const usableValues = (record: Record<string, unknown>): Partial<Preferences> =>

@@ -25,10 +25,7 @@ async function openPhone(port: number): Promise<Page> {
   return page;
 }
 
-async function restoreFile(page: Page, path: string, passphrase: string): Promise<void> {
-  const choosing = page.waitForEvent("filechooser");
-  await press(page, "Restore from .orvelbak file");
-  await (await choosing).setFiles(path);
+async function decrypt(page: Page, passphrase: string): Promise<void> {
   await page.getByLabel("Passphrase", { exact: true }).fill(passphrase);
   await press(page, "Decrypt & restore");
 }
@@ -56,10 +53,13 @@ test("the backup offered before a deletion opens on a new phone", async () => {
 
   const fresh = await openPhone(2);
   await press(fresh, "Restore from backup");
-  await restoreFile(fresh, path, "a horse in the snow");
+  const choosing = fresh.waitForEvent("filechooser");
+  await press(fresh, "Restore from .orvelbak file");
+  await (await choosing).setFiles(path);
+  await decrypt(fresh, "a horse in the snow");
   await fresh.getByText("Incorrect passphrase or corrupted backup").waitFor();
   await press(fresh, "OK");
-  await restoreFile(fresh, path, "a horse in the rain");
+  await decrypt(fresh, "a horse in the rain"); // the file needn't be looked for again
   await fresh.getByText(`Identity ${annaId} and 1 contact(s) recovered.`).waitFor();
   await press(fresh, "Enter");
   await fresh.getByText("Hello Ben").waitFor();

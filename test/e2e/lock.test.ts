@@ -67,6 +67,15 @@ async function setPins(page: Page): Promise<void> {
   await page.getByText("Decoy PIN set correctly.").waitFor();
 }
 
+/** To another app, and back. */
+const leaveAndReturn = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    for (const hidden of [true, false]) {
+      Object.defineProperty(document, "hidden", { configurable: true, value: hidden });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }
+  });
+
 /** What the phone tells outside the page. */
 const notifications = (page: Page): Promise<string[]> =>
   page.evaluate(async () => {
@@ -155,4 +164,35 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
   await anna.reload();
   await type(anna, PIN);
   await anna.getByText("rendezvous is off").waitFor();
+});
+
+test("a locked phone offers no dialog that was open, and tells nothing that came meanwhile", async () => {
+  const anna = await openPhone(network.addresses[1]);
+  await takeIdentity(anna, "Anna");
+  await setPins(anna);
+  await anna.goBack();
+  await press(anna, /^Encrypted backup/);
+  await press(anna, "Create encrypted backup");
+  await anna.getByLabel("Passphrase", { exact: true }).fill("a horse in the rain");
+  await anna.getByLabel("Repeat passphrase").fill("another one");
+  const confirm = anna.getByRole("button", { name: "Encrypt & export" });
+  await leaveAndReturn(anna);
+  await anna.getByText("Enter your PIN").waitFor();
+  await expect(confirm.click({ timeout: 1_000 })).rejects.toThrow();
+  await confirm.dispatchEvent("click").catch(() => {}); // as if it had been pressed just before
+  await anna.waitForTimeout(500);
+  expect(await anna.getByText("Passphrases do not match").count()).toBe(0);
+
+  await type(anna, PIN);
+  await anna.getByText("Passphrases do not match").waitFor();
+  await press(anna, "OK");
+  await press(anna, "Cancel");
+  await anna.goBack();
+
+  await press(anna, /^Invite a friend/);
+  await anna.getByText("Invite without my ID").waitFor();
+  await leaveAndReturn(anna);
+  await type(anna, DECOY_PIN);
+  await anna.getByText("sofia.lopez").waitFor();
+  expect(await anna.getByText("Invite without my ID").count()).toBe(0);
 });

@@ -89,12 +89,15 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
                 {translate("backup.working")}
               </AppText>
             </View>
-          ) : work.dialog ? (
-            <PassphraseForm
-              mode={work.dialog.mode}
-              onCancel={work.close}
-              onConfirm={(passphrase) => void work.confirm(passphrase)}
-            />
+          ) : null}
+          {work.dialog ? (
+            <View style={[styles.form, work.isWorking && styles.hidden]}>
+              <PassphraseForm
+                mode={work.dialog.mode}
+                onCancel={work.close}
+                onConfirm={(passphrase) => void work.confirm(passphrase)}
+              />
+            </View>
           ) : null}
         </Card>
       </OverlayModal>
@@ -142,6 +145,8 @@ function Summary({ lastAt }: { lastAt: number | null }) {
 
 const styles = StyleSheet.create({
   dialog: { width: "100%", maxWidth: 380, maxHeight: "100%", gap: 14, padding: 20 },
+  form: { gap: 14 },
+  hidden: { display: "none" },
   working: { flexDirection: "row", alignItems: "center", gap: 12, minHeight: 48 },
   status: { flexDirection: "row", flexWrap: "wrap", justifyContent: "space-between", gap: 8 },
   stats: { flexDirection: "row", flexWrap: "wrap", gap: 8, marginVertical: 4 },

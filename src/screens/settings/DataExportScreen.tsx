@@ -39,6 +39,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
     setExporting(true);
     try {
       const file = await writeExport(pick);
+      if (!isStillShown()) return await removeExport(file.uri);
       const isShared = await shareExported(file, {
         mimeType: "application/json",
         title: translate("dataExport.dialogTitle"),
@@ -50,8 +51,9 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
       }
     } catch (error) {
       if (isStillShown()) themedAlert(translate("dataExport.exportError"), messageOf(error));
+    } finally {
+      setExporting(false);
     }
-    setExporting(false);
   };
 
   const choice = (key: keyof ExportPick, label: string, sub: string, noBorder = false) => (

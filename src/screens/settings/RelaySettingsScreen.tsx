@@ -34,7 +34,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
     <SettingsPage title={say("title")} onBack={onBack}>
       <CurrentRelay home={home} />
       <View style={styles.own}>
-        <AppText t={t} kind="label" role="heading" aria-level={2}>
+        <AppText t={t} kind="label" role="heading" aria-level={2} style={styles.label}>
           {say("ownSection")}
         </AppText>
         <AppText t={t} kind="secondary">
@@ -181,6 +181,7 @@ function HowTo({ t, language }: { t: ThemePalette; language: string }) {
 }
 
 const styles = StyleSheet.create({
+  label: { marginHorizontal: 4 }, // as over the card above
   own: { gap: 14, paddingHorizontal: 16, paddingTop: 14 },
   dialog: { width: "100%", maxWidth: 400, gap: 14 },
   line: { flexDirection: "row", gap: 10 },

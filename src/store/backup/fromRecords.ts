@@ -5,7 +5,7 @@ import type { Group } from "@/types/group";
 import { DELIVERY_STATUSES, type Message } from "@/types/message";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
-import { type BackupMessage, toBackupContact, toBackupGroup } from "./records";
+import { type BackupMessage, hasMediaTag, toBackupContact, toBackupGroup } from "./records";
 
 /** What a backup says, as the app has it. Null for what nobody could use. */
 
@@ -18,6 +18,13 @@ const numberOr = <T>(value: unknown, otherwise: T): number | T =>
 /** Inline data, or the name of a preset: an address would be asked for it. */
 const avatarOr = (value: unknown): string | null =>
   isText(value) && (value.startsWith("data:image/") || !/[:/\\]/.test(value)) ? value : null;
+
+const reactionsOr = (value: unknown): Message["reactions"] =>
+  isRecord(value)
+    ? Object.fromEntries(
+        Object.entries(value).filter((one): one is [string, string[]] => isTexts(one[1])),
+      )
+    : undefined;
 
 export function toContact(record: unknown): Contact | null {
   if (!isRecord(record)) return null;
@@ -78,8 +85,9 @@ export function toMessage(record: unknown, note: string): Message | null {
   const { id, chatId, direction, createdAt, body } = record as Partial<BackupMessage>;
   if (!isText(id) || !isText(chatId) || !isNumber(createdAt)) return null;
   if (direction !== "in" && direction !== "out") return null;
-  const hadAttachment = record.attachment === true;
-  const text = textOr(body, "");
+  const isTagged = isText(body) && hasMediaTag({ body }); // it could name any file, or address
+  const hadAttachment = record.attachment === true || isTagged;
+  const text = isTagged ? "" : textOr(body, "");
   const expiresAt = numberOr(record.expiresAt, null);
   if (expiresAt && expiresAt <= Date.now()) return null;
   return {
@@ -91,7 +99,7 @@ export function toMessage(record: unknown, note: string): Message | null {
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),
-    reactions: isRecord(record.reactions) ? (record.reactions as Message["reactions"]) : undefined,
+    reactions: reactionsOr(record.reactions),
     starred: record.starred === true,
     pinned: record.pinned === true,
     deleted: record.deleted === true,

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef } from "react";
-import { themedAlert } from "@/components/themedAlert";
+import { alertOnLock } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { accelerometer } from "@/platform/accelerometer";
 import { type PanicGesture, readUsablePanicConfig } from "@/store/lock/panicConfig";
@@ -67,7 +67,7 @@ function followShaking(onPanic: () => void): () => void {
       if (g <= SHAKE_G || isAsking || now - last <= SHAKE_PAUSE_MS) return;
       last = now;
       isAsking = true;
-      themedAlert(i18n.t("panic.confirmTitle"), i18n.t("panic.confirmMsg"), [
+      alertOnLock(i18n.t("panic.confirmTitle"), i18n.t("panic.confirmMsg"), [
         { text: i18n.t("common.cancel"), style: "cancel", onPress: answer(() => {}) },
         { text: i18n.t("common.delete"), style: "destructive", onPress: answer(onPanic) },
       ]);

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { deviceNames } from "@/platform/deviceNames";
 import { stripVideoMetadata } from "@/platform/videoTrim";
+import { usePreferences } from "@/store/preferences";
 
 /** A video that the user is asked to shorten. `finish` takes the new file, or null. */
 export interface TrimRequest {
@@ -11,6 +12,10 @@ export interface TrimRequest {
 
 /** The trim page lies over everything, and stays when another screen is opened below it. */
 export const useTrimming = create<{ request: TrimRequest | null }>()(() => ({ request: null }));
+
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive !== before.duressActive) useTrimming.getState().request?.finish(null);
+});
 
 const MAX_S = 90;
 const EMULATORS = /x86|sdk_gphone|emulator|generic|ranchu|goldfish/;

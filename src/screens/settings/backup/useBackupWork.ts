@@ -34,12 +34,19 @@ export function useBackupWork(onRestored?: () => void) {
     void readLastBackup(slot).then(setLastAt);
   }, [slot]);
 
-  /** False when it fails. Nobody is told of it who sees another profile by then, or the decoy. */
-  async function run(failure: string, work: () => Promise<void>): Promise<boolean> {
+  /**
+   * False when it fails: then the dialog is back. The work must ask `isStillShown` before it shows or
+   * shares anything: somebody else may see another profile by then, or the decoy.
+   */
+  async function run(
+    failure: string,
+    work: (isStillShown: () => boolean) => Promise<void>,
+  ): Promise<boolean> {
     const isStillShown = rememberShownData();
     setWorking(true);
     try {
-      await work();
+      await work(isStillShown);
+      setDialog(null);
       return true;
     } catch (error) {
       if (isStillShown()) themedAlert(translate(failure), messageOf(error));
@@ -73,8 +80,9 @@ export function useBackupWork(onRestored?: () => void) {
     );
 
   const create = (passphrase: string) =>
-    run("backup.error", async () => {
+    run("backup.error", async (isStillShown) => {
       const file = await writeBackup(passphrase);
+      if (!isStillShown()) return;
       const isShared = await shareExported(file, {
         mimeType: "application/octet-stream",
         title: translate("backup.shareTitle"),
@@ -93,9 +101,9 @@ export function useBackupWork(onRestored?: () => void) {
     });
 
   const restore = (envelope: BackupEnvelope, passphrase: string) =>
-    run("backup.restoreFailed", async () => {
+    run("backup.restoreFailed", async (isStillShown) => {
       const restored = await restoreBackup(envelope, passphrase, mayReplace);
-      if (!restored) return;
+      if (!restored || !isStillShown()) return;
       await showSettings(restored.settings);
       setLastAt(await readLastBackup(slot));
       const { orvelId, contacts: count } = restored;
@@ -118,10 +126,8 @@ export function useBackupWork(onRestored?: () => void) {
     close: () => setDialog(null),
 
     confirm: async (passphrase: string) => {
-      const confirmed = dialog;
-      setDialog(null);
-      if (confirmed?.mode === "backup") await create(passphrase);
-      if (confirmed?.mode === "restore") await restore(confirmed.envelope, passphrase);
+      if (dialog?.mode === "backup") await create(passphrase);
+      if (dialog?.mode === "restore") await restore(dialog.envelope, passphrase);
     },
 
     pickFile: async () => {
@@ -145,8 +151,9 @@ export function useBackupWork(onRestored?: () => void) {
         return false;
       }
       let orvelId: string | null = null;
-      const isDone = await run("backup.restoreFailed", async () => {
-        orvelId = await restorePhrase(words, mayReplace);
+      const isDone = await run("backup.restoreFailed", async (isStillShown) => {
+        const restored = await restorePhrase(words, mayReplace);
+        if (isStillShown()) orvelId = restored;
       });
       if (!isDone || !orvelId) return false;
       if (onRestored) {
