@@ -3,4 +3,4 @@ export { toggleCamera, toggleMute } from "./oneToOne/controls";
 export { type CallEndReason, endCall } from "./oneToOne/ending";
 export { attachCallHandlers } from "./oneToOne/handlers";
 export { acceptCall, callerMayRing, settleCall } from "./oneToOne/incoming";
-export { startCall } from "./oneToOne/outgoing";
+export { noteCalleeOffline, startCall } from "./oneToOne/outgoing";

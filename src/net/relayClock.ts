@@ -7,7 +7,9 @@ import { isNumber, parseRecord } from "@/utils/json";
 
 let aheadMs = 0;
 
-export const relayNow = (): number => Date.now() + aheadMs;
+/** Of a time on this phone's clock. */
+export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
+export const relayNow = (): number => inRelayTime(Date.now());
 
 /** From the refusal of a signed request. False when that names no other time than the one we had. */
 export function learnRelayTime(refusal: string): boolean {

@@ -3,6 +3,7 @@
 export { syncAppBadge, totalUnreadFrom } from "./push/badge";
 export {
   dismissIncomingCallNotification,
+  hideIncomingCallNotification,
   showGroupCallChannelNotification,
   showIncomingCallNotification,
   showMissedCallNotification,

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -89,6 +90,7 @@ async function payloadOf(
   isLasting: boolean,
 ): Promise<string> {
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  const isOfCall = type === "call_signal"; // lives so shortly that the phones' clocks matter
   const payload: MessagePayload = {
     type,
     text: body,
@@ -97,7 +99,7 @@ async function payloadOf(
     senderStatus: profileStatus,
     ...(await avatarOnce(chatId, isLasting)),
     ...(replyToId && { replyToId }),
-    expiresAt: expiresAt ?? null,
+    expiresAt: expiresAt && isOfCall ? inRelayTime(expiresAt) : (expiresAt ?? null),
   };
   return JSON.stringify(payload);
 }

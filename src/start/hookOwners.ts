@@ -1,6 +1,6 @@
 import { endAllCalls, endAllCallsAndTell } from "@/calls/endAll";
 import { attachGroupCallHandlers, joinRunningGroupCall } from "@/calls/group";
-import { attachCallHandlers, endCall, settleCall } from "@/calls/oneToOne";
+import { attachCallHandlers, noteCalleeOffline, settleCall } from "@/calls/oneToOne";
 import { dispatchSealedCallSignal } from "@/calls/signalRouter";
 import { getVoipTokenForUnregister } from "@/calls/systemCallScreen";
 import { startCallWakeService, stopCallWakeService, syncCallWakeLabels } from "@/calls/wakeService";
@@ -132,7 +132,7 @@ services.attachCallHandlers.register(() => {
 });
 services.settleCall.register(settleCall);
 services.joinGroupCall.register(joinRunningGroupCall);
-services.noteCalleeOffline.register(() => endCall("peer_offline"));
+services.noteCalleeOffline.register(noteCalleeOffline);
 services.dispatchSealedCallSignal.register(dispatchSealedCallSignal);
 services.fetchTurnConfig.register(fetchTurnConfig);
 services.getVoipTokenForUnregister.register(getVoipTokenForUnregister);

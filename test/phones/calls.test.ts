@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
-import { type Phone, startPhone, startPhones } from "./phone";
+import { type Phone, startPhone } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
+
+/** Phones call each other all the same. */
+const WRONG_CLOCK_MS = 300_000;
 
 const statusOf = ({ app }: Phone, ...wanted: string[]) =>
   until(async () => wanted.includes(await app.call.status()));
@@ -10,8 +13,11 @@ const callLines = async ({ app }: Phone, peer: Phone) =>
   (await app.texts(peer.orvelId)).filter((text) => text.startsWith("[call:"));
 
 /** Two who know each other. */
-async function startFriends(relays: Relays): Promise<[Phone, Phone]> {
-  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+async function startFriends(relays: Relays, bensClockAheadMs = 0): Promise<[Phone, Phone]> {
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna" }),
+    startPhone({ relays, name: "Ben", clockAheadMs: bensClockAheadMs }),
+  ]);
   await anna.scan(ben);
   await ben.scan(anna);
   await anna.app.write(ben.orvelId, "hello");
@@ -31,7 +37,8 @@ const isQuiet = async ({ app }: Phone) =>
 test("two talk, also through other relays, and both chats say how long", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
-  const carla = await startPhone({ relays, name: "Carla", home: relays.selfHosted });
+  const home = relays.selfHosted;
+  const carla = await startPhone({ relays, name: "Carla", home, clockAheadMs: WRONG_CLOCK_MS });
   await anna.scan(carla);
   await carla.scan(anna);
   await anna.app.write(carla.orvelId, "hello");
@@ -105,8 +112,8 @@ test("without TURN credentials both calls fail, and the next one asks again", as
 
 test("an answer given in a notification counts for its own call only, also of a closed app", async () => {
   const relays = await startRelays();
-  const [anna, ben] = await startFriends(relays);
-  const dora = await startPhone({ relays, name: "Dora" });
+  const [anna, ben] = await startFriends(relays, WRONG_CLOCK_MS);
+  const dora = await startPhone({ relays, name: "Dora", clockAheadMs: -WRONG_CLOCK_MS });
   await dora.scan(ben);
   await ben.scan(dora);
   await dora.app.write(ben.orvelId, "hello");
@@ -144,7 +151,7 @@ test("who hides the IP address names none but the relay's", async () => {
   expect(byAnna.some((candidate) => candidate.includes("typ host"))).toBe(true);
 });
 
-test("two who call each other at once talk; a third one hears that the line is busy", async () => {
+test("two who call each other at once talk, a third one is told that the line is busy, and one of the two can call again", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
   await Promise.all([
@@ -166,6 +173,15 @@ test("two who call each other at once talk; a third one hears that the line is b
   await statusOf(dora, "idle", "ended");
   expect(await ben.app.call.status()).toBe("in-call");
   await until(async () => (await callLines(ben, dora))[0] === "[call:declined:video:0s]");
+
+  // An app that was closed in a call knows nothing of it any more, and the other one not yet.
+  await anna.kill();
+  await anna.start();
+  await anna.isOnline();
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
 });
 
 test("a set-up that is cut off opens no microphone, and a profile takes its call along", async () => {

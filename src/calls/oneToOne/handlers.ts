@@ -1,3 +1,4 @@
+import { relayNow } from "@/net/relayClock";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
@@ -40,7 +41,7 @@ function receiveInvite({ callId, media, ...wire }: CallSignal, senderId?: string
   if (!identity || ![callId, ciphertext, nonce, epk].every(isText)) return;
   const sealed = { ciphertext: String(ciphertext), nonce: String(nonce), epk: String(epk) };
   const keyOf = (orvelId: string) => signingKeyOf(orvelId, senderId === orvelId);
-  const invite = openCallInvite(sealed, identity.secretKey, keyOf, Date.now());
+  const invite = openCallInvite(sealed, identity.secretKey, keyOf, relayNow());
   if (!invite || (senderId !== undefined && senderId !== invite.from)) return;
   takeInvite({ ...invite, callId: String(callId), media: mediaOf(media) }, identity);
 }

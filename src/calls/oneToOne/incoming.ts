@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { getSocket } from "@/socket/relaySocket";
-import { type CallMedia, useCall } from "@/store/call";
+import { type CallMedia, isCallRunning, useCall } from "@/store/call";
 import { isAcquaintance, useContacts } from "@/store/contacts";
 import { createAnswer, setRemoteOffer } from "@/webrtc/callPeer";
 import { isAnyCallRunning } from "../running";
@@ -11,7 +11,15 @@ import {
   takeEarlyNativeDecline,
 } from "../systemCallScreen";
 import { beginConnecting, emitSealedSignal, giveUpSetUp, openConnection } from "./connecting";
-import { flushIce, forgetIce, hasEnded, isCurrentCall, keepCallKey, limitStatus } from "./current";
+import {
+  flushIce,
+  forgetIce,
+  hasEnded,
+  isCurrentCall,
+  keepCallKey,
+  limitStatus,
+  noteEnded,
+} from "./current";
 import { endCall, failCall, finalizeCall, releaseCall, sendHangup, writeHistory } from "./ending";
 import { ring, stopWatchingForBackground } from "./ringing";
 
@@ -31,16 +39,20 @@ interface ReceivedInvite extends OpenedInvite {
 
 export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
   const { callId, from, callKey } = invite;
-  const { callId: currentId, status, peer } = useCall.getState();
+  const { callId: currentId, status, peer, direction } = useCall.getState();
   const isRepeated = callId === currentId || hasEnded(callId);
+  const isWithCaller = peer === from && isCallRunning();
   // Both call each other: one of the two calls is enough.
-  const isCrossing = status === "outgoing-ringing" && peer === from && identity.orvelId > from;
+  const isCrossing = isWithCaller && status === "outgoing-ringing" && identity.orvelId > from;
+  // Nobody calls who is in a call: the caller's app was closed, or the hang-up has got lost.
+  const isCallingAgain = isWithCaller && (direction === "in" || status === "in-call");
   if (isRepeated || !callerMayRing(from)) callKey.fill(0);
-  else if (isAnyCallRunning() && !isCrossing) {
+  else if (isAnyCallRunning() && !isCrossing && !isCallingAgain) {
     callKey.fill(0);
     refuseAsBusy(invite);
   } else {
     if (isCrossing) releaseCall();
+    if (isCallingAgain) finalizeCall("remote_hangup");
     beginRinging(invite);
   }
 }
@@ -64,6 +76,7 @@ function beginRinging({ callId, from, media, offer, callKey }: ReceivedInvite): 
 }
 
 function refuseAsBusy({ callId, from, media }: ReceivedInvite): void {
+  noteEnded(callId);
   sendHangup(from, callId, "busy");
   const call = { id: callId, contactId: from, direction: "in", media, status: "declined" } as const;
   void writeHistory({ ...call, startedAt: Date.now(), durationS: 0 });

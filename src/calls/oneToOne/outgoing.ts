@@ -1,4 +1,5 @@
 import { randomUuid } from "@/crypto/uuid";
+import { relayNow } from "@/net/relayClock";
 import { getSocket, isConnected } from "@/socket/relaySocket";
 import { type CallMedia, useCall } from "@/store/call";
 import { useIdentity } from "@/store/identity";
@@ -53,16 +54,22 @@ function sendInvite(contactId: string, callId: string, media: CallMedia, offer: 
     from: identity.orvelId,
     signingKey: identity.signingSecretKey,
     offer,
-    ts: Date.now(),
+    ts: relayNow(),
     callKey,
   });
   return routeCallSignal(socket, "call:invite:v2", contactId, { callId, media, ...wire });
 }
 
+/** The relay doesn't say which call it means: one that somebody has taken goes on. */
+export function noteCalleeOffline(): void {
+  if (useCall.getState().status === "outgoing-ringing") endCall("peer_offline");
+}
+
+/** Only the first one: a call that has its answer fails at another. */
 export async function takeAnswer(callId: string, answer: string): Promise<void> {
   const { activePeer, status } = useCall.getState();
-  if (!activePeer || !isCurrentCall(callId)) return;
-  if (status === "outgoing-ringing") beginConnecting();
+  if (!activePeer || !isCurrentCall(callId) || status !== "outgoing-ringing") return;
+  beginConnecting();
   try {
     await setRemoteAnswer(activePeer.pc, answer);
     if (isCurrentCall(callId)) await flushIce();

@@ -14,17 +14,11 @@ export function stopWatchingForBackground(): void {
 
 export function ring(): void {
   stopWatchingForBackground();
-  if (appState.current() !== "active") {
-    notify();
-    return;
-  }
-  const { callId } = useCall.getState();
-  stopListening = appState.onChange((status) => {
-    if (status === "active") return;
-    stopWatchingForBackground();
-    const now = useCall.getState();
-    if (now.status === "incoming-ringing" && now.callId === callId) notify();
-  });
+  const notifyIfAway = () => {
+    if (appState.current() !== "active") notify();
+  };
+  notifyIfAway();
+  stopListening = appState.onChange(notifyIfAway); // the user can leave more than once
 }
 
 function notify(): void {

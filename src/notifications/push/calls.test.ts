@@ -6,6 +6,7 @@ import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 import { usePreferences } from "@/store/preferences";
 import {
   dismissIncomingCallNotification,
+  hideIncomingCallNotification,
   showIncomingCallNotification,
   showMissedCallNotification,
 } from "./calls";
@@ -36,6 +37,10 @@ test("a call rings only while the app is away, and not once it has been dealt wi
   await ring();
   await ring();
   expect(titles()).toEqual(["Corvane · 📹 Anna"]);
+  await hideIncomingCallNotification("call 1"); // the user has a look, and leaves again
+  expect(titles()).toEqual([]);
+  await ring();
+  expect(titles()).toHaveLength(1);
 
   await dismissIncomingCallNotification("call 1");
   vi.setSystemTime(Date.now() + 89_000);

@@ -34,14 +34,15 @@ export const showIncomingCallNotification = (
   callId: string,
 ): Promise<void> =>
   notify(async () => {
-    if (appState.current() === "active" || isSuppressed(callId)) return null;
+    const isUnwanted = () => appState.current() === "active" || isSuppressed(callId);
+    if (isUnwanted()) return null;
     const content = isDisguiseActive()
       ? await neutralContent("call")
       : {
           title: `Corvane · ${isVideo ? "📹" : "📞"} ${callerName}`,
           body: await tAsync(isVideo ? "notif.incomingVideoCall" : "notif.incomingVoiceCall"),
         };
-    if (isSuppressed(callId)) return null; // ended meanwhile
+    if (isUnwanted()) return null; // ended, or on screen, meanwhile
     const data: NotificationData = { fromOrvelId: callerId, type: "call", isVideo, callId };
     return {
       ...content,
@@ -56,6 +57,11 @@ export const showIncomingCallNotification = (
 
 export async function dismissIncomingCallNotification(callId: string): Promise<void> {
   suppress(callId);
+  await hideIncomingCallNotification(callId);
+}
+
+/** While its screen rings. The user may leave that, and needs the notification again. */
+export async function hideIncomingCallNotification(callId: string): Promise<void> {
   await notifications.dismiss(incomingCallId(callId)).catch(() => {});
   const shown = await notifications.shown().catch(() => []);
   const wakeUps = shown.filter(({ data }) => parseNotificationData(data).kind === "call_wakeup");

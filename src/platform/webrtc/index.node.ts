@@ -93,7 +93,8 @@ class StandInPeer {
   }
 
   async setRemoteDescription(description: SessionDescription): Promise<void> {
-    if (this.connectionState === "closed") throw new Error("InvalidStateError");
+    const isAnswered = description.type === "answer" && this.remoteDescription;
+    if (this.connectionState === "closed" || isAnswered) throw new Error("InvalidStateError");
     this.remoteDescription = description;
     this.tell("track", { streams: [newStream("audio", false)] });
     this.connect();

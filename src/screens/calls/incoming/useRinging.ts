@@ -1,5 +1,9 @@
 import { useEffect } from "react";
-import { dismissIncomingCallNotification } from "@/notifications/push";
+import {
+  dismissIncomingCallNotification,
+  hideIncomingCallNotification,
+} from "@/notifications/push";
+import { appState } from "@/platform/appState";
 import { sendText } from "@/socket/sendText";
 import { SoundFX } from "@/sound/soundFX";
 import { useCall } from "@/store/call";
@@ -31,8 +35,13 @@ export function useRinging({ onAccept, onReject }: Answers) {
 
   useEffect(() => {
     void SoundFX.callIncoming();
-    dismiss(callId);
-    return () => void SoundFX.stopAll();
+    const hide = () => void (callId && hideIncomingCallNotification(callId));
+    hide();
+    const stopListening = appState.onChange((status) => status === "active" && hide());
+    return () => {
+      stopListening();
+      void SoundFX.stopAll();
+    };
   }, [callId]);
 
   const accept = () => {
