@@ -9,6 +9,8 @@ let aheadMs = 0;
 
 /** Of a time on this phone's clock. */
 export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
+/** The other way round. */
+export const inOwnTime = (relayTimeMs: number): number => relayTimeMs - aheadMs;
 export const relayNow = (): number => inRelayTime(Date.now());
 
 /** From the refusal of a signed request. False when that names no other time than the one we had. */

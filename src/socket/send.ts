@@ -90,7 +90,6 @@ async function payloadOf(
   isLasting: boolean,
 ): Promise<string> {
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
-  const isOfCall = type === "call_signal"; // lives so shortly that the phones' clocks matter
   const payload: MessagePayload = {
     type,
     text: body,
@@ -99,7 +98,7 @@ async function payloadOf(
     senderStatus: profileStatus,
     ...(await avatarOnce(chatId, isLasting)),
     ...(replyToId && { replyToId }),
-    expiresAt: expiresAt && isOfCall ? inRelayTime(expiresAt) : (expiresAt ?? null),
+    expiresAt: expiresAt ? inRelayTime(expiresAt) : null, // may be soon, and clocks differ
   };
   return JSON.stringify(payload);
 }

@@ -1,6 +1,7 @@
 import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
+import { inOwnTime } from "@/net/relayClock";
 import { showIncomingNotification } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
@@ -52,11 +53,12 @@ async function appendUnderOwnId(
 
 /** The message and the receipt are stored in one step. */
 export async function storeReceivedMessage(
-  { text, messageType, replyToId, expiresAt }: ReceivedMessage,
+  { text, messageType, replyToId, expiresAt: expiresAtRelay }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
   receipt: Receipt,
   isLate: boolean,
 ): Promise<void> {
+  const expiresAt = expiresAtRelay && inOwnTime(expiresAtRelay);
   if (expiresAt !== null && expiresAt <= Date.now()) return saveReceipt(receipt);
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();

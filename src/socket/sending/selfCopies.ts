@@ -27,6 +27,7 @@ import {
   saveSpkSecret,
   slotItem,
 } from "@/db/local";
+import { inOwnTime } from "@/net/relayClock";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import { fromB64 } from "@/utils/encoding";
@@ -272,7 +273,7 @@ async function showCopy(text: string): Promise<void> {
     direction: "out",
     createdAt: sentAt,
     replyToId: isText(replyToId) ? replyToId : null,
-    expiresAt: isNumber(expiresAt) ? expiresAt : null,
+    expiresAt: isNumber(expiresAt) ? inOwnTime(expiresAt) : null,
     ...resolved,
     type: resolved.type ?? (isText(type) ? type : "text"),
   });
