@@ -5,6 +5,7 @@ import { previewLabel } from "./previewLabel";
 test.each([
   ["", ""],
   ["Hi [image:x]", "Hi [image:x]"],
+  ["ha".repeat(5_000), "ha".repeat(500)],
   ["[poll: Lunch? |a|b]", "📊 Lunch?"],
   ["[poll:|a|b]", "📊 Poll"],
   ["[call:missed:audio:0s]", "📞 Missed call"],

@@ -33,9 +33,14 @@ function postLabel(body: string): string | null {
   return isPost ? `📣 ${body.slice(0, at)}${text}` : null;
 }
 
+/** More than any line or notification shows. Millions of characters would hold up a list. */
+const MAX_LENGTH = 1_000;
+
 /** What a message says in one line. */
-export function previewLabel(body: string | null | undefined, translate: Translate): string {
-  if (!body) return "";
+export const previewLabel = (body: string | null | undefined, translate: Translate): string =>
+  body ? labelOf(body, translate).slice(0, MAX_LENGTH) : "";
+
+function labelOf(body: string, translate: Translate): string {
   if (body.startsWith("[poll:") && body.endsWith("]")) {
     const question = body.slice("[poll:".length, -1).split("|")[0]?.trim();
     return `📊 ${question || translate("attachSheet.poll")}`;

@@ -46,8 +46,8 @@ test.each([
 test("typing and receipts need a connection, and a deletion waits for one", async () => {
   emitTyping(ana.orvelId, true);
   sendReadReceipts(ana.orvelId, ["one"]);
-  sendDeleteForEveryone(ana.orvelId, "two");
-  await vi.waitFor(async () => expect(await loadOutboxJobs()).toHaveLength(1));
+  await sendDeleteForEveryone(ana.orvelId, "two");
+  expect(await loadOutboxJobs()).toHaveLength(1);
   expect(JSON.parse((await loadOutboxJobs())[0]?.payload ?? "")).toMatchObject({
     type: "msg_delete",
     text: "two",

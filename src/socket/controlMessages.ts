@@ -1,10 +1,15 @@
+import type { Identity } from "@/crypto/identity";
 import { perProfile } from "@/db/local";
+import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
+import { enqueueForRetry, flushOutbox } from "./outbox";
 import { isConnected } from "./relaySocket";
 import { sendMessage } from "./send";
-import type { PayloadType } from "./sending/payload";
+import type { MessagePayload, PayloadType } from "./sending/payload";
 
 /** Small messages without a bubble of their own: typing, read receipts, deletion for everyone. */
 
@@ -66,7 +71,35 @@ export function sendReadReceipts(recipientOrvelId: string, messageIds: readonly 
   sendQuietly(recipientOrvelId, "read_receipt", JSON.stringify(messageIds));
 }
 
-/** Waits in the outbox while there is no connection. */
-export function sendDeleteForEveryone(recipientOrvelId: string, messageId: string): void {
-  sendQuietly(recipientOrvelId, "msg_delete", messageId);
+/** Of one's own message, here as well. It waits in the outbox until the peer can be reached. */
+export async function sendDeleteForEveryone(
+  recipientOrvelId: string,
+  messageId: string,
+): Promise<void> {
+  const { identity } = useIdentity.getState();
+  // Stored first: once the message has gone from here, nobody could ask for this again.
+  if (identity && !isDuress()) await queueDeletion(identity, recipientOrvelId, messageId);
+  const deleted = useMessages.getState().softDelete(recipientOrvelId, messageId);
+  // The database works in the order of the calls: a message that hasn't left yet no longer does.
+  if (identity) void flushOutbox(identity);
+  await deleted;
 }
+
+const queueDeletion = (
+  identity: Identity,
+  recipientOrvelId: string,
+  messageId: string,
+): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const contact = await findContact(recipientOrvelId);
+    checkProfile();
+    if (!contact?.publicKeyB64) return;
+    const payload: MessagePayload = {
+      type: "msg_delete",
+      text: messageId,
+      senderName: "", // the own profile is filled in when it leaves
+      senderColor: "",
+      senderStatus: "",
+    };
+    await enqueueForRetry(identity, contact, JSON.stringify(payload));
+  });

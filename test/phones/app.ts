@@ -5,7 +5,7 @@ import { getGroup, loadMessagesByChat } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
-import { sendDeleteForEveryone, sendReadReceipts } from "@/socket/controlMessages";
+import { sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
 import * as linkedDevices from "@/socket/linkedDevices";
@@ -245,12 +245,6 @@ export async function sendFiles(
     return { ...item, type: attachmentTypeOf(item), mimeType: item.type };
   });
   await sendDraft(orvelId, { type: "file", body: "", attachments });
-}
-
-/** As the chat screen deletes a message for everyone. */
-export async function takeBack(orvelId: string, messageId: string): Promise<void> {
-  await useMessages.getState().softDelete(orvelId, messageId);
-  sendDeleteForEveryone(orvelId, messageId);
 }
 
 /** As the screen for what can be opened once. */

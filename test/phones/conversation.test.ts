@@ -44,14 +44,14 @@ test("both histories agree after restarts, a night without network and a changed
   const picture = randomBytes(20_000);
   await ben.app.files.writeBytes(uri, picture);
   await ben.app.sendFiles(anna.orvelId, [{ uri, type: "image/jpeg" }]);
-  await ben.app.takeBack(anna.orvelId, answer);
+  await ben.app.sendDeleteForEveryone(anna.orvelId, answer);
   await agree(anna, ben, 3);
 
   await ben.cut();
   await until(async () => !(await ben.app.client.isConnected()));
   const wrong = await ben.app.write(anna.orvelId, "I'm late");
   const right = await ben.app.write(anna.orvelId, "I'm early", question);
-  await ben.app.takeBack(anna.orvelId, wrong);
+  await ben.app.sendDeleteForEveryone(anna.orvelId, wrong);
   await relays.jump(10 * HOUR_MS);
   await anna.isOnline();
   await anna.app.write(ben.orvelId, "good morning");

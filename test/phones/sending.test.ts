@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { startPhones } from "./phone";
+import { DAY_MS } from "@/utils/durations";
+import { startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -78,7 +79,6 @@ test("what was taken back before it left never arrives", async () => {
   const regretted = await app.write(ben.orvelId, "regretted");
   await app.write(ben.orvelId, "meant");
   for (const id of [arrived, regretted]) {
-    await app.messages.softDelete(ben.orvelId, id);
     await app.sendDeleteForEveryone(ben.orvelId, id);
   }
   await app.write(cleo.orvelId, "cleared");
@@ -93,4 +93,26 @@ test("what was taken back before it left never arrives", async () => {
   expect(await ben.app.texts(anna.orvelId)).toEqual(["hello", "", "meant"]);
   expect(await cleo.app.texts(anna.orvelId)).toEqual(["hello"]);
   expect((await app.db.getMessage(blocked))?.deliveryStatus).toBe("failed");
+});
+
+test("a deletion for everyone reaches the peer, though the phone dies, or is cut off for days", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const one = await anna.app.write(ben.orvelId, "one");
+  const two = await anna.app.write(ben.orvelId, "two");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 2);
+
+  await anna.app.sendDeleteForEveryone(ben.orvelId, one);
+  await anna.kill();
+  await anna.start();
+  await until(async () => !(await ben.app.texts(anna.orvelId)).includes("one"));
+
+  await anna.cut();
+  await until(async () => !(await anna.app.client.isConnected()));
+  await anna.app.sendDeleteForEveryone(ben.orvelId, two);
+  await relays.jump(2 * DAY_MS);
+  await anna.restore();
+  await until(async () => !(await ben.app.texts(anna.orvelId)).includes("two"));
 });

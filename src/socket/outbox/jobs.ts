@@ -12,7 +12,7 @@ import type { Contact } from "@/types/contact";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { isConnected } from "../relaySocket";
-import { isProfileUpdate } from "../sending/payload";
+import { isDeletion, isProfileUpdate } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { type Transmission, transmit } from "../sending/transmit";
 import { amInitiatorFor, isInRecovery } from "../sessions";
@@ -24,7 +24,7 @@ const OUTBOX_BASE_DELAY_MS = 2000;
 const OUTBOX_MAX_DELAY_MS = 300_000;
 export const OUTBOX_MAX_AGE_MS = DAY_MS;
 /** As long as relays keep mail. */
-const PROFILE_MAX_AGE_MS = 30 * DAY_MS;
+const LASTING_MAX_AGE_MS = 30 * DAY_MS;
 
 export const directJob = (
   msgId: string,
@@ -59,14 +59,15 @@ const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:"
 
 /**
  * Who wrote a message can send it again; nobody does that for a profile, which goes as it is by then,
- * or for a change in a group, without which the members would differ for good.
+ * for the deletion of a message, which is gone here, or for a change in a group, without which the
+ * members would differ for good.
  */
 export const isTooLate = (job: OutboxJob, now: number): boolean =>
   !isSteering(job) && hasExpired(job, now);
 
 const hasExpired = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
-  isProfileUpdate(payload)
-    ? now - createdAt >= PROFILE_MAX_AGE_MS
+  isProfileUpdate(payload) || isDeletion(payload)
+    ? now - createdAt >= LASTING_MAX_AGE_MS
     : isOutboxJobExpired(createdAt, now);
 
 /** The peer is about to open a new session, or its key isn't the one that the user trusts. */

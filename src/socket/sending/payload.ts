@@ -47,8 +47,12 @@ const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
 export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_TYPES.has(type);
 
 /** Of our own payloads, which begin with their type. */
-export const isProfileUpdate = (payload: string): boolean =>
-  payload.startsWith('{"type":"profile_update"');
+const hasType = (payload: string, type: PayloadType): boolean =>
+  payload.startsWith(`{"type":"${type}"`);
+
+export const isProfileUpdate = (payload: string): boolean => hasType(payload, "profile_update");
+
+export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
 
 /** For a payload whose sender didn't choose a hint. Votes, and what only steers a group, are silent. */
 export function silentWakeHintFor(payload: string): "silent" | undefined {

@@ -96,7 +96,9 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
         numberOfLines={1}
         style={styles.stateText}
       >
-        {status || translate(verified ? "chat.e2eVerified" : "chat.e2eNotVerified")}
+        {status
+          ? `"${status}"` // or it could pass for what the app says in its place
+          : translate(verified ? "chat.e2eVerified" : "chat.e2eNotVerified")}
       </AppText>
       {status ? <Icon name="Lock" size={11} color={ink} /> : null}
     </View>

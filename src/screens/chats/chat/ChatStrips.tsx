@@ -13,6 +13,7 @@ import { useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { messageLine } from "../list/previewLine";
 import type { ChatSearch } from "./useChatSearch";
 
 interface ChatStripsProps {
@@ -219,7 +220,7 @@ function Pinned({ t, chatId, onShow }: PinnedProps) {
           {translate("chat.pinnedMessage")}
         </AppText>
         <AppText t={t} kind="secondary" numberOfLines={1}>
-          {pinned.body}
+          {messageLine(pinned, translate)}
         </AppText>
       </Pressable>
       <IconButton t={t} icon="X" label={translate("messageActions.unpin")} onPress={unpin} />

@@ -56,10 +56,9 @@ export function MessageActions(props: MessageActionsProps) {
       () => softDelete(chatId, id),
     );
   const removeForAll = () =>
-    confirm("chat.deleteForAll", "chat.deleteForAllDesc", "chat.deleteForAllBtn", async () => {
-      await softDelete(chatId, id);
-      sendDeleteForEveryone(chatId, id);
-    });
+    confirm("chat.deleteForAll", "chat.deleteForAllDesc", "chat.deleteForAllBtn", () =>
+      sendDeleteForEveryone(chatId, id),
+    );
   const react = (emoji: string) => {
     const { identity } = useIdentity.getState();
     if (identity) void toggleReaction(chatId, id, emoji, identity.orvelId).catch(failed);

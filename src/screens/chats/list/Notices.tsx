@@ -64,8 +64,11 @@ function NotificationsBlocked({ t }: { t: ThemePalette }) {
   const { isBlocked, setBlocked } = useNotificationsBlocked();
   if (!isBlocked) return null;
   const enable = async () => {
-    if (await requestNotificationPermission()) setBlocked(false);
-    else await Linking.openSettings().catch(() => {});
+    const isAllowed = await requestNotificationPermission();
+    try {
+      if (!isAllowed) return await Linking.openSettings();
+    } catch {} // browsers have no such page, and this couldn't do anything there
+    setBlocked(false);
   };
   return (
     <Pressable

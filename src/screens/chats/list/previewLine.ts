@@ -10,12 +10,16 @@ const BY_TYPE: Record<string, { icon: string; key: string }> = {
   file: { icon: "📎", key: "attachSheet.file" },
 };
 
+/** A message in one line. */
+export function messageLine({ body, type }: MessagePreview, translate: Translate): string {
+  const kind = BY_TYPE[type ?? ""];
+  return previewLabel(body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+}
+
 /** What a row says of the newest message of its chat. */
 export function previewLine(preview: MessagePreview | undefined, translate: Translate): string {
   if (!preview) return translate("home.noMessages");
   if (preview.deleted) return translate("chat.deletedMessage");
-  const kind = BY_TYPE[preview.type ?? ""];
-  const label =
-    previewLabel(preview.body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+  const label = messageLine(preview, translate);
   return preview.direction === "out" ? translate("home.you") + label : label;
 }
