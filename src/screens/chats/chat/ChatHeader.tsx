@@ -93,7 +93,7 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
         t={t}
         kind="caption"
         color={status ? t.textDim : ink}
-        numberOfLines={1}
+        numberOfLines={status ? 1 : 2}
         style={styles.stateText}
       >
         {status
