@@ -3,6 +3,7 @@ import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { type JobBatch, writeOutboxBatch } from "./outbox";
 import { replaceRow } from "./rows";
+import { type Receipt, writeReceipt } from "./sessions/receivedSessions";
 
 /** Of the others only counts are stored, never who voted. */
 export interface PollRecord {
@@ -29,8 +30,15 @@ type PollRow = {
   my_nonce: string | null;
 };
 
-/** Together with what sends the user's vote: both or neither. */
-export const savePoll = (poll: PollRecord, jobs?: JobBatch): Promise<void> =>
+interface VoteOnItsWay {
+  /** What sends the user's vote. */
+  jobs?: JobBatch;
+  /** Of somebody else's, which would count again when it came again. */
+  receipt?: Receipt;
+}
+
+/** Together with what the vote came or goes with: all of it or nothing. */
+export const savePoll = (poll: PollRecord, { jobs, receipt }: VoteOnItsWay = {}): Promise<void> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await replaceRow(db, "polls", {
@@ -44,6 +52,7 @@ export const savePoll = (poll: PollRecord, jobs?: JobBatch): Promise<void> =>
         my_nonce: poll.myVote?.nonceHex ?? null,
       });
       if (jobs) await writeOutboxBatch(db, jobs);
+      if (receipt) await writeReceipt(db, receipt);
     }),
   );
 

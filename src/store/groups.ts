@@ -21,8 +21,8 @@ import {
   sendAnnouncements,
 } from "./groups/announcements";
 import { keepGroupPicture } from "./groups/pictures";
-import { effectivePermissions, type GroupRole } from "./groups/roles";
-import { countChange, leavingCountOf, MAX_GROUP_MEMBERS } from "./groups/roster";
+import { effectivePermissions, type GroupRole, resolveRole } from "./groups/roles";
+import { countChange, hasRoomFor, leavingCountOf, MAX_GROUP_MEMBERS } from "./groups/roster";
 import { signChange, signGovernance, signMetadata } from "./groups/signing";
 import { useIdentity } from "./identity";
 import { useMessages } from "./messages";
@@ -82,6 +82,26 @@ function needRoom(members: readonly string[]): void {
 /** Changes to one group follow one another. */
 const inGroupsTurn = <T>(groupId: string, work: () => Promise<T>): Promise<T> =>
   inTurn(locks.group(groupId), ifStillShown(work));
+
+/** Without the role that somebody had, or with another one. */
+function rolesWith(group: Group, orvelId: string, role: GroupRole) {
+  const others = (ids: string[] = []) => ids.filter((id) => id !== orvelId);
+  const admins = [...others(group.admins), ...(role === "admin" ? [orvelId] : [])];
+  const moderators = [...others(group.moderators), ...(role === "mod" ? [orvelId] : [])];
+  return {
+    admins: admins.length > 0 ? admins : undefined,
+    moderators: moderators.length > 0 ? moderators : undefined,
+  };
+}
+
+/** Whoever comes back later is a plain member, if the owner removes them. */
+function demotion(group: Group, orvelId: string): Partial<Group> | null {
+  const identity = currentIdentity();
+  if (!identity || resolveRole(group, orvelId) === "member") return null;
+  const roles = rolesWith(group, orvelId, "member");
+  const governance = signGovernance(identity, { ...group, ...roles });
+  return governance && { ...roles, ...governance };
+}
 
 /** The groups of the active profile. Rows are written first; the list changes after them. */
 export const useGroups = create<GroupsState>()((set, get) => {
@@ -191,9 +211,11 @@ export const useGroups = create<GroupsState>()((set, get) => {
     },
 
     addMember: async (groupId, orvelId) => {
-      await changeMetadata(groupId, ({ members, rosterVersion = 1 }) => {
+      await changeMetadata(groupId, (group) => {
+        const { members, rosterVersion = 1 } = group;
         if (members.includes(orvelId)) return null;
         needRoom([...members, orvelId]);
+        if (!hasRoomFor(group, orvelId)) throw new Error("group_member_limit");
         return { members: [...members, orvelId], rosterVersion: rosterVersion + 1 };
       });
     },
@@ -201,13 +223,15 @@ export const useGroups = create<GroupsState>()((set, get) => {
     removeMember: async (groupId, orvelId) => {
       const changed = await changeMetadata(
         groupId,
-        ({ members, rosterVersion = 1 }) =>
-          members.includes(orvelId)
-            ? {
-                members: members.filter((id) => id !== orvelId),
-                rosterVersion: rosterVersion + 1,
-              }
-            : null,
+        (group) => {
+          const { members, rosterVersion = 1 } = group;
+          if (!members.includes(orvelId)) return null;
+          return {
+            members: members.filter((id) => id !== orvelId),
+            rosterVersion: rosterVersion + 1,
+            ...demotion(group, orvelId),
+          };
+        },
         { kind: "metadata", alsoTo: [orvelId] },
       );
       const identity = currentIdentity();
@@ -223,8 +247,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
         if (!group || !identity) return;
         const next = { ...group, permissions: { ...effectivePermissions(group), ...permissions } };
         const governance = signGovernance(identity, next);
-        // The others get it with the owner's next message.
-        if (governance) await store({ ...next, ...governance });
+        if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
       }),
 
     setMemberRole: (groupId, orvelId, role) =>
@@ -232,14 +255,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
         const group = await findToChange(groupId);
         const identity = currentIdentity();
         if (!group || !identity || orvelId === group.adminId) return;
-        const others = (ids: string[] = []) => ids.filter((id) => id !== orvelId);
-        const admins = [...others(group.admins), ...(role === "admin" ? [orvelId] : [])];
-        const moderators = [...others(group.moderators), ...(role === "mod" ? [orvelId] : [])];
-        const next = {
-          ...group,
-          admins: admins.length > 0 ? admins : undefined,
-          moderators: moderators.length > 0 ? moderators : undefined,
-        };
+        const next = { ...group, ...rolesWith(group, orvelId, role) };
         const governance = signGovernance(identity, next);
         if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
       }),

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { nacl, sha256 } from "@/crypto/primitives";
-import { type JobBatch, loadPolls, type PollRecord, savePoll } from "@/db/local";
+import { type JobBatch, loadPolls, type PollRecord, type Receipt, savePoll } from "@/db/local";
 import { toHex, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -34,12 +34,14 @@ interface PollsState extends PollsData {
     optionIndex: number,
     optionCount: number,
   ): { commitment: string; nonceHex: string } | null;
+  /** True when it has been counted, and its receipt saved. */
   receiveVote(
     pollId: string,
     optionIndex: number,
     commitment: string,
     groupId: string,
-  ): Promise<void>;
+    receipt: Receipt,
+  ): Promise<boolean>;
   hydrate(): Promise<void>;
 }
 
@@ -83,18 +85,20 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     return { commitment, nonceHex };
   },
 
-  receiveVote: (pollId, optionIndex, commitment, groupId) =>
+  receiveVote: (pollId, optionIndex, commitment, groupId, receipt) =>
     inTurn(locks.changesIn(groupId), async () => {
-      if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return;
-      if (get().seenCommitments.has(commitment)) return;
+      if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return false;
+      if (get().seenCommitments.has(commitment)) return false;
       const stored = (await loadPolls()).find(({ id }) => id === pollId);
-      if (stored && stored.groupId !== groupId) return; // somebody else's poll
+      if (stored && stored.groupId !== groupId) return false; // somebody else's poll
       const counts = countsWith(stored?.votes, 0, [optionIndex, 1]);
-      await savePoll({ ...(stored ?? unknownPoll(pollId, groupId)), votes: counts });
+      const poll = { ...(stored ?? unknownPoll(pollId, groupId)), votes: counts };
+      await savePoll(poll, { receipt });
       set(({ results, seenCommitments }) => ({
         results: { ...results, [pollId]: { ...results[pollId], counts } },
         seenCommitments: new Set([...seenCommitments, commitment]),
       }));
+      return true;
     }),
 
   hydrate: async () => {
@@ -127,7 +131,7 @@ export const storeOwnVote = (
     const { myVote: before, votes } = stored;
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
-    await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, jobs);
+    await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, { jobs });
     usePollsStore.setState(({ results }) => ({
       results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
     }));

@@ -1,5 +1,6 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { type Phone, startPhone } from "./phone";
+import { type Phone, startPhone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
@@ -121,6 +122,26 @@ test("a vote cast without a network counts on all phones later, and only once", 
   }
 });
 
+test("votes that arrive while the phone dies count once", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await anna.scan(ben);
+  const groupId = await anna.app.makeGroup("Friends", [ben.orvelId]);
+  await until(async () => ben.app.db.getGroup(groupId));
+  const polls = Array.from({ length: 6 }, (_, i) => `poll-${i}`);
+  for (const [i, poll] of polls.entries()) {
+    await ben.app.vote(groupId, poll, 0);
+    await pause(60 + 40 * i);
+    await anna.kill();
+    await anna.start();
+  }
+  await ben.app.write(anna.orvelId, "the last one");
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("the last one"));
+  const counted = (await anna.app.db.loadPolls()).map(({ id, votes }) => [id, ...votes]);
+  expect(counted.sort()).toEqual(polls.map((id) => [id, 1]));
+});
+
 test("a removed admin with a modified app changes nothing, and nobody sees what it writes", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
@@ -163,4 +184,125 @@ test("a removed admin with a modified app changes nothing, and nobody sees what 
     expect(await membersOf(phone, groupId)).toEqual(idsOf(anna, carla));
     expect(await phone.app.db.loadPolls()).toEqual([]);
   }
+});
+
+test("roles that the owner gives hold everywhere, whoever signed the list, and end with a removal", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  const roles = async ({ app }: Phone) => {
+    const { admins = [], moderators = [] } = (await app.db.getGroup(groupId)) ?? {};
+    return [admins, moderators];
+  };
+  const allSee = (...expected: string[][]) =>
+    until(async () => {
+      for (const phone of [anna, carla, dora]) expect(await roles(phone)).toEqual(expected);
+      return true;
+    });
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await allSee([ben.orvelId], []);
+  await until(async () => (await roles(ben))[0]?.length);
+  await ben.app.groups.renameGroup(groupId, "Pals");
+  await until(async () => (await anna.app.db.getGroup(groupId))?.name === "Pals");
+  await anna.app.groups.setMemberRole(groupId, carla.orvelId, "mod");
+  await allSee([ben.orvelId], [carla.orvelId]);
+
+  await anna.app.groups.removeMember(groupId, ben.orvelId);
+  await until(async () => (await membersOf(carla, groupId)).length === 3);
+  await carla.app.groups.addMember(groupId, ben.orvelId);
+  await until(async () => (await membersOf(dora, groupId)).length === 4);
+  await allSee([], [carla.orvelId]);
+});
+
+test("a member with a modified app takes nobody out, and can't keep the others from changing the group", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  const { members = [], counts } = (await ben.app.db.getGroup(groupId)) ?? {};
+  const forged = await ben.app.groupPayloadOf(
+    groupId,
+    { body: "[group:meta]" },
+    {
+      name: "Mine",
+      members: members.filter((id) => id !== carla.orvelId),
+      counts: { info: 1_000_000, people: { ...counts?.people, [carla.orvelId]: 1_000_000 } },
+    },
+  );
+  const farewell = await ben.app.groupPayloadOf(groupId, { body: "[group:left]", left: true });
+  farewell.counts.people[ben.orvelId] = 4_000_000;
+  for (const payload of [forged, farewell]) {
+    await ben.app.sendPayload(anna.orvelId, payload);
+  }
+  await until(async () => !(await membersOf(anna, groupId)).includes(ben.orvelId));
+  expect(await membersOf(anna, groupId)).toEqual(idsOf(anna, carla));
+  await anna.app.groups.renameGroup(groupId, "Ours");
+  await until(async () => (await carla.app.db.getGroup(groupId))?.name === "Ours");
+  await anna.app.groups.addMember(groupId, ben.orvelId);
+  await until(async () => (await membersOf(carla, groupId)).length === 3);
+});
+
+test("only admins write where the owner wants it so", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben");
+  const [anna, ben] = phones as [Phone, Phone];
+  await anna.app.groups.setGroupPermission(groupId, { whoCanSend: "admins" });
+  const isKnown = async () => (await ben.app.db.getGroup(groupId))?.permissions?.whoCanSend;
+  await until(async () => (await isKnown()) === "admins");
+  await expect(ben.app.writeToGroup(groupId, "me too")).rejects.toThrow("group_admins_only");
+  await ben.app.sendPayload(anna.orvelId, await ben.app.groupPayloadOf(groupId, { body: "spam" }));
+  await ben.app.write(anna.orvelId, "the last one");
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("the last one"));
+  expect(await anna.app.texts(groupId)).toEqual(["Group created: Friends"]);
+});
+
+test("a new picture arrives, though a new name follows before there is a network", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben");
+  const [anna, ben] = phones as [Phone, Phone];
+  const pictureAt = async ({ app }: Phone) => (await app.db.getGroup(groupId))?.avatarImage;
+  await anna.app.groups.updateGroupAvatar(groupId, "\u{1F525}");
+  await until(async () => (await pictureAt(ben)) === "\u{1F525}");
+  await anna.cut();
+  await anna.app.groups.updateGroupAvatar(groupId, "\u{1F451}");
+  await anna.app.groups.renameGroup(groupId, "Kings");
+  await anna.restore();
+  await until(async () => (await ben.app.db.getGroup(groupId))?.name === "Kings");
+  expect(await pictureAt(ben)).toBe("\u{1F451}");
+});
+
+test("what an admin on another relay changes reaches those whom it doesn't know", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  const [carla, dora] = await startPhones(relays, "Carla", "Dora");
+  for (const phone of [ben, carla, dora]) await anna.scan(phone);
+  const others = [ben, carla, dora].map(({ orvelId }) => orvelId);
+  const groupId = await anna.app.makeGroup("Friends", others);
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  for (const { app } of [ben, carla, dora]) {
+    await until(async () => (await app.db.getGroup(groupId))?.admins?.length);
+  }
+  await ben.app.groups.removeMember(groupId, dora.orvelId);
+  await until(async () => (await membersOf(carla, groupId)).length === 3);
+  await until(async () => (await dora.app.db.getGroup(groupId))?.removed);
+});
+
+test("a moderator's list that tells of an admin's removal first doesn't undo it", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await anna.app.groups.setMemberRole(groupId, carla.orvelId, "mod");
+  for (const { app } of [ben, carla]) {
+    await until(async () => (await app.db.getGroup(groupId))?.moderators?.length);
+  }
+  await ben.cut();
+  await ben.app.groups.removeMember(groupId, dora.orvelId);
+  const { members, counts } = (await ben.app.db.getGroup(groupId)) ?? {};
+  const change = { name: "Told", members, counts: { info: 1, people: counts?.people } };
+  const told = await carla.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  await carla.app.sendPayload(anna.orvelId, told);
+  await until(async () => (await anna.app.db.getGroup(groupId))?.name === "Told");
+  await ben.restore();
+  await until(async () => (await membersOf(anna, groupId)).length === 3);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Relay } from "../../relay/relay";
 import { type Phone, startPhone } from "./phone";
 import { randomFrom } from "./randomFrom";
 import { type Relays, startRelays } from "./relays";
@@ -6,6 +7,7 @@ import { until } from "./until";
 
 /**
  * Those who may change a group do so while phones are off, restart, and get their mail late and twice.
+ * One of them is on another relay, where it can't reach all the others.
  * GROUP_SEED=<seed> repeats a run, GROUP_STEPS=<number> makes it longer.
  */
 
@@ -21,7 +23,10 @@ function ghost(number: number): string {
 }
 
 async function startGroup(relays: Relays, ghosts: readonly string[]) {
-  const phones = await Promise.all(NAMES.map((name) => startPhone({ relays, name })));
+  const homes: Record<string, Relay> = { "Second admin": relays.selfHosted };
+  const phones = await Promise.all(
+    NAMES.map((name) => startPhone({ relays, name, home: homes[name] })),
+  );
   const [owner, admin, second, moderator, ...others] = phones as [Phone, Phone, Phone, Phone];
   const rest = [admin, second, moderator, ...others];
   for (const phone of rest) await owner.scan(phone);

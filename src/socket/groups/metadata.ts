@@ -1,6 +1,8 @@
 import { verifyGroupMetadata } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { perProfile, removeGroupPicture, saveGroup } from "@/db/local";
+import { isForeign } from "@/net/homeRelay";
+import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
 import { canSignMetadata, resolveRole } from "@/store/groups/roles";
@@ -19,9 +21,9 @@ export interface Sender {
   signingKeyB64: string | null;
 }
 
-/** How often the owner's phone answers somebody who was removed, until the app ends. */
-const MAX_ANSWERS_TO_REMOVED = 20;
-const answersToRemoved = perProfile(() => new Map<string, number>());
+/** How often the owner's phone answers those who may change nothing, until the app ends. */
+const MAX_ANSWERS = 20;
+const answersGiven = perProfile(() => new Map<string, number>());
 
 export const isMember = ({ members, adminId }: Group, orvelId: string): boolean =>
   members.includes(orvelId) || adminId === orvelId;
@@ -29,10 +31,12 @@ export const isMember = ({ members, adminId }: Group, orvelId: string): boolean 
 /** Roles and permissions, as the owner has signed them. */
 function withGovernance(group: Group, claim: GroupClaim, sender: Sender): Group {
   const isOwner = sender.orvelId === group.adminId;
+  const { govVersion: known = 0 } = group;
   const decision = decideGovernanceUpdate({
     groupId: group.id,
     trustedAdminId: group.adminId,
-    localGovVersion: group.govVersion ?? 0,
+    // Who was added by an admin reads the same once more, now under the owner's own key.
+    localGovVersion: isOwner && !group.ownerKeyB64 ? known - 1 : known,
     claimed: claim.adminId === group.adminId ? claim.governance : null,
     // The relay may have named a false key: it counts once the owner itself has used it.
     ownerSigningKeyB64: isOwner ? sender.signingKeyB64 : group.ownerKeyB64,
@@ -99,27 +103,29 @@ function withRoster(
 ): RosterChange | null {
   const isOwner = group.adminId === ownOrvelId;
   const isInside = isMember(group, sender.orvelId);
+  const mayChange = isInside && resolveRole(group, sender.orvelId) !== "member";
+  const answers = isOwner && (!isInside || hasOldRoles(group, claim));
   if (claim.members && !claim.counts) return null;
-  if (!isInside && !(isOwner && mayAnswer(group, sender.orvelId))) return null;
+  if (!mayChange && !(answers && mayAnswer(group, sender.orvelId))) return null;
   const merged = mergeRoster(
-    // What was written by somebody who wasn't in the group any more has reached others as well.
-    isInside ? group : { ...group, admins: [], moderators: [] },
+    // What was written by somebody who has just lost the right to it has reached others as well.
+    mayChange ? group : { ...group, admins: [], moderators: [] },
     {
       name: claim.groupName,
       members: claim.members ?? group.members,
       counts: claim.counts ?? { ...countsOf(group), info: claim.infoCount },
     },
     sender.orvelId,
-    isOwner,
+    answers,
   );
   const { name, members, counts, hasNews, hasRefused, lacksSomething, info } = merged;
-  const undoes = isOwner && hasRefused;
-  if (undoes && !isInside) noteAnswer(group);
+  const undoes = answers && hasRefused;
+  if (undoes && !mayChange) noteAnswer(group);
   const isAsSigned = !hasRefused && !lacksSomething;
   const takesPicture =
     (claim.avatarImage !== null || (info === "received" && !claim.hasPicture)) &&
     info !== "stored" &&
-    isInside &&
+    mayChange &&
     canSignMetadata(group, sender.orvelId, MAY_EDIT);
   const changes = hasNews || undoes || (isAsSigned && !group.adminSig);
   if (!changes) return takesPicture ? { group, mustTell: false, takesPicture } : null;
@@ -143,12 +149,19 @@ function withRoster(
   };
 }
 
+/**
+ * Others may have taken the change as well. With the present roles they haven't: a moderator's list
+ * tells of an admin's removals, too, and the admin's own is still to come.
+ */
+const hasOldRoles = ({ govVersion = 0 }: Group, { governance }: GroupClaim): boolean =>
+  (governance?.govVersion ?? 0) < govVersion;
+
 /** Only somebody who has been in the group can have misled others. */
 const mayAnswer = (group: Group, orvelId: string): boolean =>
-  countOf(group, orvelId) > 0 && (answersToRemoved().get(group.id) ?? 0) < MAX_ANSWERS_TO_REMOVED;
+  countOf(group, orvelId) > 0 && (answersGiven().get(group.id) ?? 0) < MAX_ANSWERS;
 
 function noteAnswer({ id }: Group): void {
-  answersToRemoved().set(id, (answersToRemoved().get(id) ?? 0) + 1);
+  answersGiven().set(id, (answersGiven().get(id) ?? 0) + 1);
 }
 
 async function pictureAfter(
@@ -160,6 +173,12 @@ async function pictureAfter(
   if (!avatarImage) return group.avatarImage;
   if (!isNewer && !(await holdsOver(avatarImage, group.avatarImage))) return group.avatarImage;
   return (await saveGroupAvatarToFile(group.id, avatarImage)) ?? group.avatarImage;
+}
+
+/** Then an admin may not know how to reach all of them. */
+async function isOnSeveralRelays({ members }: Group): Promise<boolean> {
+  const contacts = await Promise.all(members.map(findPeer));
+  return contacts.some((contact) => contact && isForeign(contact));
 }
 
 /** Gives the group as it is after the message. The caller holds the group's lock. */
@@ -184,8 +203,11 @@ export async function applyClaim(
   }
   if (group === stored) return stored;
 
-  const signed = roster?.mustTell ? { ...group, ...signMetadata(identity, group) } : group;
-  const jobs = roster?.mustTell ? await announce(identity, signed, { kind: "metadata" }) : null;
+  const passesOn = group.adminId === orvelId && group.counts !== stored.counts;
+  const mustTell = roster?.mustTell || (passesOn && (await isOnSeveralRelays(group)));
+  const signed = mustTell ? { ...group, ...signMetadata(identity, group) } : group;
+  const alsoTo = stored.members.filter((id) => !group.members.includes(id));
+  const jobs = mustTell ? await announce(identity, signed, { kind: "metadata", alsoTo }) : null;
   await saveGroup(signed, jobs);
   showGroup(signed);
   if (jobs) sendAnnouncementsSoon(identity);

@@ -2,7 +2,13 @@ import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
 import { ORVEL_ID_RE } from "@/net/relay";
 import type { GovernanceClaim } from "@/store/groups/decisions";
-import { countOf, leavingCountOf, MAX_GROUP_MEMBERS, parseCounts } from "@/store/groups/roster";
+import {
+  countOf,
+  isCount,
+  leavingCountOf,
+  MAX_GROUP_MEMBERS,
+  parseCounts,
+} from "@/store/groups/roster";
 import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
@@ -141,6 +147,9 @@ function parseIds(value: unknown): string[] | null {
   return value.every(isOrvelId) && new Set(value).size === value.length ? value : null;
 }
 
+const countsPeople = ({ people }: Record<string, unknown>): boolean =>
+  isRecord(people) && Object.keys(people).every(isOrvelId);
+
 function parsePermissions(value: unknown): GroupPermissions | null {
   if (!isRecord(value)) return null;
   const { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } = value;
@@ -176,8 +185,8 @@ export function parseGroupClaim(
     groupId,
     groupName,
     members,
-    counts: members && parseCounts(told, members),
-    infoCount: isNumber(told.info) ? told.info : 0,
+    counts: members && countsPeople(told) ? parseCounts(told, members) : null,
+    infoCount: isCount(told.info) ? told.info : 0,
     hasPicture: told.hasPicture === true,
     rosterHash: isText(fields.rosterHash) ? fields.rosterHash : null,
     rosterVersion: Number.isSafeInteger(fields.rosterVersion) ? Number(fields.rosterVersion) : 1,
@@ -193,7 +202,7 @@ export function parseGroupClaim(
         ? fields.dissolveSig
         : null,
     hasLeft: fields.left === true,
-    leavingCount: isNumber(left) && Number.isInteger(left) ? left : null,
+    leavingCount: isCount(left) ? left : null,
     senderName: (lineOf(fields.senderName) || senderId.slice(0, 8)).replaceAll(":", " ").trim(),
     body,
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,

@@ -12,7 +12,7 @@ import { runForProfile } from "@/runtime/profileWork";
 import { showIncomingNotification, translateOffScreen } from "@/runtime/services";
 import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";
-import { canSignMetadata } from "@/store/groups/roles";
+import { can, canSignMetadata } from "@/store/groups/roles";
 import { countsOf, leavingCountOf, withoutLeaver } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
@@ -55,7 +55,8 @@ export async function receiveGroupMessage(
   if (!claim) return "noted";
   const checkProfile = guardProfile();
   // Before the group's lock is taken: it may have to be looked up.
-  const signs = claim.signerId === contact.orvelId || claim.dissolveSig !== null;
+  // The owner has signed the roles, also where an admin has signed the list.
+  const signs = [claim.signerId, claim.adminId].includes(contact.orvelId);
   const signingKeyB64 = signs ? await resolveSigningKey(contact) : null;
   checkProfile();
   const sender = { orvelId: contact.orvelId, signingKeyB64 };
@@ -253,9 +254,11 @@ async function takeBody(
   const vote = parseVote(body);
   if (vote) {
     const { pollId, option, commitment } = vote;
-    await usePollsStore.getState().receiveVote(pollId, option, commitment, group.id);
-    return "noted";
+    const { receiveVote } = usePollsStore.getState();
+    const isCounted = await receiveVote(pollId, option, commitment, group.id, receipt);
+    return isCounted ? "stored" : "noted";
   }
+  if (!can(group, contact.orvelId, "send")) return "noted";
   const isNew = await storeGroupMessage(received, claim, group.id, receipt, isLate);
   const post = parseGroupPostMarker(body);
   if (isNew && !post.silent) {

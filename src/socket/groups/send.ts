@@ -1,11 +1,11 @@
 import { signGroupDissolve } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { enqueueOutboxBatch, getGroup, type JobBatch, perProfile, saveGroup } from "@/db/local";
+import { enqueueOutboxBatch, getGroup, type JobBatch, perProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
-import { showGroup } from "@/store/groups";
 import type { Announcement } from "@/store/groups/announcements";
+import { can } from "@/store/groups/roles";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
 import { storeOwnVote } from "@/store/polls";
@@ -64,14 +64,15 @@ async function needGroup(groupId: string): Promise<Group> {
   return group;
 }
 
-/** The owner's signature may be missing where changes of several people came together. */
-async function withSignature(identity: Identity, group: Group): Promise<Group> {
-  const ownerId = group.adminId ?? identity.orvelId;
-  if (group.adminSig || ownerId !== identity.orvelId) return group;
-  const signed = { ...group, ...signMetadata(identity, group) };
-  await saveGroup(signed);
-  showGroup(signed);
-  return signed;
+/**
+ * A list counts only with the signature of the one who brings it. So whatever the owner writes tells
+ * those whom an admin's change hasn't reached.
+ */
+function signedToSend(identity: Identity, group: Group): Group {
+  const { orvelId } = identity;
+  const { adminId = orvelId, adminSig, adminSigBy = adminId } = group;
+  const isSigned = adminSig && adminSigBy === orvelId;
+  return adminId === orvelId && !isSigned ? { ...group, ...signMetadata(identity, group) } : group;
 }
 
 async function jobsFor(
@@ -82,8 +83,12 @@ async function jobsFor(
 ): Promise<JobBatch> {
   const { id: groupId, members } = group;
   const isSteering = content.body.startsWith("[group:");
-  const withPicture = !groupAvatarSentTo().has(groupId) && !content.left && !content.dissolve;
-  const payload = await groupPayload(identity, group, content, withPicture);
+  // A change takes the place of one that waits, and may overtake another: each tells all.
+  const isChange = content.body === GROUP_META_BODY;
+  const withPicture =
+    (isChange || !groupAvatarSentTo().has(groupId)) && !content.left && !content.dissolve;
+  const signed = signedToSend(identity, group);
+  const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture) groupAvatarSentTo().add(groupId);
   const createdAt = Date.now();
   const recipients = new Set([...members, ...alsoTo]);
@@ -123,7 +128,10 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
   deliveryStatus: isDuress() ? "sent" : "pending",
 });
 
-/** Completes once the message is stored, with what sends it. Fails with "group_not_found" or "group_removed". */
+/**
+ * Completes once the message is stored, with what sends it. Fails with "group_not_found",
+ * "group_removed" or "group_admins_only".
+ */
 export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<void> {
   const { identity, groupId, plaintext: body, skipLocalAppend, msgType, mediaUri } = message;
   const bubbleId = message.bubbleId ?? randomUuid();
@@ -135,7 +143,9 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
   await runForProfile(identity.secretKey.slot, () =>
     // Messages keep the order in which they were written.
     inTurn(locks.sendingTo(groupId), async () => {
-      const group = await withSignature(identity, await needGroup(groupId));
+      const group = await needGroup(groupId);
+      // Nobody would show it.
+      if (!can(group, identity.orvelId, "send")) throw new Error("group_admins_only");
       const content = { body, msgType, mediaUri, pollId: message.pollId };
       const { alsoTo } = message;
       const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });

@@ -1,17 +1,17 @@
-import { lookupIdentity } from "@/api/identityDirectory";
 import { guardProfile } from "@/db/local";
 import { findMember, useContacts } from "@/store/contacts";
+import { isRefusal, lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
 
 /**
  * The key with which a person signs; null where it isn't known. One that a relay names may be false:
- * what it can do is limited by that.
+ * what it can do is limited by that. Fails without an answer: what was signed is read again later.
  */
 export async function resolveSigningKey(contact: Contact): Promise<string | null> {
   if (contact.signingPublicKeyB64) return contact.signingPublicKeyB64;
   const checkProfile = guardProfile();
   try {
-    const { publicKey, signingPublicKey } = await lookupIdentity(contact.orvelId);
+    const { publicKey, signingPublicKey } = await lookupContact(contact);
     checkProfile();
     if (!signingPublicKey || publicKey !== contact.publicKeyB64) return null;
     const changed = await useContacts
@@ -20,9 +20,10 @@ export async function resolveSigningKey(contact: Contact): Promise<string | null
         signingPublicKeyB64 ? {} : { signingPublicKeyB64: signingPublicKey },
       );
     return changed?.signingPublicKeyB64 ?? signingPublicKey;
-  } catch {
+  } catch (error) {
     checkProfile();
-    return null;
+    if (isRefusal(error)) return null;
+    throw error;
   }
 }
 

@@ -36,7 +36,7 @@ const isUnknownThere = (error: unknown): boolean =>
 export class NoAnswerError extends Error {}
 
 /** The relay has decided. One that has too much to do, or a fault, hasn't. */
-const isRefusal = (error: unknown): boolean =>
+export const isRefusal = (error: unknown): boolean =>
   error instanceof ApiError && error.status > 0 && error.status < 500 && error.status !== 429;
 
 /** In words for the user, where the relay or the connection has none. */

@@ -87,3 +87,26 @@ test("counts that don't fit their list are none", () => {
     expect(parseCounts({ ...good, people }, members)).toBeNull();
   }
 });
+
+test("nobody uses up the counts, or the room for people", () => {
+  const { members } = group;
+  const list = (people: Record<string, number>, info = 0) => ({
+    name: group.name,
+    members: members.filter((id) => (people[id] ?? 1) % 2 === 1),
+    counts: { people: { ...countsOf(group).people, ...people }, info },
+  });
+  for (const signer of ["ben", "admin"]) {
+    const merged = mergeRoster(group, list({ mod: MAX_COUNT }, MAX_COUNT), signer, true);
+    expect(merged).toMatchObject({ members, counts: countsOf(group) });
+  }
+  let crowded = group;
+  for (let i = 0; i < 5; i++) {
+    const ghosts = Array.from({ length: 1000 }, (_, at) => [`ghost ${i} ${at}`, 2]);
+    crowded = {
+      ...crowded,
+      ...mergeRoster(crowded, list(Object.fromEntries(ghosts)), "ben", true),
+    };
+  }
+  const added = listAfter(crowded, { members: [...members, "new"] });
+  expect(parseCounts(added.counts, added.members)).not.toBeNull();
+});

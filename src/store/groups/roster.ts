@@ -12,6 +12,11 @@ export const MAX_GROUP_MEMBERS = 1024;
 export const MAX_COUNT = 1_000_000;
 /** Also of those who have left. More come only from somebody who wants to fill the phone. */
 const MAX_PEOPLE = 4 * MAX_GROUP_MEMBERS;
+/**
+ * Nobody comes and goes more often while a phone is away. A count that jumps higher is to use up all
+ * there are, so that nobody can answer it.
+ */
+const MAX_RISE = 1000;
 
 type Roster = Pick<Group, "members" | "name" | "counts">;
 
@@ -47,7 +52,15 @@ export function countChange(before: Group, after: Group): GroupCounts {
   };
 }
 
-const isCount = (value: unknown): value is number =>
+/** Somebody new can be counted, or somebody known once more. */
+export function hasRoomFor(group: Roster, orvelId: string): boolean {
+  const { people } = countsOf(group);
+  return orvelId in people
+    ? countOf(group, orvelId) < MAX_COUNT
+    : Object.keys(people).length < MAX_PEOPLE;
+}
+
+export const isCount = (value: unknown): value is number =>
   isNumber(value) && Number.isInteger(value) && value >= 0 && value <= MAX_COUNT;
 
 /** Of a peer's list. Null when they are none, or say other than the list itself. */
@@ -90,6 +103,7 @@ export function mergeRoster(
   const people = { ...own.people };
   const changes = { hasNews: false, lacksSomething: false, hasRefused: false };
   let size = stored.members.length;
+  let counted = Object.keys(people).length;
 
   for (const [id, theirs] of Object.entries(received.counts.people)) {
     const ours = people[id] ?? 0;
@@ -98,9 +112,16 @@ export function mergeRoster(
       continue;
     }
     const comesIn = isIn(theirs) && !isIn(ours);
-    const isAllowed =
-      may(isIn(theirs) ? { added: [id] } : { removed: [id] }) &&
-      !(comesIn && size >= MAX_GROUP_MEMBERS);
+    const isNew = !(id in people);
+    const mayChange = may(isIn(theirs) ? { added: [id] } : { removed: [id] });
+    // Those who may add nobody can't take the room of those who may.
+    const hasRoom = !isNew || counted < (mayChange ? MAX_PEOPLE : MAX_PEOPLE / 2);
+    if (theirs - ours > MAX_RISE || !hasRoom) {
+      changes.lacksSomething = true;
+      continue;
+    }
+    const isAllowed = mayChange && !(comesIn && size >= MAX_GROUP_MEMBERS);
+    if (isNew && (isAllowed || undoesRefused)) counted++;
     if (isAllowed) {
       people[id] = theirs;
       changes.hasNews = true;
@@ -119,12 +140,11 @@ export function mergeRoster(
   if (info === "received" && !mayEditInfo) changes.hasRefused = true;
   if (mayEditInfo) changes.hasNews = true;
   if (info === "stored") changes.lacksSomething = true;
-  const infoCount =
-    info !== "received" || mayEditInfo
-      ? Math.max(own.info, received.counts.info)
-      : undoesRefused
-        ? Math.min(MAX_COUNT, received.counts.info + 1)
-        : own.info;
+  const infoCount = mayEditInfo
+    ? received.counts.info
+    : info === "received" && undoesRefused
+      ? Math.min(MAX_COUNT, received.counts.info + 1)
+      : own.info;
 
   const isMember = (id: string) => isIn(people[id] ?? 0);
   const members = stored.members.filter(isMember);
@@ -141,7 +161,9 @@ export function mergeRoster(
 /** Two names given at the same moment: the one that sorts last. */
 function newerInfo(stored: Group, ownCount: number, received: Required<Roster>): Merged["info"] {
   const { info } = received.counts;
-  if (info !== ownCount) return info > ownCount ? "received" : "stored";
+  if (info !== ownCount) {
+    return info > ownCount && info - ownCount <= MAX_RISE ? "received" : "stored";
+  }
   if (received.name === stored.name) return "same";
   return received.name > stored.name ? "received" : "stored";
 }
@@ -153,7 +175,8 @@ export function withoutLeaver(
   theirCount: number | null,
 ): Pick<Group, "members" | "counts"> | null {
   const ours = countOf(group, orvelId);
-  const left = theirCount ?? nextCount(ours, false);
+  const isTold = theirCount !== null && theirCount - ours <= MAX_RISE;
+  const left = isTold ? theirCount : nextCount(ours, false);
   if (!isIn(ours) || isIn(left) || left <= ours) return null;
   const { people, info } = countsOf(group);
   return {
