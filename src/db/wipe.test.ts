@@ -161,7 +161,7 @@ test.each(["files.list", "sqlite"])("the mark doesn't wait for %s", async (opera
   await fillPhone(app);
   app.faults.setFault(operation, "hang");
   void app.db.wipeDatabase();
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  await vi.waitFor(() => expect(storedFiles()).toContain("wipe.json"));
   expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
 });
 
