@@ -1,16 +1,19 @@
 import { MAILBOX_ENABLED } from "@/config";
 import { isForeign } from "@/net/homeRelay";
 import { getContactCurrentMailboxId } from "@/net/mailboxId";
+import { relayNow } from "@/net/relayClock";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import type { RelaySocket } from "@/socket/relaySocket";
 import { sendMessage } from "@/socket/send";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { CAP_SEALED_CALLS, contactHasCap } from "@/utils/caps";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, parseRecord } from "@/utils/json";
+import { fetchTurnConfig } from "@/webrtc/turn";
 
 /**
  * What calls tell other phones goes one of two ways. Plain, as an event that the relay passes on at
@@ -68,13 +71,29 @@ export const clearCallSignalHandlers = (): void => handlers.clear();
 const isCallSignalEvent = (value: unknown): value is CallSignalEvent =>
   CALL_SIGNAL_EVENTS.some((event) => event === value);
 
-/** Ends when the signal has taken effect. Never fails. */
-export async function dispatchSealedCallSignal(senderId: string, text: string): Promise<void> {
+/** Ends when the signal has taken effect, unless it comes too late. Never fails. */
+export async function dispatchSealedCallSignal(
+  senderId: string,
+  text: string,
+  expiresAt: number | null,
+): Promise<void> {
   const { event, msg } = parseRecord(text) ?? {};
   if (!isCallSignalEvent(event) || !isRecord(msg)) return;
   try {
-    await handlers.get(event)?.(msg, senderId);
+    if (await isInTime(expiresAt)) await handlers.get(event)?.(msg, senderId);
   } catch {}
+}
+
+/** By the relay's time, which an app that is woken by a call may not have learnt yet. */
+async function isInTime(expiresAt: number | null): Promise<boolean> {
+  if (expiresAt === null) return true;
+  const timeLeftMs = () => expiresAt - relayNow();
+  if (timeLeftMs() <= 0 || timeLeftMs() > CALL_SIGNAL_TTL_MS) {
+    const { identity } = useIdentity.getState();
+    // A signed request that comes at the wrong time is told the right one.
+    if (identity) await fetchTurnConfig(identity.orvelId, usePreferences.getState().hideCallIp);
+  }
+  return timeLeftMs() > 0;
 }
 
 const canBeSealed = (contact: Contact): boolean =>

@@ -50,6 +50,10 @@ interface OnRelay {
 
 const OFFICIAL_HOME: HomeRelaySetting = { relay: null, since: 0, previous: null };
 
+/** The one left last comes first. */
+export const leftRelays = ({ previous, older = [] }: HomeRelaySetting): LeftRelay[] =>
+  [previous, ...older].filter((left) => left !== null);
+
 /** Of the active slot. */
 let current = OFFICIAL_HOME;
 
@@ -162,9 +166,9 @@ export async function relaysWithAccount(slot: string): Promise<{ home: string; l
   const text = await ss.get(itemOf(slot));
   const { onion = null } = text === null ? {} : (parseRecord(text) ?? { onion: text });
   if (onion !== null && !relayRefFromOnion(onion)) throw new Error("home relay unknown");
-  const { relay, previous, older = [] } = parseHomeRelaySetting(text);
-  const left = [previous, ...older].filter((one) => one !== null);
-  return { home: baseUrlOf(relay), left: left.map((one) => baseUrlOf(one.relay)) };
+  const setting = parseHomeRelaySetting(text);
+  const left = leftRelays(setting).map((one) => baseUrlOf(one.relay));
+  return { home: baseUrlOf(setting.relay), left };
 }
 
 /** Null when the own relay has no onion address. */

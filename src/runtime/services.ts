@@ -79,7 +79,7 @@ export const stopCallWakeService = hook<() => void>(nothing);
 /** Its notification says less while the app is disguised. */
 export const syncCallWakeLabels = hook<() => Promise<void>>(nothingLater);
 export const dispatchSealedCallSignal =
-  hook<(senderId: string, text: string) => Promise<void>>(nothingLater);
+  hook<(senderId: string, text: string, expiresAt: number | null) => Promise<void>>(nothingLater);
 /** From its notification. Gives whether the call rings now; one that doesn't yet is dealt with then. */
 export const settleCall = hook<
   (action: "accept" | "decline", call: { callId?: string; callerId?: string }) => boolean

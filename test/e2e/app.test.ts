@@ -1,37 +1,13 @@
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Network, startNetwork } from "../../relay/network";
-import { chromiumOptions } from "../../scripts/setup.mjs";
+import { expect, test } from "vitest";
+import { servePhones } from "./phones";
 import { acceptRequest, addFirstContact, message, takeIdentity, write } from "./steps";
 
 /** The built web app, as people use it: each port is a phone of its own. */
 
-const PHONE = { width: 412, height: 915 };
-
-let network: Network;
-let browser: Browser;
-const problems: string[] = [];
-
-beforeAll(async () => {
-  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
-  browser = await chromium.launch(chromiumOptions());
-});
-
-afterAll(async () => {
-  await browser?.close();
-  await network?.stop();
-});
-
-async function openPhone(port: number): Promise<{ page: Page; context: BrowserContext }> {
-  const context = await browser.newContext({ viewport: PHONE });
-  const page = await context.newPage();
-  page.on("pageerror", (error) => problems.push(error.message));
-  await page.goto(network.addresses[port] ?? "");
-  return { page, context };
-}
+const { openPhone, problems } = servePhones(2);
 
 test("two phones find each other and talk, also after a reload", async () => {
-  const [{ page: anna }, { page: ben }] = await Promise.all([openPhone(0), openPhone(1)]);
+  const [anna, ben] = await Promise.all([openPhone(0), openPhone(1)]);
   const [, benId] = await Promise.all([takeIdentity(anna, "Anna"), takeIdentity(ben, "Ben")]);
   await addFirstContact(anna, benId);
   await write(anna, "Hello Ben");
@@ -54,16 +30,16 @@ test("two phones find each other and talk, also after a reload", async () => {
 });
 
 test("a second tab of the same phone is refused, and leaves the first one alone", async () => {
-  const { page, context } = await openPhone(0);
+  const page = await openPhone(0);
   await takeIdentity(page);
-  const second = await context.newPage();
+  const second = await page.context().newPage();
   await second.goto(page.url());
   await second.getByRole("heading", { name: "Corvane is open in another tab" }).waitFor();
   await page.getByRole("button", { name: "Add my first contact" }).waitFor();
 });
 
 test("on a wide screen the app stands in a column of a phone's width", async () => {
-  const { page } = await openPhone(1);
+  const page = await openPhone(1);
   await page.setViewportSize({ width: 1400, height: 900 });
   const box = await page.getByRole("button", { name: "Generate my identity" }).boundingBox();
   expect(box?.width).toBeLessThan(480);

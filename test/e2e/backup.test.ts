@@ -1,29 +1,9 @@
-import { type Browser, chromium, type Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Network, startNetwork } from "../../relay/network";
-import { chromiumOptions } from "../../scripts/setup.mjs";
+import type { Page } from "playwright";
+import { expect, test } from "vitest";
+import { servePhones } from "./phones";
 import { addFirstContact, press, takeIdentity, write } from "./steps";
 
-let network: Network;
-let browser: Browser;
-const problems: string[] = [];
-
-beforeAll(async () => {
-  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0, 0] });
-  browser = await chromium.launch(chromiumOptions());
-});
-afterAll(async () => {
-  await browser?.close();
-  await network?.stop();
-});
-
-async function openPhone(port: number): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
-  const page = await context.newPage();
-  page.on("pageerror", (error) => problems.push(error.message));
-  await page.goto(network.addresses[port] ?? "");
-  return page;
-}
+const { openPhone, problems } = servePhones(3);
 
 async function decrypt(page: Page, passphrase: string): Promise<void> {
   await page.getByLabel("Passphrase", { exact: true }).fill(passphrase);

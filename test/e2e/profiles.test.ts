@@ -1,33 +1,13 @@
-import { type Browser, chromium, type Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Network, startNetwork } from "../../relay/network";
-import { chromiumOptions } from "../../scripts/setup.mjs";
+import type { Page } from "playwright";
+import { expect, test } from "vitest";
+import { servePhones } from "./phones";
 import { addFirstContact, press, takeIdentity, write } from "./steps";
 
 /** Two people on one phone, whose relay takes its time. */
 
 const SLOW_MS = 1_500;
 
-let network: Network;
-let browser: Browser;
-const problems: string[] = [];
-
-beforeAll(async () => {
-  network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
-  browser = await chromium.launch(chromiumOptions());
-});
-afterAll(async () => {
-  await browser?.close();
-  await network?.stop();
-});
-
-async function openPhone(port: number): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
-  const page = await context.newPage();
-  page.on("pageerror", (error) => problems.push(error.message));
-  await page.goto(network.addresses[port] ?? "");
-  return page;
-}
+const { openPhone, problems, relay } = servePhones(2);
 
 const tab = (page: Page, name: string) => page.getByRole("tab", { name });
 
@@ -52,7 +32,7 @@ test("a second profile is made, switched from and left behind by a deletion", as
   await press(anna, "Confirm and create profile");
   await anna.getByText("Your first conversation").waitFor();
 
-  network.official.spoil("mailbox:push:endpoint", { delayMs: SLOW_MS });
+  relay().spoil("mailbox:push:endpoint", { delayMs: SLOW_MS });
   await tab(anna, "PRIVACY").hover();
   await anna.mouse.down();
   await anna.getByText("CHANGE PROFILE").waitFor(); // however long a busy machine takes
@@ -66,7 +46,7 @@ test("a second profile is made, switched from and left behind by a deletion", as
   await press(anna, /^Delete this identity/);
   await press(anna, "Continue");
   await press(anna, /^Delete forever/);
-  network.official.spoil("DELETE /identity/:id", { delayMs: SLOW_MS });
+  relay().spoil("DELETE /identity/:id", { delayMs: SLOW_MS });
   await press(anna, "Delete account");
   await anna.getByText("Deleting…").waitFor();
   await anna.keyboard.press("Escape");

@@ -19,7 +19,8 @@ async function afterVisits(relays: Relays, isDone: () => Promise<boolean>): Prom
   while (!(await until(isDone, 10_000).catch(() => false))) await relays.jump(5 * MINUTE_MS);
 }
 
-test("after a move mail for the old address arrives, and in the end the account there is gone", async () => {
+/** Ben has written it without a network: it still waits on his phone. */
+async function startWithWaitingText(text: string) {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
   const ben = await startPhone({ relays, name: "Ben" });
@@ -29,7 +30,12 @@ test("after a move mail for the old address arrives, and in the end the account 
   await hears(anna, ben, "hello");
   await ben.cut();
   await until(async () => !(await ben.app.client.isConnected()));
-  await ben.app.write(anna.orvelId, "written offline");
+  await ben.app.write(anna.orvelId, text);
+  return { relays, anna, ben };
+}
+
+test("after a move mail for the old address arrives, and in the end the account there is gone", async () => {
+  const { relays, anna, ben } = await startWithWaitingText("written offline");
 
   expect(await anna.app.moveTo(relays.official.onion)).toMatchObject({ error: "same_relay" });
   expect(await anna.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
@@ -55,16 +61,7 @@ test("after a move mail for the old address arrives, and in the end the account 
 });
 
 test("a second move leaves no mail behind, and no relay can repeat a deletion at home", async () => {
-  const relays = await startRelays();
-  const anna = await startPhone({ relays, name: "Anna" });
-  const ben = await startPhone({ relays, name: "Ben" });
-  await anna.scan(ben);
-  await ben.scan(anna);
-  await ben.app.write(anna.orvelId, "hello");
-  await hears(anna, ben, "hello");
-  await ben.cut();
-  await until(async () => !(await ben.app.client.isConnected()));
-  await ben.app.write(anna.orvelId, "to the first address");
+  const { relays, anna, ben } = await startWithWaitingText("to the first address");
 
   const third = await relays.startAnother();
   expect(await anna.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
-import { RadioMark } from "@/components/RadioMark";
+import { RadioRow } from "@/components/RadioRow";
 import { themedAlert } from "@/components/themedAlert";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
@@ -58,9 +58,13 @@ export function EphemeralScreen({ chatId, onBack }: EphemeralScreenProps) {
       <Card t={t} style={styles.choices}>
         <View role="radiogroup" aria-label={translate("ephemeral.title")}>
           {TIMERS.map((timer) => (
-            <Choice
+            <RadioRow
               key={timer.name}
-              timer={timer}
+              t={t}
+              isTinted
+              noBorder={timer === TIMERS.at(-1)}
+              label={translate(labelOf(timer))}
+              sub={translate(`ephemeral.${timer.name}Desc`)}
               isSelected={timer === selected}
               onPress={() => void choose(timer)}
             />
@@ -71,54 +75,9 @@ export function EphemeralScreen({ chatId, onBack }: EphemeralScreenProps) {
   );
 }
 
-interface ChoiceProps {
-  timer: Timer;
-  isSelected: boolean;
-  onPress: () => void;
-}
-
-function Choice({ timer, isSelected, onPress }: ChoiceProps) {
-  const { t } = useTheme();
-  const { t: translate } = useTranslation();
-  const isLast = timer === TIMERS.at(-1);
-  return (
-    <Pressable
-      role="radio"
-      aria-checked={isSelected}
-      onPress={onPress}
-      style={({ pressed }) => [
-        styles.choice,
-        !isLast && [styles.line, { borderBottomColor: t.divider }],
-        pressed && { backgroundColor: t.surface2 },
-        isSelected && { backgroundColor: `${t.accent}1f` },
-      ]}
-    >
-      <RadioMark t={t} isSelected={isSelected} />
-      <View style={styles.texts}>
-        <AppText t={t} kind={isSelected ? "strong" : "body"}>
-          {translate(labelOf(timer))}
-        </AppText>
-        <AppText t={t} kind="secondary">
-          {translate(`ephemeral.${timer.name}Desc`)}
-        </AppText>
-      </View>
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   header: { alignItems: "center", gap: 8, paddingVertical: 8 },
   disc: { width: 64, height: 64, borderRadius: 32, alignItems: "center", justifyContent: "center" },
   centred: { textAlign: "center" },
   choices: { padding: 0, overflow: "hidden" },
-  choice: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 14,
-    minHeight: 64,
-    paddingHorizontal: 16,
-    paddingVertical: 10,
-  },
-  line: { borderBottomWidth: 1 },
-  texts: { flex: 1, gap: 2 },
 });

@@ -1,10 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { RadioRow } from "@/components/RadioRow";
 import { PageSections, Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
@@ -92,14 +93,20 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
       <PageSections>
         <Section t={t} label={translate("location.duration")}>
           <View role="radiogroup" aria-label={translate("location.duration")}>
-            {DURATIONS.map((one) => (
-              <DurationRow
-                key={one}
-                duration={one}
-                isChosen={one === duration}
-                onChoose={() => setDuration(one)}
-              />
-            ))}
+            {DURATIONS.map((one) => {
+              const [label, description] = DURATION_KEYS[one];
+              return (
+                <RadioRow
+                  key={one}
+                  t={t}
+                  noBorder
+                  label={translate(label)}
+                  sub={translate(description)}
+                  isSelected={one === duration}
+                  onPress={() => setDuration(one)}
+                />
+              );
+            })}
           </View>
         </Section>
         <Section t={t} label={translate("location.precision")}>
@@ -123,38 +130,6 @@ export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps
   );
 }
 
-interface DurationRowProps {
-  duration: Duration;
-  isChosen: boolean;
-  onChoose: () => void;
-}
-
-function DurationRow({ duration, isChosen, onChoose }: DurationRowProps) {
-  const { t } = useTheme();
-  const { t: translate } = useTranslation();
-  const [label, description] = DURATION_KEYS[duration];
-  return (
-    <Pressable
-      role="radio"
-      aria-checked={isChosen}
-      onPress={onChoose}
-      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
-    >
-      <View style={[styles.radio, { borderColor: isChosen ? t.accent : t.borderStrong }]}>
-        {isChosen ? <View style={[styles.dot, { backgroundColor: t.accent }]} /> : null}
-      </View>
-      <View style={styles.texts}>
-        <AppText t={t} kind={isChosen ? "strong" : "body"}>
-          {translate(label)}
-        </AppText>
-        <AppText t={t} kind="secondary">
-          {translate(description)}
-        </AppText>
-      </View>
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   map: {
     height: 140,
@@ -164,22 +139,4 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   centred: { textAlign: "center" },
-  row: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 14,
-    minHeight: 60,
-    paddingHorizontal: 16,
-    paddingVertical: 8,
-  },
-  radio: {
-    width: 22,
-    height: 22,
-    borderRadius: 11,
-    borderWidth: 2,
-    alignItems: "center",
-    justifyContent: "center",
-  },
-  dot: { width: 10, height: 10, borderRadius: 5 },
-  texts: { flex: 1 },
 });

@@ -1,15 +1,12 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
-import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { BackButton } from "@/components/BackButton";
 import { Button } from "@/components/Button";
 import { Card } from "@/components/Card";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
-import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { type ExportPick, removeExport, writeExport } from "@/store/dataExport";
 import { rememberShownData } from "@/store/shownData";
@@ -17,6 +14,7 @@ import { useTheme } from "@/theme";
 import { messageOf } from "@/utils/messageOf";
 import { DeleteAccountModal } from "../identity/DeleteAccountModal";
 import { shareExported } from "./backup/shareExported";
+import { SettingsPage } from "./SettingsPage";
 
 interface DataExportScreenProps {
   onBack: () => void;
@@ -29,7 +27,6 @@ const FIRST_PICK: ExportPick = { messages: true, contacts: true, settings: false
 export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { bottom } = useSafeAreaInsets();
   const [pick, setPick] = useState(FIRST_PICK);
   const [isExporting, setExporting] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
@@ -67,74 +64,65 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
     />
   );
   return (
-    <View style={[styles.page, { backgroundColor: t.bg }]}>
-      <TopBar
-        t={t}
-        big
-        title={translate("dataExport.title")}
-        left={<BackButton t={t} onPress={onBack} />}
-      />
-      <ScrollView contentContainerStyle={{ paddingBottom: bottom + 24 }}>
-        <Card t={t} style={styles.block}>
-          <AppText t={t} color={t.textDim}>
-            {translate("dataExport.infoDesc")}
-          </AppText>
-        </Card>
-        <Section t={t} label={translate("dataExport.exportSection")}>
-          {choice("messages", "common.messages", "dataExport.messagesSub")}
-          <Toggle
-            t={t}
-            disabled
-            label={translate("dataExport.media")}
-            sub={translate("dataExport.mediaSub")}
-            value={false}
-            onChange={() => {}}
-          />
-          {choice("contacts", "common.contacts", "dataExport.contactsSub")}
-          {choice("settings", "common.settings", "dataExport.settingsSub", true)}
-        </Section>
-        <Card t={t} style={[styles.block, styles.format]}>
-          <AppText t={t} kind="label">
-            {translate("dataExport.format")}
-          </AppText>
-          <AppText t={t} kind="strong">
-            {translate("dataExport.formatValue")}
-          </AppText>
-        </Card>
-        <PrimaryButton
+    <SettingsPage title={translate("dataExport.title")} onBack={onBack}>
+      <Card t={t} style={styles.block}>
+        <AppText t={t} color={t.textDim}>
+          {translate("dataExport.infoDesc")}
+        </AppText>
+      </Card>
+      <Section t={t} label={translate("dataExport.exportSection")}>
+        {choice("messages", "common.messages", "dataExport.messagesSub")}
+        <Toggle
           t={t}
-          label={translate("dataExport.generateBtn")}
-          busy={isExporting}
-          onPress={() => void handleExport()}
-          style={styles.block}
+          disabled
+          label={translate("dataExport.media")}
+          sub={translate("dataExport.mediaSub")}
+          value={false}
+          onChange={() => {}}
         />
-        <View style={[styles.divider, { backgroundColor: t.divider }]} />
-        <Section t={t} label={translate("dataExport.deleteAccount")}>
-          <View style={styles.deletion}>
-            <AppText t={t} color={t.textDim}>
-              {translate("dataExport.deleteDesc")}
-            </AppText>
-            <Button
-              t={t}
-              label={translate("dataExport.deleteBtn")}
-              onPress={() => setDeleting(true)}
-              ink={t.danger}
-              look={{ borderColor: t.danger }}
-            />
-          </View>
-        </Section>
-      </ScrollView>
+        {choice("contacts", "common.contacts", "dataExport.contactsSub")}
+        {choice("settings", "common.settings", "dataExport.settingsSub", true)}
+      </Section>
+      <Card t={t} style={[styles.block, styles.format]}>
+        <AppText t={t} kind="label">
+          {translate("dataExport.format")}
+        </AppText>
+        <AppText t={t} kind="strong">
+          {translate("dataExport.formatValue")}
+        </AppText>
+      </Card>
+      <PrimaryButton
+        t={t}
+        label={translate("dataExport.generateBtn")}
+        busy={isExporting}
+        onPress={() => void handleExport()}
+        style={styles.block}
+      />
+      <View style={[styles.divider, { backgroundColor: t.divider }]} />
+      <Section t={t} label={translate("dataExport.deleteAccount")}>
+        <View style={styles.deletion}>
+          <AppText t={t} color={t.textDim}>
+            {translate("dataExport.deleteDesc")}
+          </AppText>
+          <Button
+            t={t}
+            label={translate("dataExport.deleteBtn")}
+            onPress={() => setDeleting(true)}
+            ink={t.danger}
+            look={{ borderColor: t.danger }}
+          />
+        </View>
+      </Section>
       <DeleteAccountModal
         visible={isDeleting}
         onClose={() => setDeleting(false)}
         onOpenBackup={onBackup}
       />
-    </View>
+    </SettingsPage>
   );
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1 },
   block: { marginHorizontal: 16, marginVertical: 10 },
   format: { flexDirection: "row", justifyContent: "space-between", alignItems: "center" },
   divider: { height: 1, marginVertical: 16 },

@@ -5,12 +5,13 @@ import { Card } from "@/components/Card";
 import { EmptyState } from "@/components/EmptyState";
 import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { CodeScanner } from "@/screens/contacts/CodeScanner";
 import { useTheme } from "@/theme";
-import { DesktopQrScanner } from "./devices/DesktopQrScanner";
 import { DeviceRow, OwnDeviceRow } from "./devices/DeviceRows";
 import { LinkDialog } from "./devices/LinkDialog";
 import { useDesktopLink } from "./devices/useDesktopLink";
 import { useLinkedDevices } from "./devices/useLinkedDevices";
+import { ScannerWindow } from "./ScannerWindow";
 import { SettingsPage } from "./SettingsPage";
 
 /** The desktops that share the identity. */
@@ -67,11 +68,17 @@ export function DevicesScreen({ onBack }: { onBack: () => void }) {
         ))}
         <PrimaryButton t={t} label={translate("devices.linkDesktopBtn")} onPress={openScanner} />
       </View>
-      <DesktopQrScanner
+      <ScannerWindow
         visible={link.isScanning}
+        title={translate("devices.title")}
         onClose={link.closeScanner}
-        onCode={link.readCode}
-      />
+      >
+        <CodeScanner
+          size={240}
+          onCode={link.readCode}
+          note={translate("devices.pointAtDesktopQr")}
+        />
+      </ScannerWindow>
       <LinkDialog
         pendingLink={link.pendingLink}
         isLinking={link.isLinking}

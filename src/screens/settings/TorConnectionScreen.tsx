@@ -4,6 +4,7 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { RadioRow } from "@/components/RadioRow";
 import { Section } from "@/components/Section";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
@@ -12,7 +13,6 @@ import { setTorConnection, useTorConnection } from "@/net/torSettings";
 import { useTheme } from "@/theme";
 import { SettingsPage } from "./SettingsPage";
 import { Diagnostics } from "./tor/Diagnostics";
-import { ModeRow } from "./tor/ModeRow";
 
 type Result = Awaited<ReturnType<typeof setTorConnection>>;
 
@@ -56,11 +56,13 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
       <Section t={t} label={translate("torConnection.modeSection")}>
         <View role="radiogroup" aria-label={translate("torConnection.modeSection")}>
           {modes.map((offered) => (
-            <ModeRow
+            <RadioRow
               key={offered}
-              mode={offered}
-              isChosen={offered === mode}
-              isLast={offered === modes.at(-1)}
+              t={t}
+              noBorder={offered === modes.at(-1)}
+              label={translate(`torConnection.mode.${offered}`)}
+              sub={translate(`torConnection.modeSub.${offered}`)}
+              isSelected={offered === mode}
               onPress={() => change(() => setMode(offered))}
             />
           ))}

@@ -13,13 +13,10 @@ import {
 } from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
-import { relayNow } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
-import { dispatchSealedCallSignal, fetchTurnConfig } from "@/runtime/services";
+import { dispatchSealedCallSignal } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
-import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
-import { usePreferences } from "@/store/preferences";
 import { rememberShownData } from "@/store/shownData";
 import { useTyping } from "@/store/typing";
 import { sanitizeCaps } from "@/utils/caps";
@@ -113,7 +110,9 @@ async function takeEffect(
     }
     case "call_signal": {
       // In order, but not waited for: calls answer in the session that is in use here.
-      inTurn(locks.callsOf(senderId), () => takeCallSignal(senderId, payload)).catch(() => {});
+      const { text, expiresAt } = payload;
+      const dispatch = () => dispatchSealedCallSignal(senderId, text, expiresAt);
+      inTurn(locks.callsOf(senderId), dispatch).catch(() => {});
       return;
     }
     case "malformed":
@@ -175,24 +174,4 @@ function showTyping(senderId: string, isTyping: boolean): void {
   setTimeout(() => {
     if (slot === getActiveDbSlot()) setTyping(senderId, false);
   }, TYPING_MS);
-}
-
-const CALL_SIGNAL_LIFETIME_MS = 60_000;
-
-/** An app that is woken by a call may not have learnt yet that its phone's clock is wrong. */
-async function takeCallSignal(
-  senderId: string,
-  { text, expiresAt }: { text: string; expiresAt: number | null },
-): Promise<void> {
-  const timeLeftMs = () => (expiresAt === null ? CALL_SIGNAL_LIFETIME_MS : expiresAt - relayNow());
-  const isOdd = timeLeftMs() <= 0 || timeLeftMs() > CALL_SIGNAL_LIFETIME_MS;
-  if (isOdd) await learnTime();
-  if (timeLeftMs() > 0) await dispatchSealedCallSignal(senderId, text);
-}
-
-/** A signed request that comes at the wrong time is told the right one. */
-async function learnTime(): Promise<void> {
-  const { identity } = useIdentity.getState();
-  const { hideCallIp } = usePreferences.getState();
-  if (identity) await fetchTurnConfig(identity.orvelId, hideCallIp);
 }

@@ -1,10 +1,9 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { OFFICIAL_ONION } from "@/config";
 import { encryptMessageV2, type FirstContactBlock } from "@/crypto/envelope";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import { getContactMailboxRoot } from "@/net/mailboxId";
-import * as services from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -244,13 +243,5 @@ describe("a payload", () => {
     await tell({ type: "msg_delete", text: "x".repeat(65) }, "2");
     await tell({ type: "msg_delete", text: "no id" }, "3");
     expect(await receipts()).toHaveLength(before.length + 2); // their own
-  });
-
-  it("with a call rings only as long as it can be taken", async () => {
-    const ring = vi.fn(async () => {});
-    services.dispatchSealedCallSignal.register(ring);
-    await tell({ type: "call_signal", text: "late", expiresAt: Date.now() - 1 }, "1");
-    await tell({ type: "call_signal", text: "now", expiresAt: Date.now() + 60_000 }, "2");
-    expect(ring.mock.calls).toEqual([[peer.identity.orvelId, "now"]]);
   });
 });

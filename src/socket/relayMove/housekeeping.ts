@@ -6,8 +6,8 @@ import {
   baseUrlOf,
   changeHomeRelay,
   getHomeRelaySetting,
-  type HomeRelaySetting,
   type LeftRelay,
+  leftRelays,
 } from "@/net/homeRelay";
 import { epochFor } from "@/net/mailboxId";
 import { sameRelay } from "@/net/relay";
@@ -38,9 +38,6 @@ const runs = perProfile(() => ({
   current: null as Promise<HousekeepingOutcome> | null,
   next: null as Promise<HousekeepingOutcome> | null,
 }));
-
-const leftRelays = ({ previous, older = [] }: HomeRelaySetting): LeftRelay[] =>
-  [previous, ...older].filter((left) => left !== null);
 
 /**
  * To be called after each login. Empties the relays that the user has left, again every few minutes,

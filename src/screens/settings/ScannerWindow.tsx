@@ -1,19 +1,21 @@
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
-import { CodeScanner } from "@/screens/contacts/CodeScanner";
 import { useTheme } from "@/theme";
 
-interface DesktopQrScannerProps {
+interface ScannerWindowProps {
   visible: boolean;
+  title: string;
   onClose: () => void;
-  onCode: (text: string) => void;
+  /** Begins anew each time: nothing uses the camera while the window is closed. */
+  children: ReactNode;
 }
 
-/** Reads the code on the screen of a desktop. */
-export function DesktopQrScanner({ visible, onClose, onCode }: DesktopQrScannerProps) {
+/** Over a page of settings, to read a code. */
+export function ScannerWindow({ visible, title, onClose, children }: ScannerWindowProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
@@ -24,12 +26,10 @@ export function DesktopQrScanner({ visible, onClose, onCode }: DesktopQrScannerP
       >
         <TopBar
           t={t}
-          title={translate("devices.title")}
+          title={title}
           right={<IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />}
         />
-        {visible ? (
-          <CodeScanner size={240} onCode={onCode} note={translate("devices.pointAtDesktopQr")} />
-        ) : null}
+        {visible ? children : null}
       </View>
     </Modal>
   );
