@@ -159,9 +159,14 @@ test.each([1, 2, 3, 5, 8, 13, 21, 34, 55, 89])(
 test.each(["files.list", "sqlite"])("the mark doesn't wait for %s", async (operation) => {
   const app = await startApp();
   await fillPhone(app);
+  await app.db.listOlderItems(SLOTS); // as every start does
   app.faults.setFault(operation, "hang");
   void app.db.wipeDatabase();
-  await vi.waitFor(() => expect(storedFiles()).toContain("wipe.json"));
+  // Both: this process isn't killed, and would write the other one after the next start.
+  await vi.waitFor(() => {
+    expect(storedFiles()).toContain("wipe.json");
+    expect(storedItems()).toContain("orvel.wipe.v1");
+  });
   expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
 });
 
