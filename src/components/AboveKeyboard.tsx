@@ -32,7 +32,7 @@ export function AboveKeyboard({ style, children, isModal = false }: AboveKeyboar
 }
 
 function useKeyboardOpen(): boolean {
-  const [isOpen, setOpen] = useState(Keyboard.isVisible);
+  const [isOpen, setOpen] = useState(() => Keyboard.isVisible());
   useEffect(() => {
     const subscriptions = [
       Keyboard.addListener("keyboardDidShow", () => setOpen(true)),
