@@ -48,6 +48,14 @@ const phones = inNode({
   testTimeout: 10 * PATIENCE_MS,
 });
 
+/** The built Android app over a faked phone: needs `npm run build:android` first. */
+const androidApp = inNode({
+  name: "android",
+  include: ["test/native/**/*.test.ts"],
+  globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
+  testTimeout: 10 * PATIENCE_MS,
+});
+
 /** The built app, driven in Chromium: needs `npm run build:web` first. */
 const builtApp = inNode({
   name: "e2e",
@@ -129,7 +137,7 @@ export default defineConfig({
   },
   test: {
     reporters: ["default", closingLine],
-    projects: [logic, components, phones, builtApp],
+    projects: [logic, components, phones, androidApp, builtApp],
     setupFiles: ["test/setup.patience.ts"],
     testTimeout: 2 * PATIENCE_MS,
     hookTimeout: 2 * PATIENCE_MS,

@@ -11,6 +11,7 @@ const PERMISSIONS: Record<string, string> = {
   ACCESS_FINE_LOCATION: "sharing a place, exactly",
   ACCESS_NETWORK_STATE: "calls that go on from one network to another",
   BLUETOOTH: "calls through a headset, up to Android 11",
+  BLUETOOTH_CONNECT: "the same, since Android 12",
   CAMERA: "scanning codes, taking pictures, video calls",
   DETECT_SCREEN_CAPTURE: "hiding the screen, whose library registers for it as it loads",
   INTERNET: "relays, through Tor",
@@ -26,6 +27,12 @@ const PERMISSIONS: Record<string, string> = {
   WRITE_EXTERNAL_STORAGE: "saving files, up to Android 12",
 };
 
+/** What Android may start of the packages, and for what. */
+const SERVICES: Record<string, string> = {
+  "com.google.android.gms.metadata.ModuleDependencies": "choosing pictures, up to Android 12",
+  "expo.modules.taskManager.TaskJobService": "looking for messages while the app is closed",
+};
+
 interface Element {
   $: Record<string, string>;
 }
@@ -38,12 +45,15 @@ interface Activity extends Element {
 interface Application extends Element {
   activity: [Activity];
   "activity-alias": Activity[];
+  service: Element[];
 }
 interface AndroidProject {
   manifest: { manifest: { application: [Application]; "uses-permission": Element[] } };
   colors: Resources;
   colorsNight: Resources;
 }
+
+const MANIFEST = "src/main/AndroidManifest.xml";
 
 /** As the build makes it from "app.json", without its files. */
 function androidProject(): AndroidProject {
@@ -54,25 +64,31 @@ function androidProject(): AndroidProject {
 }
 
 /** The build adds these to the app's own. It also adds those of Android libraries, which aren't here. */
-function permissionsOfPackages(): string[] {
+function namedInPackages(tag: "uses-permission" | "service"): string[] {
   const { packages } = JSON.parse(readFileSync("package-lock.json", "utf8"));
   return Object.keys(packages)
-    .map((path) => `${path}/android/src/main/AndroidManifest.xml`)
-    .filter((file) => file.startsWith("node_modules/") && existsSync(file))
-    .flatMap((file) => [
-      ...readFileSync(file, "utf8").matchAll(/<uses-permission[^>]*android:name="(.+?)"/g),
-    ])
-    .map(([, name = ""]) => name);
+    .map((path) => `${path}/android`)
+    .filter((path) => path.startsWith("node_modules/") && existsSync(`${path}/${MANIFEST}`))
+    .flatMap((path) => {
+      const [, ownName = ""] =
+        /namespace\s*=?\s*["'](.+?)["']/.exec(readFileSync(`${path}/build.gradle`, "utf8")) ?? [];
+      const names = new RegExp(`<${tag}\\s[^>]*android:name="(.+?)"`, "g");
+      return [...readFileSync(`${path}/${MANIFEST}`, "utf8").matchAll(names)].map(
+        ([, name = ""]) => (name.startsWith(".") ? ownName + name : name),
+      );
+    });
 }
 
 const project = androidProject();
 const { application, "uses-permission": listed } = project.manifest.manifest;
 
+const isRemoved = ({ $ }: Element) => $["tools:node"] === "remove";
+
 test("the app asks for nothing that no feature needs", () => {
-  const named = (isRemoved: boolean) =>
-    listed.filter(({ $ }) => ($["tools:node"] === "remove") === isRemoved).map(nameOf);
-  const removed = named(true);
-  const asked = [...named(false), ...permissionsOfPackages()].filter((n) => !removed.includes(n));
+  const removed = listed.filter(isRemoved).map(nameOf);
+  const asked = [...listed.map(nameOf), ...namedInPackages("uses-permission")].filter(
+    (name) => !removed.includes(name),
+  );
   expect([...new Set(asked)].sort()).toEqual(
     Object.keys(PERMISSIONS).map((name) => `android.permission.${name}`),
   );
@@ -81,6 +97,12 @@ test("the app asks for nothing that no feature needs", () => {
     "android.permission.READ_MEDIA_IMAGES",
     "android.permission.SYSTEM_ALERT_WINDOW",
   ]);
+});
+
+test("no service is in the app that nothing uses", () => {
+  const removed = application[0].service.filter(isRemoved).map(nameOf);
+  const left = namedInPackages("service").filter((name) => !removed.includes(name));
+  expect(left.sort()).toEqual(Object.keys(SERVICES));
 });
 
 test("nothing is copied off the phone, neither to a backup nor to a new phone", () => {

@@ -63,7 +63,7 @@ const screens = tests("core").then(() => tests("ui"));
 await Promise.all([
   step("lint", "lint"),
   step("types", "types"),
-  webBuild.then(() => step("Android bundle", "build:android")),
+  webBuild.then(() => step("Android bundle", "build:android")).then(() => tests("android")),
   Promise.all([tests("phones"), screens, webBuild]).then(() => tests("e2e")),
 ]);
 

@@ -2,6 +2,7 @@ import { render } from "@testing-library/react";
 import type { ReactElement, ReactNode } from "react";
 import { Dimensions, View } from "react-native";
 import { SafeAreaProvider } from "react-native-safe-area-context";
+import { KeyboardRoomProvider } from "@/components/AboveKeyboard";
 import { AlertHost } from "@/components/AlertHost";
 import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
@@ -64,13 +65,16 @@ async function startProfile(): Promise<Identity> {
 
 const INSETS = { top: 24, bottom: 16, left: 0, right: 0 };
 
-function Phone({ children }: { children: ReactNode }) {
+/** What the app has around its screens. */
+export function Phone({ children }: { children?: ReactNode }) {
   const { width, height } = Dimensions.get("window");
   return (
     <SafeAreaProvider initialMetrics={{ frame: { x: 0, y: 0, width, height }, insets: INSETS }}>
       <ThemeProvider>
-        <View style={{ height }}>{children}</View>
-        <AlertHost />
+        <KeyboardRoomProvider>
+          <View style={{ height }}>{children}</View>
+          <AlertHost />
+        </KeyboardRoomProvider>
       </ThemeProvider>
     </SafeAreaProvider>
   );

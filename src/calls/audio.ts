@@ -1,15 +1,25 @@
 import { callAudio } from "@/platform/callAudio";
+import type { AudioRouting } from "@/platform/callAudio/types";
+import { withPickingGuard } from "@/utils/picking";
 
 /** Where the sound of a call goes, and what the phone may do meanwhile. Nothing here ever fails. */
 
+let isInCall = false;
 let isRouting = false;
+let isSpeakerOn = false;
+let hasAskedForBluetooth = false;
+let stopping: Promise<void> = Promise.resolve();
 
 export async function setCallAudioMode(isEarpiece: boolean): Promise<void> {
+  isInCall = true;
   await callAudio.setCallMode(isEarpiece).catch(() => {});
 }
 
+/** After `stopInCallAudio`, which brings back the mode that it found: that of the call. */
 export async function setIdleAudioMode(): Promise<void> {
-  await callAudio.setIdleMode().catch(() => {});
+  isInCall = false;
+  await stopping;
+  if (!isInCall) await callAudio.setIdleMode().catch(() => {});
 }
 
 const ignoringFailure = (work: () => void): boolean => {
@@ -21,21 +31,41 @@ const ignoringFailure = (work: () => void): boolean => {
   }
 };
 
+const start = (routing: AudioRouting): boolean =>
+  ignoringFailure(() => {
+    routing.start();
+    if (isSpeakerOn) routing.forceSpeaker(true);
+  });
+
+/** Once microphone and camera are open: Android shows one question at a time. */
 export function startInCallAudio(media: "audio" | "video" = "audio"): void {
   const { routing } = callAudio;
   if (!routing || isRouting) return;
-  isRouting = ignoringFailure(() => {
-    routing.start(media);
-    routing.forceSpeaker(media === "video");
-  });
+  isSpeakerOn = media === "video";
+  isRouting = start(routing);
+  void allowBluetooth(routing).catch(() => {});
+}
+
+/** The call goes on meanwhile. The answer counts from the next start. */
+async function allowBluetooth(routing: AudioRouting): Promise<void> {
+  if (hasAskedForBluetooth || (await routing.canUseBluetooth())) return;
+  const isAllowed = await withPickingGuard(routing.askForBluetooth); // fails without a window
+  hasAskedForBluetooth = true;
+  if (!isAllowed || !isRouting) return;
+  void routing.stop().catch(() => {});
+  isRouting = start(routing);
 }
 
 export function stopInCallAudio(): void {
   const { routing } = callAudio;
   if (!routing || !isRouting) return;
   isRouting = false;
-  ignoringFailure(() => routing.stop());
+  stopping = routing.stop().catch(() => {});
 }
 
-export const setInCallSpeaker = (on: boolean): void =>
-  void ignoringFailure(() => callAudio.routing?.forceSpeaker(on));
+export function setInCallSpeaker(isOn: boolean): void {
+  const { routing } = callAudio;
+  isSpeakerOn = isOn;
+  if (routing) ignoringFailure(() => routing.forceSpeaker(isOn));
+  else void setCallAudioMode(!isOn);
+}

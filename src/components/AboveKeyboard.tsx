@@ -1,46 +1,34 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
-import { Keyboard, KeyboardAvoidingView, type StyleProp, type ViewStyle } from "react-native";
-import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { Keyboard, type StyleProp, View, type ViewStyle } from "react-native";
 
-/** How far below the status bar the screens begin: a running call can have a bar above them. */
-export const RoomAbove = createContext(0);
+const KeyboardRoom = createContext(0);
 
-interface AboveKeyboardProps {
-  /** Without a bottom padding, which the keyboard's room would replace. */
-  style: StyleProp<ViewStyle>;
-  /** Leave room for the navigation bar at their end: an open keyboard lies over that. */
-  children: ReactNode;
-  /** It has a window of its own. */
-  isModal?: boolean;
-}
-
-/** Ends where an open keyboard begins. For a whole screen, below the status bar. */
-export function AboveKeyboard({ style, children, isModal = false }: AboveKeyboardProps) {
-  const roomAbove = useContext(RoomAbove);
-  const { top, bottom } = useSafeAreaInsets();
-  const isOpen = useKeyboardOpen();
-  return (
-    <KeyboardAvoidingView
-      behavior="padding"
-      enabled={isOpen} // or it would take the navigation bar for a rest of the keyboard
-      keyboardVerticalOffset={top - bottom + (isModal ? 0 : roomAbove)}
-      style={style}
-    >
-      {children}
-    </KeyboardAvoidingView>
-  );
-}
-
-function useKeyboardOpen(): boolean {
-  const [isOpen, setOpen] = useState(() => Keyboard.isVisible());
+/** Knows what the keyboard covers. Stands at the root, which begins anew with each window. */
+export function KeyboardRoomProvider({ children }: { children: ReactNode }) {
+  const [room, setRoom] = useState(0);
   useEffect(() => {
     const subscriptions = [
-      Keyboard.addListener("keyboardDidShow", () => setOpen(true)),
-      Keyboard.addListener("keyboardDidHide", () => setOpen(false)),
+      // Without the navigation bar, over which it lies too. One that floats covers less than that.
+      Keyboard.addListener("keyboardDidShow", ({ endCoordinates }) =>
+        setRoom(Math.max(0, endCoordinates.height)),
+      ),
+      Keyboard.addListener("keyboardDidHide", () => setRoom(0)),
     ];
     return () => {
       for (const subscription of subscriptions) subscription.remove();
     };
   }, []);
-  return isOpen;
+  return <KeyboardRoom value={room}>{children}</KeyboardRoom>;
+}
+
+interface AboveKeyboardProps {
+  /** Without a bottom padding, which the keyboard's room replaces. */
+  style: StyleProp<ViewStyle>;
+  /** Leave room for the navigation bar at their end: an open keyboard lies over that. */
+  children: ReactNode;
+}
+
+/** Ends where an open keyboard begins. Reaches down to the end of its window, which Android leaves as it is. */
+export function AboveKeyboard({ style, children }: AboveKeyboardProps) {
+  return <View style={[style, { paddingBottom: useContext(KeyboardRoom) }]}>{children}</View>;
 }

@@ -1,15 +1,9 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { ThemeProvider } from "@/theme";
-import { AlertHost } from "./AlertHost";
+import { Phone } from "../../test/renderScreen";
 import { alertOnLock, holdAlerts, releaseAlerts, themedAlert } from "./themedAlert";
 
-const host = () =>
-  render(
-    <ThemeProvider>
-      <AlertHost />
-    </ThemeProvider>,
-  );
+const host = () => render(<Phone />);
 const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 const gone = (title: string) => waitFor(() => expect(screen.queryByText(title)).toBeNull());
 

@@ -32,7 +32,7 @@ export function BottomSheet(props: BottomSheetProps) {
       animationType={reduceMotion ? "none" : "slide"}
       onRequestClose={onClose}
     >
-      <AboveKeyboard isModal style={styles.all}>
+      <AboveKeyboard style={styles.all}>
         <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
         <View
           style={[

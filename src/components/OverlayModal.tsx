@@ -1,6 +1,8 @@
 import { type ReactNode, useRef } from "react";
 import { Modal, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { useReduceMotion } from "@/theme";
+import { AboveKeyboard } from "./AboveKeyboard";
 
 interface OverlayModalProps {
   visible: boolean;
@@ -9,9 +11,12 @@ interface OverlayModalProps {
   children: ReactNode;
 }
 
-/** Dims the screen and holds a card in its middle. */
+const MARGIN = 24;
+
+/** Dims the screen and holds a card in the middle of what the keyboard leaves free. */
 export function OverlayModal({ visible, onClose, children }: OverlayModalProps) {
   const reduceMotion = useReduceMotion();
+  const { top, bottom } = useSafeAreaInsets();
   // While it fades, it looks as it did: its state may be that of the next time already.
   const last = useRef(children);
   if (visible) last.current = children;
@@ -23,18 +28,17 @@ export function OverlayModal({ visible, onClose, children }: OverlayModalProps) 
       animationType={reduceMotion ? "none" : "fade"}
       onRequestClose={onClose}
     >
-      <View style={[styles.overlay, !visible && styles.fading]}>{last.current}</View>
+      <AboveKeyboard style={[styles.overlay, !visible && styles.fading]}>
+        <View style={[styles.room, { paddingTop: top + MARGIN, paddingBottom: bottom + MARGIN }]}>
+          {last.current}
+        </View>
+      </AboveKeyboard>
     </Modal>
   );
 }
 
 const styles = StyleSheet.create({
   fading: { pointerEvents: "none" },
-  overlay: {
-    flex: 1,
-    alignItems: "center",
-    justifyContent: "center",
-    padding: 24,
-    backgroundColor: "rgba(0,0,0,0.62)",
-  },
+  overlay: { flex: 1, backgroundColor: "rgba(0,0,0,0.62)" },
+  room: { flex: 1, alignItems: "center", justifyContent: "center", paddingHorizontal: MARGIN },
 });

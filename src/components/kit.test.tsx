@@ -4,6 +4,7 @@ import { useState } from "react";
 import { expect, test, vi } from "vitest";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
+import { Phone } from "../../test/renderScreen";
 import { AppText } from "./AppText";
 import { FloatingMenu } from "./FloatingMenu";
 import { PrimaryButton } from "./PrimaryButton";
@@ -55,7 +56,8 @@ test("a menu closes before its action runs, and its backdrop only closes it", ()
   const calls: string[] = [];
   const item = { key: "pin", label: "Pin", onPress: () => calls.push("pin") };
   const onClose = () => calls.push("close");
-  render(<FloatingMenu t={t} visible onClose={onClose} title="Alice" items={[item]} />);
+  const menu = <FloatingMenu t={t} visible onClose={onClose} title="Alice" items={[item]} />;
+  render(menu, { wrapper: Phone });
   fireEvent.click(screen.getByText("Alice"));
   expect(calls).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: "Pin" }));

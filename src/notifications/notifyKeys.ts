@@ -41,7 +41,7 @@ export function rotateNotifyKeys(
 ): { records: NotifyKeyRecord[]; changed: boolean } {
   const epoch = notifyEpoch(now);
   const usable = stored.filter(isNotifyKey).filter(({ e }) => e <= epoch);
-  const records = usable.toSorted((a, b) => b.e - a.e);
+  const records = [...usable].sort((a, b) => b.e - a.e);
   const isDue = records[0]?.e !== epoch;
   if (isDue) {
     const { publicKey, secretKey } = makeKeyPair();

@@ -4,8 +4,5 @@ import { backgroundTasks } from "@/platform/backgroundTasks";
 
 export const SCHEDULED_SENDER_TASK = "orvel.scheduled-sender";
 
-/** Android makes at least a quarter of an hour of it. */
-const INTERVAL_MS = 60_000;
-
 export const registerScheduledSender = (): Promise<void> =>
-  backgroundTasks.repeat(SCHEDULED_SENDER_TASK, INTERVAL_MS).catch(() => {});
+  backgroundTasks.repeat(SCHEDULED_SENDER_TASK).catch(() => {});

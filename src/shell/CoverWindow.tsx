@@ -15,7 +15,7 @@ const nothing = (): void => {};
 /** Lies also over the sheets, dialogs and pictures that are open, which stay as they are. */
 export function CoverWindow({ ground, onBack = nothing, children }: CoverWindowProps) {
   const { top } = useSafeAreaInsets();
-  useEffect(Keyboard.dismiss, []);
+  useEffect(() => Keyboard.dismiss(), []);
   return (
     <Modal statusBarTranslucent visible animationType="none" onRequestClose={onBack}>
       {/* A page gives the focus to what comes first: a key that was meant for a text does nothing. */}

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
-import { RoomAbove } from "@/components/AboveKeyboard";
 import { Icon } from "@/components/Icon";
 import { ShownContext } from "@/components/shown";
 import { backKey } from "@/platform/backKey";
@@ -134,9 +133,7 @@ export function Shell({ storage }: { storage: StorageState }) {
       {besideCall(
         screen === null || isCovered ? (
           <ShownContext value={!isCovered}>
-            <RoomAbove value={callBar ? BAR_ROOM : 0}>
-              <Places key={isDecoy ? "decoy" : "own"} isCovered={isCovered} />
-            </RoomAbove>
+            <Places key={isDecoy ? "decoy" : "own"} isCovered={isCovered} />
             <TrimHost />
           </ShownContext>
         ) : (

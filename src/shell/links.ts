@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
+import { create } from "zustand";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { incomingLinks } from "@/platform/incomingLinks";
@@ -21,22 +22,30 @@ const GROUP_LINK = "corvane://group/v1/";
 const IDENTITY_LINK = "corvane://v1/";
 const WIPED_SHOWN_MS = 600;
 
-/** Opens what the system hands to the app. Links that come earlier wait until there is a profile. */
+/** They wait until there is a profile, also while Android makes the app's window anew. */
+const useWaitingLinks = create<{ links: readonly string[] }>()(() => ({ links: [] }));
+
+const wait = (link: string): void =>
+  useWaitingLinks.setState(({ links }) => ({ links: [...links, link] }));
+
+incomingLinks.onLink(wait); // at once: a process without a window hears of the link that opens one
+
+/** To be called once in each window of the app. */
+export function takeLinkOfWindow(): void {
+  incomingLinks.ofWindow().then(
+    (link) => link && wait(link),
+    () => {},
+  );
+}
+
+/** Opens what the system hands to the app. */
 export function useIncomingLinks(isInApp: boolean): void {
-  const [waiting, setWaiting] = useState<readonly string[]>([]);
+  const { links } = useWaitingLinks();
   useEffect(() => {
-    const take = (link: string) => setWaiting((links) => [...links, link]);
-    incomingLinks.first().then(
-      (link) => link && take(link),
-      () => {},
-    );
-    return incomingLinks.onLink(take);
-  }, []);
-  useEffect(() => {
-    if (!isInApp || waiting.length === 0) return;
-    setWaiting([]);
-    for (const link of waiting) void openLink(link);
-  }, [isInApp, waiting]);
+    if (!isInApp || links.length === 0) return;
+    useWaitingLinks.setState({ links: [] });
+    for (const link of links) void openLink(link);
+  }, [isInApp, links]);
 }
 
 /** Anything that isn't one of the app's links does nothing. */

@@ -5,6 +5,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isPicking } from "@/utils/picking";
 import { coldLockAction, locksOnReturn } from "./lockRules";
+import { useHiddenContent } from "./useHiddenContent";
 
 /** Whether the app asks for its PIN: at its start, and after a time away. */
 export function useLock() {
@@ -45,6 +46,7 @@ export function useLock() {
       }
     });
   }, [relocks, lockTimeoutMin]);
+  useHiddenContent(relocks);
 
   const isDuress = usePreferences((s) => s.duressActive);
   const isWiped = action === "reset" && isIdle;

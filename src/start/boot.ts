@@ -3,7 +3,7 @@ import { finishInterruptedWipe } from "@/db/local";
 import { applyActiveLocale } from "@/i18n";
 import { bootPlatform } from "@/platform/boot";
 import { claimPhone } from "@/platform/singleTab";
-import { startApp } from "./startApp";
+import { startApp, storageState } from "./startApp";
 
 /**
  * "elsewhere": another tab has this phone open. "locked": the database doesn't open with the
@@ -22,7 +22,8 @@ export function boot(): Promise<StartState> {
     if (state === "failed") booted = null;
     return state;
   });
-  return booted;
+  // A window that is made anew asks again, and meanwhile the user may have started over.
+  return booted.then((state) => (state === "locked" ? storageState() : state));
 }
 
 async function bootOnce(): Promise<StartState> {

@@ -60,8 +60,11 @@ function start(): Promise<StorageState> {
 async function openStorage(): Promise<StorageState> {
   warmUpDb();
   await waitForDbReady();
-  return getDbFatalError() instanceof DbKeyMismatchError ? "locked" : "ready";
+  return storageState();
 }
+
+export const storageState = (): StorageState =>
+  getDbFatalError() instanceof DbKeyMismatchError ? "locked" : "ready";
 
 /** The engine starts after it: what arrives is judged by the contacts, their mutes and timers. */
 let profileLoading: Promise<void> = Promise.resolve();

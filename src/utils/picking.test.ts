@@ -44,3 +44,16 @@ test("it ends after a failure too, even if the app never says that it is back", 
   vi.advanceTimersByTime(1);
   expect(isPicking()).toBe(false);
 });
+
+test("it stays for a question that follows at once", async () => {
+  app.status = "active";
+  await withPickingGuard(async () => "microphone");
+  let answer = () => {};
+  const second = withPickingGuard(() => new Promise<void>((resolve) => (answer = resolve)));
+  vi.advanceTimersByTime(1000);
+  expect(isPicking()).toBe(true);
+  answer();
+  await second;
+  vi.advanceTimersByTime(250);
+  expect(isPicking()).toBe(false);
+});

@@ -5,21 +5,24 @@ const AFTER_RETURN_MS = 250;
 const LONGEST_RETURN_MS = 4000;
 
 let picking = false;
+let latest = 0;
 
 /** A system picker is open, or was until just now: the trip to it is no reason to lock the app. */
 export const isPicking = (): boolean => picking;
 
 /** Every call that opens a system picker, the camera or a permission prompt runs in here. */
 export async function withPickingGuard<T>(action: () => Promise<T>): Promise<T> {
+  const id = ++latest;
   picking = true;
   try {
     return await action();
   } finally {
-    clearOnReturn();
+    clearOnReturn(id);
   }
 }
 
-function clearOnReturn(): void {
+/** The flag of a question that has followed at once stays. */
+function clearOnReturn(id: number): void {
   let finished = false;
   const finish = () => {
     if (finished) return;
@@ -27,7 +30,7 @@ function clearOnReturn(): void {
     clearTimeout(fallback);
     stopListening();
     setTimeout(() => {
-      picking = false;
+      if (id === latest) picking = false;
     }, AFTER_RETURN_MS);
   };
   const fallback = setTimeout(finish, LONGEST_RETURN_MS);

@@ -1,9 +1,10 @@
 import { appState } from "@/platform/appState";
 
 /**
- * Android runs no timer while the app is in the background, and none counts the time in which the
- * phone sleeps. On the return all late ones run at once, before anything new can arrive. What may be
- * late takes a plain timer; here is what may not. Both functions return the one that calls it off.
+ * Android runs no timer while the app is in the background, unless the system has given it work, and
+ * none counts the time in which the phone sleeps. On the return all late ones run at once, before
+ * anything new can arrive. What may be late takes a plain timer; here is what may not. Both functions
+ * return the one that calls it off.
  */
 
 /** Later than the timers of a page that isn't shown ever are. */
@@ -71,3 +72,4 @@ appState.onChange((status) => {
   for (const begin of [...limits]) begin();
   lookAtClock();
 });
+appState.onTimersChange(lookAtClock); // also when the system wakes the app for some work

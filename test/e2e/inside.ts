@@ -12,29 +12,32 @@ type Define = (factory: (...parts: unknown[]) => void, ...rest: unknown[]) => vo
  * does yet. To be called before the app is opened.
  */
 export const reachInside = (context: BrowserContext): Promise<unknown> =>
-  context.addInitScript(() => {
-    const loaded: { exports: unknown }[] = [];
-    let define: Define;
-    // The bundle hands every module to this function of its own.
-    Object.defineProperty(globalThis, "__d", {
-      get: () => define,
-      set(original: Define) {
-        define = (factory, ...rest) =>
-          original(
-            (...parts) => {
-              loaded.push(parts[4] as { exports: unknown });
-              factory(...parts);
-            },
-            ...rest,
-          );
-      },
-    });
-    globalThis.inApp = <T>(name: string): T => {
-      for (const { exports } of loaded) {
-        if (exports && typeof exports === "object" && name in exports) {
-          return (exports as Record<string, T>)[name] as T;
-        }
-      }
-      throw new Error(`the app exports no ${name}`);
-    };
+  context.addInitScript(offerModules);
+
+/** Runs where the app will: it may use nothing of this file. */
+export function offerModules(): void {
+  const loaded: { exports: unknown }[] = [];
+  let define: Define;
+  // The bundle hands every module to this function of its own.
+  Object.defineProperty(globalThis, "__d", {
+    get: () => define,
+    set(original: Define) {
+      define = (factory, ...rest) =>
+        original(
+          (...parts) => {
+            loaded.push(parts[4] as { exports: unknown });
+            factory(...parts);
+          },
+          ...rest,
+        );
+    },
   });
+  globalThis.inApp = <T>(name: string): T => {
+    for (const { exports } of loaded) {
+      if (exports && typeof exports === "object" && name in exports) {
+        return (exports as Record<string, T>)[name] as T;
+      }
+    }
+    throw new Error(`the app exports no ${name}`);
+  };
+}

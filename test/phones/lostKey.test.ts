@@ -11,6 +11,7 @@ test("starting over after a lost database key deletes that profile and no other"
   await anna.restart();
   expect(await anna.app.boot()).toBe("locked");
   expect(await anna.app.startOver()).toBe(true);
+  expect(await anna.app.boot()).toBe("ready"); // as the app's next window asks
   expect(await anna.app.identity.identity()).toBeNull();
 
   await anna.restart();

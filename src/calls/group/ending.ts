@@ -62,8 +62,8 @@ export function releaseGroupCall(): void {
   closeAllLinks();
   if (localStream) closeStream(localStream);
   setLocalStream(null);
-  void setIdleAudioMode();
   stopInCallAudio();
+  void setIdleAudioMode();
   stopCallService();
 }
 

@@ -65,8 +65,8 @@ export function releaseCall(): void {
   forgetIce();
   if (callId) forgetCallKey(callId);
   stopWatchingForBackground();
-  void setIdleAudioMode();
   stopInCallAudio();
+  void setIdleAudioMode();
   stopCallService();
   activePeer?.cleanup();
   if (callId) endNativeCall(callId);

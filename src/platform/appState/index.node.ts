@@ -1,4 +1,5 @@
-import type { AppStateService, AppStateStatus } from "./types";
+import { withAndroidTimers } from "./androidTimers";
+import type { AppStateStatus } from "./types";
 
 const listeners = new Set<(status: AppStateStatus) => void>();
 let status: AppStateStatus = "active";
@@ -10,11 +11,10 @@ export function moveApp(next: AppStateStatus): void {
   for (const listener of [...listeners]) listener(next);
 }
 
-export const appState: AppStateService = {
+export const appState = withAndroidTimers({
   current: () => status,
-  hasTimers: () => status === "active", // as on Android
   onChange(listener) {
     listeners.add(listener);
     return () => listeners.delete(listener);
   },
-};
+});

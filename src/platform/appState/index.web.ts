@@ -4,10 +4,11 @@ const current = (): AppStateStatus => (document.hidden ? "background" : "active"
 
 export const appState: AppStateService = {
   current,
-  hasTimers: () => true,
   onChange(listener) {
     const report = () => listener(current());
     document.addEventListener("visibilitychange", report);
     return () => document.removeEventListener("visibilitychange", report);
   },
+  hasTimers: () => true,
+  onTimersChange: () => () => {},
 };

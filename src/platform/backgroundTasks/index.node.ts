@@ -1,10 +1,12 @@
+import { asSystemTask } from "../appState/androidTimers";
 import type { BackgroundTasks, TaskStart } from "./types";
 
 const tasks = new Map<string, (start: TaskStart) => Promise<void>>();
 
 /** For tests: as the system does. */
 export async function startTask(name: string, data: unknown): Promise<void> {
-  await tasks.get(name)?.({ data, error: null });
+  const run = tasks.get(name);
+  if (run) await asSystemTask(() => run({ data, error: null }));
 }
 
 export const backgroundTasks: BackgroundTasks = {

@@ -11,6 +11,6 @@ export interface BackgroundTasks {
   define(name: string, run: (start: TaskStart) => Promise<void>): void;
   /** From now on a press on a notification's button, or a notification from outside, starts it. */
   runOnNotifications(name: string): Promise<void>;
-  /** About that often, also after the app was closed or the phone was started anew. */
-  repeat(name: string, intervalMs: number): Promise<void>;
+  /** Every quarter of an hour at most, also after the app was closed or the phone was started anew. */
+  repeat(name: string): Promise<void>;
 }

@@ -1,5 +1,6 @@
 import { NativeModules } from "react-native";
 import { beginCallMode, endCallMode } from "./audioMode";
+import { askForBluetooth, canUseBluetooth } from "./bluetooth.android";
 import type { AudioRouting, CallAudio } from "./types";
 
 /** The package fails at its first call where its native half is missing. */
@@ -7,9 +8,16 @@ function loadRouting(): AudioRouting | null {
   if (!NativeModules.InCallManager) return null;
   const { default: manager } = require("react-native-incall-manager");
   return {
-    start: (media) => manager.start({ media, auto: true }),
-    stop: () => manager.stop(),
-    forceSpeaker: (on) => manager.setForceSpeakerphoneOn(on),
+    // "video" would make the loudspeaker the place where the sound goes by itself.
+    start: () => manager.start({ media: "audio", auto: true }),
+    async stop() {
+      manager.stop();
+      await manager.chooseAudioRoute(""); // changes nothing, and is answered after the stop
+    },
+    // "false" would mean the earpiece, whatever is connected.
+    forceSpeaker: (isOn) => manager.setForceSpeakerphoneOn(isOn || null),
+    canUseBluetooth,
+    askForBluetooth,
   };
 }
 

@@ -10,7 +10,14 @@ export interface CallAudio {
 }
 
 export interface AudioRouting {
-  start(media: "audio" | "video"): void;
-  stop(): void;
-  forceSpeaker(on: boolean): void;
+  /** To a headset, else to the earpiece. */
+  start(): void;
+  /** Settles once the phone's own audio mode is back, which is the one that `start` found. */
+  stop(): Promise<void>;
+  /** Off leads the sound to where it goes by itself. */
+  forceSpeaker(isOn: boolean): void;
+  /** Without it `start` finds no headset that has no wire. */
+  canUseBluetooth(): Promise<boolean>;
+  /** Asks the user. To be called within `withPickingGuard`. */
+  askForBluetooth(): Promise<boolean>;
 }

@@ -15,7 +15,8 @@ import type { FileInfo, FileOperations, Files } from "./types";
 
 /** Of the package's `File`, whose types here are those of its empty web version. */
 interface NativeFile {
-  readonly size: number;
+  /** Null for a file that is missing. */
+  readonly size: number | null;
   bytes(): Promise<Uint8Array>;
   write(content: Uint8Array, options?: { append?: boolean }): void;
   open(mode: FileMode): {
@@ -53,11 +54,33 @@ function readPart(uri: string, offset: number, length?: number): Uint8Array {
   const file = fileAt(uri);
   const handle = file.open(FileMode.ReadOnly);
   try {
-    const rest = Math.max(0, file.size - offset);
+    const rest = Math.max(0, (file.size ?? 0) - offset);
     handle.offset = offset;
     return handle.readBytes(Math.min(rest, length ?? rest));
   } finally {
     handle.close();
+  }
+}
+
+/** On a full disk the package writes what has room and doesn't fail, so the size tells. */
+async function write(uri: string, bytes: Uint8Array, append: boolean): Promise<void> {
+  const file = fileAt(await placeFor(uri));
+  const sizeBefore = append ? (file.size ?? 0) : 0;
+  file.write(bytes, { append });
+  if (file.size === sizeBefore + bytes.length) return;
+  await deleteAsync(uri, { idempotent: true });
+  throw new Error("No space left on device");
+}
+
+/** Gets its name when it is whole: a copy that fails leaves behind what it has written. */
+async function copy(from: string, to: string): Promise<void> {
+  const part = `${await placeFor(to)}.copy.part`;
+  try {
+    await copyAsync({ from, to: part });
+    await moveAsync({ from: part, to });
+  } catch (error) {
+    await deleteAsync(part, { idempotent: true });
+    throw error;
   }
 }
 
@@ -75,10 +98,10 @@ export const files: Files = watched({
     info,
     readBytes: async (uri, offset = 0, length) =>
       offset === 0 && length === undefined ? fileAt(uri).bytes() : readPart(uri, offset, length),
-    writeBytes: async (uri, bytes) => fileAt(await placeFor(uri)).write(bytes),
-    appendBytes: async (uri, bytes) => fileAt(await placeFor(uri)).write(bytes, { append: true }),
+    writeBytes: (uri, bytes) => write(uri, bytes, false),
+    appendBytes: (uri, bytes) => write(uri, bytes, true),
     move: async (from, to) => moveAsync({ from, to: await placeFor(to) }),
-    copy: async (from, to) => copyAsync({ from, to: await placeFor(to) }),
+    copy,
     remove: (uri) => deleteAsync(uri, { idempotent: true }),
     list,
     makeDirectory: (uri) => makeDirectoryAsync(uri, { intermediates: true }),

@@ -1,3 +1,4 @@
+import { asSystemTask } from "../appState/androidTimers";
 import type { HeadlessTasks } from "./types";
 
 const tasks = new Map<string, () => Promise<void>>();
@@ -5,4 +6,7 @@ const tasks = new Map<string, () => Promise<void>>();
 export const headlessTasks: HeadlessTasks = { register: (name, run) => void tasks.set(name, run) };
 
 /** For tests: as the phone's service does. */
-export const startHeadlessTask = async (name: string): Promise<void> => tasks.get(name)?.();
+export async function startHeadlessTask(name: string): Promise<void> {
+  const run = tasks.get(name);
+  if (run) await asSystemTask(run);
+}

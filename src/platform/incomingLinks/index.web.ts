@@ -13,13 +13,11 @@ function takeFromAddress(): string | null {
 }
 
 export const incomingLinks: IncomingLinks = {
-  first: async () => takeFromAddress(),
+  ofWindow: async () => takeFromAddress(),
   onLink(listener) {
-    const take = () => {
+    window.addEventListener("hashchange", () => {
       const link = takeFromAddress();
       if (link) listener(link);
-    };
-    window.addEventListener("hashchange", take);
-    return () => window.removeEventListener("hashchange", take);
+    });
   },
 };

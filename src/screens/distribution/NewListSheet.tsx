@@ -1,7 +1,8 @@
 import { memo, useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, KeyboardAvoidingView, Modal, Pressable, StyleSheet, View } from "react-native";
+import { FlatList, Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
@@ -80,7 +81,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
   };
 
   return (
-    <KeyboardAvoidingView behavior="padding" style={[styles.page, { backgroundColor: t.bg }]}>
+    <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar
         t={t}
         title="New Distribution List"
@@ -135,7 +136,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
         style={styles.page}
         contentContainerStyle={{ paddingBottom: bottom + 16 }}
       />
-    </KeyboardAvoidingView>
+    </AboveKeyboard>
   );
 }
 

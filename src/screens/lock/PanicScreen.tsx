@@ -6,6 +6,7 @@ import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { Button } from "@/components/Button";
 import { ButtonRow } from "@/components/ButtonRow";
+import { DialogCard } from "@/components/DialogCard";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
@@ -160,12 +161,7 @@ function Settings() {
         </View>
       </ScrollView>
       <OverlayModal visible={dialog !== null} onClose={() => {}}>
-        <View
-          style={[
-            styles.card,
-            { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
-          ]}
-        >
+        <DialogCard t={t}>
           {dialog === "wipe" ? <WipeDialog onClose={close} /> : null}
           {dialog === "decoy" ? (
             <DecoyPinDialog onClose={close} onSaved={() => void load().catch(() => {})} />
@@ -179,7 +175,7 @@ function Settings() {
               }}
             />
           ) : null}
-        </View>
+        </DialogCard>
       </OverlayModal>
     </>
   );
@@ -252,12 +248,4 @@ const styles = StyleSheet.create({
   current: { gap: 6, paddingHorizontal: 16, paddingVertical: 10 },
   boxes: { letterSpacing: 10 },
   action: { padding: 16 },
-  card: {
-    width: "100%",
-    maxWidth: 360,
-    alignItems: "stretch",
-    gap: 16,
-    padding: 20,
-    borderWidth: 1,
-  },
 });

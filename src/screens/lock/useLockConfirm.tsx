@@ -1,8 +1,8 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
 import { biometrics } from "@/platform/biometrics";
@@ -83,12 +83,7 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
     setChecking(false);
   };
   return (
-    <View
-      style={[
-        styles.card,
-        { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
-      ]}
-    >
+    <DialogCard t={t}>
       <AppText t={t} kind="heading">
         {translate("lockConfirm.title")}
       </AppText>
@@ -121,10 +116,6 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
         onCancel={() => onClose(false)}
         onDone={() => void check()}
       />
-    </View>
+    </DialogCard>
   );
 }
-
-const styles = StyleSheet.create({
-  card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
-});

@@ -146,7 +146,7 @@ function Editor({
       onRequestClose={cancel}
     >
       <GestureHandlerRootView style={[styles.all, { paddingTop: top }]}>
-        <AboveKeyboard isModal style={styles.column}>
+        <AboveKeyboard style={styles.column}>
           <Tools
             t={t}
             mode={mode}

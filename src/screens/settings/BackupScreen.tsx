@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
+import { DialogCard } from "@/components/DialogCard";
 import { GhostButton } from "@/components/GhostButton";
 import { OverlayModal } from "@/components/OverlayModal";
 import { Page } from "@/components/Page";
@@ -81,7 +82,7 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
         visible={work.isWorking || work.dialog !== null}
         onClose={work.isWorking ? () => {} : work.close}
       >
-        <Card t={t} style={styles.dialog}>
+        <DialogCard t={t}>
           {work.isWorking ? (
             <View style={styles.working}>
               <ActivityIndicator color={t.accent} />
@@ -99,7 +100,7 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
               />
             </View>
           ) : null}
-        </Card>
+        </DialogCard>
       </OverlayModal>
     </Page>
   );
@@ -144,7 +145,6 @@ function Summary({ lastAt }: { lastAt: number | null }) {
 }
 
 const styles = StyleSheet.create({
-  dialog: { width: "100%", maxWidth: 380, maxHeight: "100%", gap: 14, padding: 20 },
   form: { gap: 14 },
   hidden: { display: "none" },
   working: { flexDirection: "row", alignItems: "center", gap: 12, minHeight: 48 },

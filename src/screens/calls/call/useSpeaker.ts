@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { setCallAudioMode } from "@/calls/audio";
+import { setInCallSpeaker } from "@/calls/audio";
 import { useCall } from "@/store/call";
 
 /** What the user has chosen for which call: its screen may have been away meanwhile. */
@@ -16,7 +16,7 @@ export function useSpeaker() {
   const toggle = () => {
     chosen = { callId: useCall.getState().callId, isOn: !isOn };
     setOn(!isOn);
-    void setCallAudioMode(isOn);
+    setInCallSpeaker(!isOn);
   };
   return { isOn, toggle };
 }

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
+import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
@@ -38,11 +39,7 @@ export function JoinDialog({ onClose, onJoined }: JoinDialogProps) {
         onPress={onClose}
         style={StyleSheet.absoluteFill}
       />
-      <Pressable
-        role="dialog"
-        onPress={() => {}}
-        style={[styles.card, { backgroundColor: t.surface, borderRadius: t.radius }]}
-      >
+      <DialogCard t={t}>
         <AppText t={t} kind="heading">
           {translate("channels.joinTitle")}
         </AppText>
@@ -62,11 +59,7 @@ export function JoinDialog({ onClose, onJoined }: JoinDialogProps) {
           busy={isBusy}
           onPress={() => void join()}
         />
-      </Pressable>
+      </DialogCard>
     </OverlayModal>
   );
 }
-
-const styles = StyleSheet.create({
-  card: { width: "100%", maxWidth: 420, gap: 16, padding: 20, cursor: "auto" },
-});

@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { KeyboardAvoidingView, Modal, Pressable, StyleSheet, View } from "react-native";
+import { Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
@@ -33,10 +34,10 @@ export function SchedulePicker({ visible, onClose, onConfirm }: SchedulePickerPr
       animationType={reduceMotion ? "none" : "slide"}
       onRequestClose={onClose}
     >
-      <KeyboardAvoidingView behavior="padding" style={styles.place}>
+      <AboveKeyboard style={styles.place}>
         <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
         <Sheet onClose={onClose} onConfirm={onConfirm} />
-      </KeyboardAvoidingView>
+      </AboveKeyboard>
     </Modal>
   );
 }

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { KeyboardAvoidingView, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
@@ -24,9 +25,7 @@ interface NicknameModalProps {
 export function NicknameModal({ visible, ...rest }: NicknameModalProps) {
   return (
     <OverlayModal visible={visible} onClose={rest.onCancel}>
-      <KeyboardAvoidingView behavior="padding" style={styles.place}>
-        <Editor key={rest.value} {...rest} />
-      </KeyboardAvoidingView>
+      <Editor key={rest.value} {...rest} />
     </OverlayModal>
   );
 }
@@ -42,12 +41,7 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
     if (isChanged) onSave(text.trim() || null);
   };
   return (
-    <View
-      style={[
-        styles.card,
-        { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL },
-      ]}
-    >
+    <DialogCard t={t}>
       <AppText t={t} kind="heading">
         {translate("contactDetail.nicknameTitle")}
       </AppText>
@@ -73,12 +67,10 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
         </Pressable>
       ) : null}
       <DialogButtons t={t} disabled={!isChanged} onCancel={onCancel} onDone={save} />
-    </View>
+    </DialogCard>
   );
 }
 
 const styles = StyleSheet.create({
-  place: { flex: 1, alignSelf: "stretch", alignItems: "center", justifyContent: "center" },
-  card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
   clear: { alignSelf: "flex-start", justifyContent: "center", minHeight: TOUCH_SIZE },
 });

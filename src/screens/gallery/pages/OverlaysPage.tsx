@@ -5,10 +5,14 @@ import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { ContactPickerSheet } from "@/components/ContactPickerSheet";
+import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { FloatingMenu } from "@/components/FloatingMenu";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { OverlayModal } from "@/components/OverlayModal";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { SoundFX } from "@/sound/soundFX";
 import type { ThemePalette } from "@/theme";
@@ -26,8 +30,9 @@ const nothing = () => {};
 
 export function OverlaysPage({ t }: { t: ThemePalette }) {
   const { t: text } = useTranslation();
-  const [open, setOpen] = useState<"menu" | "link" | "people" | "crop" | null>(null);
+  const [open, setOpen] = useState<"menu" | "dialog" | "link" | "people" | "crop" | null>(null);
   const [cropped, setCropped] = useState<string>();
+  const [typed, setTyped] = useState("");
   const close = () => setOpen(null);
 
   const cancel = { text: text("common.cancel"), style: "cancel" } as const;
@@ -53,6 +58,7 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
         <GhostButton key={label} t={t} label={label} onPress={show} />
       ))}
       <GhostButton t={t} label="Floating menu" onPress={() => setOpen("menu")} />
+      <GhostButton t={t} label="Dialog with a field" onPress={() => setOpen("dialog")} />
       <GhostButton t={t} label="Link to share" onPress={() => setOpen("link")} />
       <GhostButton t={t} label="Contacts to choose from" onPress={() => setOpen("people")} />
       <GhostButton t={t} label="Avatar crop" onPress={() => setOpen("crop")} />
@@ -95,6 +101,18 @@ export function OverlaysPage({ t }: { t: ThemePalette }) {
           },
         ]}
       />
+      <OverlayModal visible={open === "dialog"} onClose={close}>
+        <DialogCard t={t}>
+          <AppText t={t} kind="heading">
+            {text("backup.setPassTitle")}
+          </AppText>
+          <AppText t={t} color={t.textDim}>
+            {text("backup.setPassDesc")}
+          </AppText>
+          <TextField t={t} autoFocus value={typed} onChange={setTyped} />
+          <DialogButtons t={t} onCancel={close} onDone={close} />
+        </DialogCard>
+      </OverlayModal>
       <ShareLinkSheet visible={open === "link"} onClose={close} link={LINK} />
       <ContactPickerSheet
         t={t}

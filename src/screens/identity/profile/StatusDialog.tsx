@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { KeyboardAvoidingView, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
 import { useIdentity } from "@/store/identity";
@@ -13,10 +14,8 @@ const STATUS_MAX_LEN = 80;
 export function StatusDialog({ visible, onClose }: { visible: boolean; onClose: () => void }) {
   return (
     <OverlayModal visible={visible} onClose={onClose}>
-      <KeyboardAvoidingView behavior="padding" style={styles.place}>
-        <Pressable aria-hidden focusable={false} onPress={onClose} style={styles.outside} />
-        {visible ? <Editor onClose={onClose} /> : null}
-      </KeyboardAvoidingView>
+      <Pressable aria-hidden focusable={false} onPress={onClose} style={StyleSheet.absoluteFill} />
+      {visible ? <Editor onClose={onClose} /> : null}
     </OverlayModal>
   );
 }
@@ -36,9 +35,8 @@ function Editor({ onClose }: { onClose: () => void }) {
       setSaving(false); // it stays open, with what was typed
     }
   };
-  const look = { backgroundColor: t.surface, borderColor: t.border, borderRadius: t.radiusL };
   return (
-    <View style={[styles.card, look]}>
+    <DialogCard t={t}>
       <AppText t={t} kind="heading">
         {translate("profile.editStatus")}
       </AppText>
@@ -59,14 +57,11 @@ function Editor({ onClose }: { onClose: () => void }) {
         </AppText>
       </View>
       <DialogButtons t={t} busy={isSaving} onCancel={onClose} onDone={() => void save()} />
-    </View>
+    </DialogCard>
   );
 }
 
 const styles = StyleSheet.create({
-  place: { flex: 1, alignSelf: "stretch", alignItems: "center", justifyContent: "center" },
-  outside: { position: "absolute", inset: -24 },
-  card: { width: "100%", maxWidth: 360, gap: 14, padding: 20, borderWidth: 1 },
   field: { gap: 6 },
   counter: { textAlign: "right", paddingHorizontal: 4 },
 });

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, TextInput, View } from "react-native";
+import { StyleSheet, TextInput } from "react-native";
 import { AppText } from "@/components/AppText";
 import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
 import { FONTS, type ThemePalette } from "@/theme";
 
@@ -29,7 +30,7 @@ function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible"
     if (written) onAdd(written);
   };
   return (
-    <View style={[styles.card, { backgroundColor: t.surface, borderRadius: t.radiusL }]}>
+    <DialogCard t={t}>
       <AppText t={t} kind="label">
         {translate("viewOnce.addText")}
       </AppText>
@@ -50,12 +51,11 @@ function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible"
         onCancel={onCancel}
         onDone={add}
       />
-    </View>
+    </DialogCard>
   );
 }
 
 const styles = StyleSheet.create({
-  card: { width: "100%", maxWidth: 380, gap: 14, padding: 20 },
   input: {
     minHeight: 52,
     paddingHorizontal: 16,

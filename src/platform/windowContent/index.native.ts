@@ -1,0 +1,5 @@
+import { requireOptionalNativeModule } from "expo";
+import type { OrvelWindowContentModule } from "./types";
+
+export const windowContent =
+  requireOptionalNativeModule<OrvelWindowContentModule>("OrvelWindowContent");

@@ -1,0 +1,3 @@
+import type { OrvelWindowContentModule } from "./types";
+
+export const windowContent: OrvelWindowContentModule | null = null;

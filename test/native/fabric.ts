@@ -1,0 +1,118 @@
+import { quiet } from "./quiet";
+
+/**
+ * The native side of React Native's renderer: it accepts every view, remembers what is on screen, and
+ * tells views of their size as a phone's does.
+ */
+
+type Props = Readonly<Record<string, unknown>>;
+
+interface Node {
+  tag: number;
+  viewName: string;
+  props: Props;
+  children: Node[];
+  /** React's own, to which events go. */
+  instance: object;
+}
+
+type Dispatch = (instance: object, event: string, payload: object) => void;
+
+export const WINDOW = { width: 412, height: 915, scale: 2.625, fontScale: 1 };
+const FRAME = { x: 0, y: 0, width: WINDOW.width, height: WINDOW.height };
+const INSETS = { top: 24, bottom: 16, left: 0, right: 0 };
+
+const TEXTS: ReadonlySet<string> = new Set(["RCTText", "RCTVirtualText", "AndroidTextInput"]);
+
+type TellSize = (...sizes: number[]) => void;
+
+/** Every view is as large as the screen. */
+export const measuring = {
+  measure: (_: unknown, tell: TellSize) => tell(0, 0, FRAME.width, FRAME.height, 0, 0),
+  measureInWindow: (_: unknown, tell: TellSize) => tell(0, 0, FRAME.width, FRAME.height),
+  measureLayout: (_: unknown, __: unknown, ___: unknown, tell: TellSize) =>
+    tell(0, 0, FRAME.width, FRAME.height),
+  getBoundingClientRect: () => [0, 0, FRAME.width, FRAME.height],
+};
+
+const withProps = (node: Node, props: Props): Node => ({
+  ...node,
+  props: { ...node.props, ...props },
+});
+
+export function createFabric(onError: (error: unknown) => void) {
+  const roots = new Map<number, Node[]>();
+  /** Views that know their size. */
+  const laidOut = new Set<number>();
+  let dispatch: Dispatch = () => {};
+
+  function layOut(node: Node): void {
+    for (const child of node.children) {
+      if (child.viewName === "RCTRawText" && !TEXTS.has(node.viewName)) {
+        onError(new Error(`a text outside of <Text>, which no phone shows: ${child.props.text}`));
+      }
+      layOut(child);
+    }
+    if (laidOut.has(node.tag)) return;
+    laidOut.add(node.tag);
+    if (node.props.onLayout) dispatch(node.instance, "topLayout", { layout: FRAME });
+    if (node.viewName === "RNCSafeAreaProvider") {
+      dispatch(node.instance, "topInsetsChange", { insets: INSETS, frame: FRAME });
+    }
+  }
+
+  const native = quiet({
+    createNode: (
+      tag: number,
+      viewName: string,
+      _root: number,
+      props: Props | null,
+      instance: object,
+    ): Node => ({ tag, viewName, props: props ?? {}, children: [], instance }),
+    cloneNode: (node: Node): Node => ({ ...node }),
+    cloneNodeWithNewChildren: (node: Node): Node => ({ ...node, children: [] }),
+    cloneNodeWithNewProps: (node: Node, props: Props): Node => withProps(node, props),
+    cloneNodeWithNewChildrenAndProps: (node: Node, props: Props): Node => ({
+      ...withProps(node, props),
+      children: [],
+    }),
+    appendChild(parent: Node, child: Node): Node {
+      parent.children.push(child);
+      return child;
+    },
+    createChildSet: (): Node[] => [],
+    appendChildToSet: (children: Node[], child: Node) => void children.push(child),
+    completeRoot(root: number, children: Node[]) {
+      roots.set(root, children);
+      setTimeout(() => roots.get(root)?.forEach(layOut));
+    },
+    registerEventHandler(handler: Dispatch) {
+      dispatch = handler;
+    },
+  });
+
+  const textIn = ({ props, children }: Node): string[] => [
+    ...(typeof props.text === "string" ? [props.text] : []),
+    ...children.flatMap(textIn),
+  ];
+  /** What can be read on screen, in the order of the views. */
+  const texts = (): string[] => [...roots.values()].flatMap((views) => views.flatMap(textIn));
+
+  const isOn = ({ props, children }: Node, text: string): boolean =>
+    props.accessibilityLabel === text || children.some((child) => child.props.text === text);
+  const find = (views: readonly Node[], text: string): Node | undefined => {
+    for (const view of views) {
+      const found = isOn(view, text) ? view : find(view.children, text);
+      if (found) return found;
+    }
+    return undefined;
+  };
+  /** As a finger on that text does. */
+  function press(text: string): void {
+    const view = find([...roots.values()].flat(), text);
+    if (!view) throw new Error(`there is no "${text}" on screen, only ${texts().join(" | ")}`);
+    dispatch(view.instance, "topClick", {});
+  }
+
+  return { native, texts, press };
+}

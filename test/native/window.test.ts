@@ -1,0 +1,87 @@
+import { beforeAll, expect, test } from "vitest";
+import type { makePanicLink, panicLinkOf, readPanicConfig } from "@/store/lock/panicConfig";
+import type { usePreferences } from "@/store/preferences";
+import type { isPicking, withPickingGuard } from "@/utils/picking";
+import { until } from "../phones/until";
+import { expo } from "./expo";
+import type { AndroidApp } from "./phone";
+import { shows, startOnline, takeIdentity } from "./started";
+
+/** What the Android app's window shows, and what it has to be told when Android makes it anew. */
+
+/** What the phone knows of the window that is open. */
+const window = { isSecure: false, link: null as string | null };
+let hidesOnPause = false;
+/** What could be read each time when the phone showed again what it had hidden. */
+const shown: string[][] = [];
+
+let app: AndroidApp;
+
+beforeAll(async () => {
+  Object.assign(expo.modules.ExpoScreenCapture as object, {
+    async preventScreenCapture() {
+      window.isSecure = true;
+    },
+    async allowScreenCapture() {
+      window.isSecure = false;
+    },
+  });
+  Object.assign(expo.modules.OrvelWindowContent as object, {
+    async hideOnPause(isOn: boolean) {
+      hidesOnPause = isOn;
+    },
+    async show() {
+      shown.push(app.texts());
+      if (shown.length === 1) throw new Error("not yet");
+    },
+  });
+  app = await startOnline();
+  Object.assign(app.modules.IntentAndroid as object, { getInitialURL: async () => window.link });
+  await takeIdentity(app);
+});
+
+const FIRST_PAGE = "Your first conversation starts with a shared key.";
+const move = (to: "active" | "background") => app.emit("appStateDidChange", { app_state: to });
+
+test("a window that Android makes anew is as protected as the last", async () => {
+  await until(() => window.isSecure);
+  move("background");
+  window.isSecure = false;
+  app.openWindow(11);
+  move("active");
+  app.closeWindow(1);
+  await until(() => window.isSecure);
+  await shows(app, FIRST_PAGE);
+  expect(app.texts().filter((text) => text === FIRST_PAGE)).toHaveLength(1);
+});
+
+test("what was open shows again once the app has decided whether it locks", async () => {
+  const preferences = app.inApp<typeof usePreferences>("usePreferences").getState();
+  await preferences.set("appLockEnabled", true);
+  await until(() => hidesOnPause);
+  const leaveAndReturn = async () => {
+    shown.length = 0;
+    move("background");
+    move("active");
+    await until(() => shown.length > 1); // also where the phone fails at first
+    return shown.map((texts) => texts.includes("Enter your PIN"));
+  };
+  const pick = app.inApp<typeof withPickingGuard>("withPickingGuard");
+  expect(await pick(leaveAndReturn)).toEqual([false, false]);
+  await until(() => !app.inApp<typeof isPicking>("isPicking")());
+  expect(await leaveAndReturn()).toEqual([true, true]);
+  await preferences.set("appLockEnabled", false);
+  await until(() => !hidesOnPause);
+});
+
+test("a link opens the app again after its window was closed", async () => {
+  await app.inApp<typeof makePanicLink>("makePanicLink")();
+  const config = await app.inApp<typeof readPanicConfig>("readPanicConfig")();
+  move("background");
+  app.closeWindow(11);
+  window.link = app.inApp<typeof panicLinkOf>("panicLinkOf")(config);
+  app.openWindow(21);
+  move("active");
+  await shows(app, "Generate my identity");
+  expect(app.errors).toEqual([]);
+});
