@@ -7,6 +7,7 @@ import {
   serializeSignedManifest,
   signApprove,
   signBan,
+  signDelete,
   signManifest,
   signTombstone,
 } from "@/crypto/channels";
@@ -92,6 +93,11 @@ test("members post, page by page; the banned and those of a deleted channel hear
     error: "too_large",
   });
   for (let i = 0; i < 203; i++) await ask(socket, "msg", { ...member, ...post });
+  const pushed: string[] = [];
+  socket.onAny((event) => pushed.push(event));
+  const sig0 = toB64(signDelete(channelId, 0, secret));
+  await ask(socket, "delete", { channelId, seqNum: 0, sig: sig0 });
+  pushed.length = 0;
   const pull = (sinceSeqNum: number) => ask(socket, "pull", { channelId, sinceSeqNum });
   expect((await pull(-1)).posts).toHaveLength(200);
   expect((await pull(199)).posts).toMatchObject([
@@ -99,6 +105,10 @@ test("members post, page by page; the banned and those of a deleted channel hear
     { seqNum: 201 },
     { seqNum: 202 },
   ]);
+  await pull(202);
+  expect(pushed).toEqual(["pubchannel:delete"]); // once a load
+  await pull(202);
+  expect(pushed).toEqual(["pubchannel:delete", "pubchannel:delete"]);
 
   const banRecord = JSON.stringify({ banned: client.orvelId, ts: 1, channelId });
   const banSig = toB64(signBan(channelId, banRecord, secret));
@@ -107,13 +117,15 @@ test("members post, page by page; the banned and those of a deleted channel hear
   });
   for (let i = 0; i < 2; i++) await ask(socket, "ban", { channelId, banRecord, banSig });
   expect(await ask(socket, "msg", { ...member, ...post })).toMatchObject({ error: "banned" });
-  const pushed: string[] = [];
-  socket.onAny((event) => pushed.push(event));
+  pushed.length = 0;
   expect((await pull(-1)).posts).toEqual([]);
   const sig = toB64(signTombstone(channelId, 1, secret));
   await ask(socket, "tombstone", { channelId, ts: 1, sig });
   expect((await pull(-1)).posts).toEqual([]);
-  expect(pushed).toEqual(["pubchannel:ban", "pubchannel:ban", "pubchannel:tombstone"]);
+  const [deletion, ban, tombstone] = ["delete", "ban", "tombstone"].map(
+    (one) => `pubchannel:${one}`,
+  );
+  expect(pushed).toEqual([deletion, ban, deletion, ban, tombstone]);
   expect(await ask(socket, "join", member)).toMatchObject({ error: "not_found" });
 });
 

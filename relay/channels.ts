@@ -15,6 +15,9 @@ import { type Answer, DONE, type LaneEvents } from "./lane";
 const MAX_POST_BYTES = 64 << 10;
 const MAX_RECORD_LENGTH = 10_000;
 
+/** By channel id: the last post of the page that the app has got. The next one goes on from there. */
+type Loads = Map<string, number>;
+
 /**
  * The feeds that live on this relay. It sees who follows and who posts, but not what: owners and
  * members hold the same token, so who may post is for the apps to judge.
@@ -70,18 +73,20 @@ export class Channels {
     readBlob: (id) => this.readBlob(id),
   });
 
-  /** Of a logged-in identity. */
+  /** Of an identity that has just logged in. */
   eventsOf(orvelId: string): LaneEvents {
+    const loads: Loads = new Map();
     return {
       "pubchannel:join": (payload) => {
         const { contentKeyEnvelope, manifest } = this.asMember(orvelId, payload);
         return { ok: true, contentKeyEnvelope, manifest };
       },
       "pubchannel:msg": (payload) => this.post(orvelId, payload),
-      "pubchannel:pull": (payload) => this.pull(orvelId, payload),
+      "pubchannel:pull": (payload) => this.pull(orvelId, payload, loads),
       ...this.ownerEvents(),
       "pubchannel:apply": (payload) => {
         const channel = this.find(textOf(payload, "channelId"));
+        if (channel.banned.has(orvelId)) throw new Refusal("banned");
         bytesOf(payload, "joinEpk", 32);
         const joinEpk = textOf(payload, "joinEpk");
         channel.applications.set(orvelId, { joinEpk, createdAt: this.now(), envelope: null });
@@ -113,16 +118,22 @@ export class Channels {
     return DONE;
   }
 
-  /** Whoever was away learns in no other way what the owner has done. */
-  private pull(orvelId: string, payload: Fields): Answer {
+  /** Whoever was away learns in no other way what the owner has done: once a load, not with each page. */
+  private pull(orvelId: string, payload: Fields, loads: Loads): Answer {
     const channel = this.known(textOf(payload, "channelId"));
     const sinceSeqNum = Math.max(-1, Math.floor(numberOf(payload, "sinceSeqNum")));
-    for (const { event, payload } of channel.signed.values()) {
-      this.push(orvelId, event, payload);
+    if (loads.get(channel.id) !== sinceSeqNum) {
+      for (const { event, payload } of channel.signed.values()) {
+        this.push(orvelId, event, payload);
+      }
     }
+    loads.delete(channel.id);
     if (channel.isDeleted || channel.banned.has(orvelId)) return { ok: true, posts: [] };
     channel.followers.add(orvelId);
-    return { ok: true, posts: pageAfter(channel, sinceSeqNum) };
+    const posts = pageAfter(channel, sinceSeqNum);
+    const last = posts.at(-1);
+    if (last) loads.set(channel.id, last.seqNum);
+    return { ok: true, posts };
   }
 
   private ownerEvents(): LaneEvents {
@@ -146,6 +157,7 @@ export class Channels {
         this.announce(channel, "pubchannel:ban", { channelId: channel.id, banRecord, banSig });
         channel.banned.add(banned);
         channel.followers.delete(banned);
+        channel.applications.delete(banned);
         return DONE;
       },
       "pubchannel:tombstone": (payload) => {

@@ -40,6 +40,8 @@ export interface RelayOptions {
   /** How often clients hear that the connection lives, and for how long they do without. */
   pingIntervalMs?: number;
   pingTimeoutMs?: number;
+  /** How long credentials for calls last, and what a phone gets with them unless it renews that. */
+  turnLifetimesS?: { credentials: number; allocation: number };
   /** The only one that it wakes phones through. */
   pushService?: PushService;
   /** Remembers every request, for tests. */
@@ -69,7 +71,7 @@ export interface Relay {
 
 export async function startRelay(options: RelayOptions): Promise<Relay> {
   const { onion, name = "Corvane relay", workBits = 16, mailWorkBits, keepLog = true } = options;
-  const { pingIntervalMs: pingInterval, pingTimeoutMs: pingTimeout } = options;
+  const { pingIntervalMs: pingInterval, pingTimeoutMs: pingTimeout, turnLifetimesS } = options;
   const app = options.app ?? { latestVersion: "0.0.0", minVersion: "0.0.0" };
   await sodium.ready;
 
@@ -89,7 +91,6 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   const mailboxes = new Mailboxes(now, (endpoint) => options.pushService?.push(endpoint));
   const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
 
-  const turnSecret = randomBytes(32).toString("hex");
   const infoRoutes: Route[] = [
     {
       name: "GET /relay/info",
@@ -106,8 +107,9 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
         const { signingPublicKey } = identities.require(orvelId);
         const fields = { sig: query.get("sig"), ts: Number(query.get("ts")) };
         checkSignedRequest(fields, orvelId, "turn", signingPublicKey, now());
-        const credentials = turnCredentials(turnSecret, orvelId, Date.now());
-        return { status: 200, body: { ...credentials, urls: server.turn.urls } };
+        const { turn, turnSecret } = server;
+        const credentials = turnCredentials(turnSecret, orvelId, turnLifetimesS?.credentials);
+        return { status: 200, body: { ...credentials, urls: turn.urls } };
       },
     },
   ];
@@ -139,6 +141,8 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   }
 
   async function listen(port: number) {
+    const turnSecret = randomBytes(32).toString("hex");
+    const turn = await startTurn(turnSecret, turnLifetimesS?.allocation); // before anybody asks for it
     const http = createServer({ requestTimeout: 0 }, (request, response) => {
       void router(request, response);
     });
@@ -150,9 +154,13 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     });
     io.on("connection", openLane);
     http.listen(port, "127.0.0.1");
-    await once(http, "listening"); // fails when the port is taken
-    const turn = await startTurn(turnSecret);
-    return { http, io, turn, port: (http.address() as AddressInfo).port };
+    try {
+      await once(http, "listening");
+    } catch (error) {
+      turn.stop();
+      throw error; // the port is taken
+    }
+    return { http, io, turn, turnSecret, port: (http.address() as AddressInfo).port };
   }
 
   let server = await listen(options.port ?? 0);

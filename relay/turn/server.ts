@@ -2,7 +2,7 @@ import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypt
 import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
-import { passwordOf } from "./credentials";
+import { haveEnded, passwordOf } from "./credentials";
 import {
   type Address,
   type Attribute,
@@ -21,10 +21,12 @@ import {
 const HOST = "127.0.0.1";
 const REALM = "local";
 /** Without a word for so long, a client is forgotten. Clients renew in time. */
-const LIFETIME_S = 600;
+const ALLOCATION_LIFETIME_S = 600;
 const SWEEP_MS = 5_000;
 
 interface Allocation {
+  /** Only its maker may change it. */
+  username: string;
   relay: Socket;
   ready: Promise<unknown>;
   permitted: Set<string>;
@@ -42,7 +44,10 @@ export interface TurnServer {
 
 const nameOf = ({ address, port }: Address): string => `${address}:${port}`;
 
-export async function startTurn(secret: string): Promise<TurnServer> {
+export async function startTurn(
+  secret: string,
+  lifetimeS = ALLOCATION_LIFETIME_S,
+): Promise<TurnServer> {
   const server = createSocket("udp4");
   const allocations = new Map<string, Allocation>();
   const nonce = Buffer.from(randomBytes(12).toString("hex"));
@@ -54,10 +59,11 @@ export async function startTurn(secret: string): Promise<TurnServer> {
     for (const [client, { endsAt }] of allocations) if (endsAt < Date.now()) end(client);
   }, SWEEP_MS).unref();
 
-  function allocate(from: RemoteInfo): Allocation {
+  function allocate(from: RemoteInfo, username: string): Allocation {
     const relay = createSocket("udp4");
     relay.bind(0, HOST);
     const allocation: Allocation = {
+      username,
       relay,
       ready: once(relay, "listening"),
       permitted: new Set(),
@@ -117,17 +123,23 @@ export async function startTurn(secret: string): Promise<TurnServer> {
       );
     };
     if (method === METHOD.binding) return reply(KIND.success, [[FIELD.mapped, packAddress(from)]]);
-    const key = keyOf(message, parsed, secret);
-    if (!key) return refuse(401); // a client's first request is unsigned, and learns the realm here
+    const signer = signerOf(message, parsed, secret);
+    if (!signer) return refuse(401); // a client's first request is unsigned, and learns the realm here
+    const { username, key } = signer;
+    if (known && known.username !== username) {
+      return refuse(method === METHOD.allocate ? 437 : 441, key);
+    }
+    // A call may last longer than the credentials that it began with.
+    if (!known && haveEnded(username)) return refuse(401);
 
     if (method === METHOD.allocate) {
-      const allocation = known ?? allocate(from);
+      const allocation = known ?? allocate(from, username);
       allocations.set(client, allocation); // before any wait: clients repeat themselves
-      allocation.endsAt = Date.now() + LIFETIME_S * 1000;
+      allocation.endsAt = Date.now() + lifetimeS * 1000;
       if (!known) await allocation.ready;
       const { port } = allocation.relay.address();
       const relayed = packAddress({ address: HOST, port });
-      const lifetime = numberOf(LIFETIME_S, 4);
+      const lifetime = numberOf(lifetimeS, 4);
       const mapped = packAddress(from);
       return reply(
         KIND.success,
@@ -143,8 +155,8 @@ export async function startTurn(secret: string): Promise<TurnServer> {
     if (method === METHOD.refresh) {
       const isLeaving = fields.get(FIELD.lifetime)?.readUInt32BE(0) === 0;
       if (isLeaving) end(client);
-      else known.endsAt = Date.now() + LIFETIME_S * 1000;
-      return reply(KIND.success, [[FIELD.lifetime, numberOf(isLeaving ? 0 : LIFETIME_S, 4)]], key);
+      else known.endsAt = Date.now() + lifetimeS * 1000;
+      return reply(KIND.success, [[FIELD.lifetime, numberOf(isLeaving ? 0 : lifetimeS, 4)]], key);
     }
     if (!peer || (method !== METHOD.permit && method !== METHOD.bind)) return refuse(400, key);
     known.permitted.add(peer.address);
@@ -175,20 +187,19 @@ export async function startTurn(secret: string): Promise<TurnServer> {
   };
 }
 
-/** Of a request that is signed with credentials of ours. */
-function keyOf(
+/** Of a request that is signed with credentials of ours, also with old ones. */
+function signerOf(
   message: Buffer,
   { fields, signedBytes }: NonNullable<ReturnType<typeof parse>>,
   secret: string,
-): Buffer | null {
+): { username: string; key: Buffer } | null {
   const username = fields.get(FIELD.username)?.toString();
   const signature = fields.get(FIELD.integrity);
   if (!username || signature?.length !== 20 || signedBytes === null) return null;
-  if (Number.parseInt(username, 10) * 1000 < Date.now()) return null;
   const password = passwordOf(secret, username);
   const key = createHash("md5").update(`${username}:${REALM}:${password}`).digest();
   const signed = Buffer.from(message.subarray(0, signedBytes));
   signed.writeUInt16BE(signed.length + 4, 2); // as if the message ended with its signature
   const right = createHmac("sha1", key).update(signed).digest();
-  return timingSafeEqual(right, signature) ? key : null;
+  return timingSafeEqual(right, signature) ? { username, key } : null;
 }

@@ -3,11 +3,11 @@ import {
   deleteExpiredMessages,
   findOrphanedPendingMessages,
   getAllUnreadCounts,
-  incrementUnread,
   loadChatPreviews,
   loadMessagePage,
   loadMessagesAround,
   loadPinnedMessages,
+  markUnread,
   saveMessage,
   searchMessages,
   withDb,
@@ -49,11 +49,16 @@ export const fillChats = (count = MESSAGES): Promise<void> =>
     await db.execute("COMMIT");
   });
 
+export async function leaveOneUnread(chatId: string): Promise<void> {
+  const [newest] = await loadMessagePage(chatId, { limit: 1 });
+  if (newest) await markUnread(newest.id);
+}
+
 /** A phone with 100,000 messages in 200 chats; every body is sealed and opened. */
 export async function benchDatabase(): Promise<BenchResult[]> {
   await withDb(() => {});
   const filling = await microsOnce(() => fillChats());
-  for (let i = 0; i < CHATS; i++) await incrementUnread(`chat ${i}`);
+  for (let i = 0; i < CHATS; i++) await leaveOneUnread(`chat ${i}`);
   const middle = { createdAt: FIRST_AT + (MESSAGES / 2) * 1000, id: "" };
   const now = Date.now();
 

@@ -25,7 +25,7 @@ async function measure(): Promise<BenchResult[]> {
 
   const later = await medianMicros((i) => send(anna, ben, `text ${i}`), ROUNDS);
 
-  const unread = async () => (await ben.app.db.getChatState(anna.orvelId)).unreadCount;
+  const unread = () => ben.app.db.countUnreadIn(anna.orvelId);
   const read = await unread();
   await ben.stop();
   const sending = await microsOnce(async () => {

@@ -1,5 +1,5 @@
-import { incrementUnread, saveContact, setChatDraft } from "@/db/local";
-import { CHATS, fillChats } from "./database";
+import { saveContact, setChatDraft } from "@/db/local";
+import { CHATS, fillChats, leaveOneUnread } from "./database";
 
 /** What the thread of `startThread.ts` loads at once, as the app does. */
 
@@ -15,7 +15,7 @@ export async function fillPhone(): Promise<void> {
     const orvelId = `chat ${i}`;
     const fields = { publicKeyB64: `key ${i}`, name: `Contact ${i}`, verified: true, addedAt: i };
     await saveContact({ orvelId, ...fields });
-    await incrementUnread(orvelId);
+    await leaveOneUnread(orvelId);
     if (i % 10 === 0) await setChatDraft(orvelId, "a sentence that isn't finished");
   }
 }

@@ -15,7 +15,13 @@ const HASH_BYTES = 32;
 /** Relays take no larger ones. */
 const MAX_BYTES = 1 << 20;
 
-const downloads = new Map<string, Promise<string | null>>();
+interface Download {
+  file: Promise<string | null>;
+  /** What comes now isn't the channel's picture any more. */
+  isEvicted: boolean;
+}
+
+const downloads = new Map<string, Download>();
 
 const fileOf = (channelId: string): string =>
   `${files.documentDirectory}channel_avatars/${channelId.replace(/[/+=]/g, "_")}.jpg`;
@@ -35,16 +41,17 @@ export async function uploadAvatarBlob(file: string): Promise<string> {
 export const hashLocalFile = async (file: string): Promise<Uint8Array> =>
   sha256(await files.readBytes(file));
 
-async function download(channelId: string, expectedHash: Uint8Array): Promise<string | null> {
+async function download(
+  channelId: string,
+  expectedHash: Uint8Array,
+  isWanted: () => boolean,
+): Promise<string | null> {
   const file = fileOf(channelId);
   const part = `${file}.tmp`;
   try {
-    const isThere = (await torDownloadTo(channelAvatarUrl(channelId), part)) === 200;
-    const isRight =
-      isThere &&
-      (await files.info(part)).size <= MAX_BYTES &&
-      nacl.verify(await hashLocalFile(part), expectedHash);
-    if (isRight) {
+    const isThere = (await torDownloadTo(channelAvatarUrl(channelId), part, MAX_BYTES)) === 200;
+    const isRight = isThere && nacl.verify(await hashLocalFile(part), expectedHash);
+    if (isRight && isWanted()) {
       await files.remove(file).catch(() => {});
       await files.move(part, file);
       return file;
@@ -63,16 +70,22 @@ export async function resolveChannelAvatar(
   const file = fileOf(channelId);
   const kept = await files.info(file).catch(() => null);
   if (kept?.exists && kept.size > 0) return file;
-  const running =
-    downloads.get(channelId) ??
-    download(channelId, expectedHash).finally(() => downloads.delete(channelId));
-  downloads.set(channelId, running);
-  return running;
+  const running = downloads.get(channelId);
+  if (running) return running.file;
+  const begun: Download = { file: Promise.resolve(null), isEvicted: false };
+  downloads.set(channelId, begun);
+  begun.file = download(channelId, expectedHash, () => !begun.isEvicted).finally(() =>
+    downloads.delete(channelId),
+  );
+  return begun.file;
 }
 
 /** The next resolve fetches it anew. */
-export const evictChannelAvatar = (channelId: string): Promise<void> =>
-  files.remove(fileOf(channelId)).catch(() => {});
+export async function evictChannelAvatar(channelId: string): Promise<void> {
+  const running = downloads.get(channelId);
+  if (running) running.isEvicted = true;
+  await files.remove(fileOf(channelId)).catch(() => {});
+}
 
 export async function cacheLocalAvatar(channelId: string, file: string): Promise<string> {
   const kept = fileOf(channelId);

@@ -1,4 +1,4 @@
-import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { withoutTrailingSlash } from "@/net/proofOfWork";
 import { relayFetch } from "@/net/relayFetch";
 import { parseRecord } from "@/utils/json";
@@ -18,7 +18,7 @@ interface ChannelRegistration {
 const LIMIT_MS = 10_000;
 
 const urlOf = (path = ""): string =>
-  `${withoutTrailingSlash(homeRelayBaseUrl())}/public-channels${path}`;
+  `${withoutTrailingSlash(publicRelayBaseUrl())}/public-channels${path}`;
 
 const channelUrl = (channelId: string, part: "manifest" | "avatar"): string =>
   urlOf(`/${encodeURIComponent(channelId)}/${part}`);

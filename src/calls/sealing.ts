@@ -57,7 +57,7 @@ export function openCallInvite(
   const opened = openEnvelope(sealed, ownSecretKey, signingKeyOf, now);
   const { v, offer, k } = parseRecord(opened?.payload) ?? {};
   const callKey = tryFromB64(k, KEY_BYTES);
-  if (!opened || v !== CALL_SESSION_VERSION || !isText(offer) || !callKey) return null;
+  if (!opened || v !== CALL_SESSION_VERSION || !isText(offer) || !offer || !callKey) return null;
   return { from: opened.from, offer, callKey, ts: opened.ts };
 }
 

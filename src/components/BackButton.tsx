@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { ThemePalette } from "@/theme";
+import { useBackStep } from "./backSteps";
 import { IconButton } from "./IconButton";
 
 interface BackButtonProps {
@@ -9,9 +10,10 @@ interface BackButtonProps {
   onPress: () => void;
 }
 
-/** At the left of a title bar. */
+/** At the left of a title bar. The back key does the same. */
 export function BackButton({ t, label, onPress }: BackButtonProps) {
   const { t: translate } = useTranslation();
+  useBackStep(onPress);
   return (
     <IconButton
       t={t}

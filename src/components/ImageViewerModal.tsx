@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import {
   ActivityIndicator,
   FlatList,
@@ -8,14 +8,13 @@ import {
   useWindowDimensions,
   View,
 } from "react-native";
-import { Gesture, GestureDetector, GestureHandlerRootView } from "react-native-gesture-handler";
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from "react-native-reanimated";
+import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { Icon } from "./Icon";
-import { MediaImage } from "./MediaImage";
 import { useVideo, VideoPlayer } from "./VideoPlayer";
+import { ZoomablePicture } from "./ZoomablePicture";
 
 interface ImageViewerModalProps {
   /** Media references; the viewer is open while there are any. */
@@ -26,8 +25,6 @@ interface ImageViewerModalProps {
   onClose: () => void;
   t: ThemePalette;
 }
-
-const MAX_ZOOM = 4;
 
 /** Pictures over the whole screen, a page each. */
 export function ImageViewerModal(props: ImageViewerModalProps) {
@@ -59,23 +56,44 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
   const { width, height } = useWindowDimensions();
   const { top } = useSafeAreaInsets();
   const [current, setCurrent] = useState(initialIndex);
+  const [isLarge, setLarge] = useState(false);
+  const list = useRef<FlatList<string>>(null);
+  const show = (index: number) => {
+    if (index === current) return;
+    setCurrent(index);
+    setLarge(false);
+  };
+  const turn = (step: 1 | -1) => {
+    const index = current + step;
+    if (index >= 0 && index < images.length) list.current?.scrollToIndex({ index, animated: true });
+  };
   return (
     <>
       <FlatList
+        ref={list}
         horizontal
         pagingEnabled
+        scrollEnabled={!isLarge}
         data={images}
         keyExtractor={(uri, place) => `${place}-${uri}`}
         initialScrollIndex={initialIndex}
         getItemLayout={(_, index) => ({ length: width, offset: width * index, index })}
-        renderItem={({ item }) =>
+        extraData={current}
+        renderItem={({ item, index }) =>
           videos.includes(item) ? (
             <VideoPage uri={item} size={{ width, height }} t={t} />
           ) : (
-            <Page uri={item} size={{ width, height }} t={t} />
+            <ZoomablePicture
+              uri={item}
+              size={{ width, height }}
+              t={t}
+              isShown={index === current}
+              onZoom={setLarge}
+              onTurn={turn}
+            />
           )
         }
-        onScroll={({ nativeEvent }) => setCurrent(Math.round(nativeEvent.contentOffset.x / width))}
+        onScroll={({ nativeEvent }) => show(Math.round(nativeEvent.contentOffset.x / width))}
         scrollEventThrottle={50}
         maxToRenderPerBatch={3}
         windowSize={3}
@@ -104,35 +122,6 @@ interface PageProps {
   uri: string;
   size: { width: number; height: number };
   t: ThemePalette;
-}
-
-/** Two fingers, or two taps, make it larger. */
-function Page({ uri, size, t }: PageProps) {
-  const zoom = useSharedValue(1);
-  const zoomBefore = useSharedValue(1);
-  const pinch = Gesture.Pinch()
-    .onStart(() => {
-      "worklet";
-      zoomBefore.value = zoom.value;
-    })
-    .onUpdate(({ scale }) => {
-      "worklet";
-      zoom.value = Math.min(MAX_ZOOM, Math.max(1, zoomBefore.value * scale));
-    });
-  const doubleTap = Gesture.Tap()
-    .numberOfTaps(2)
-    .onEnd(() => {
-      "worklet";
-      zoom.value = withTiming(zoom.value > 1 ? 1 : 2);
-    });
-  const look = useAnimatedStyle(() => ({ transform: [{ scale: zoom.value }] }), [zoom]);
-  return (
-    <GestureDetector gesture={Gesture.Race(pinch, doubleTap)} touchAction="pan-x">
-      <Animated.View style={[size, look]}>
-        <MediaImage uri={uri} accent={t.accent} resizeMode="contain" style={size} />
-      </Animated.View>
-    </GestureDetector>
-  );
 }
 
 function VideoPage({ uri, size, t }: PageProps) {

@@ -21,6 +21,8 @@ interface MediaImageProps {
   /** Of the indicator and the notice. */
   accent?: string;
   resizeMode?: ImageResizeMode;
+  /** Of the picture itself, in pixels. */
+  onSize?: (width: number, height: number) => void;
 }
 
 interface Resolved {
@@ -51,12 +53,17 @@ function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
 
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
-  const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
+  const { uri, ext = "jpg", style, accent, resizeMode = "cover", onSize } = props;
   const { path, isExpired } = useMediaPath(uri, ext);
   if (path) {
     return (
       <View style={style}>
-        <Picture uri={path} resizeMode={resizeMode} style={StyleSheet.absoluteFill} />
+        <Picture
+          uri={path}
+          resizeMode={resizeMode}
+          onSize={onSize}
+          style={StyleSheet.absoluteFill}
+        />
       </View>
     );
   }

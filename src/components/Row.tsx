@@ -9,6 +9,8 @@ interface RowProps {
   icon?: ReactNode;
   label: string;
   sub?: string;
+  /** Read out by screen readers in place of both texts. */
+  "aria-label"?: string;
   onPress?: () => void;
   trailing?: ReactNode;
   danger?: boolean;
@@ -23,6 +25,7 @@ export function Row({
   icon,
   label,
   sub,
+  "aria-label": spoken,
   onPress,
   trailing,
   danger = false,
@@ -44,6 +47,7 @@ export function Row({
   return (
     <Pressable
       role="button"
+      aria-label={spoken}
       onPress={onPress}
       testID={testID}
       android_ripple={{ color: t.surface2 }}

@@ -7,10 +7,11 @@ interface SectionProps {
   t: ThemePalette;
   label: string;
   hint?: string;
+  hintColor?: string;
   children: ReactNode;
 }
 
-export function Section({ t, label, hint, children }: SectionProps) {
+export function Section({ t, label, hint, hintColor, children }: SectionProps) {
   return (
     <View style={styles.section}>
       <View style={styles.header}>
@@ -18,7 +19,7 @@ export function Section({ t, label, hint, children }: SectionProps) {
           {label}
         </AppText>
         {hint ? (
-          <AppText t={t} kind="caption" style={styles.hint}>
+          <AppText t={t} kind="caption" color={hintColor} style={styles.hint}>
             {hint}
           </AppText>
         ) : null}

@@ -70,7 +70,9 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         pagingEnabled
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
-        onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}
+        onLayout={({ nativeEvent: { layout } }) => {
+          if (layout.width > 0) setSize(layout); // hidden: it has none, and would lose its place
+        }}
         onScroll={({ nativeEvent }) => settle(nativeEvent.contentOffset.x)}
         style={styles.all}
       >

@@ -33,6 +33,10 @@ export function themedAlert(...content: Parameters<typeof entryOf>): void {
   else add(entryOf(...content));
 }
 
+/** Whether an alert with these buttons still waits for an answer. */
+export const isUnanswered = (buttons: AlertButton[]): boolean =>
+  [...queue, ...held].some((entry) => entry.buttons === buttons && entry !== fading);
+
 /** Only for what the lock screen itself asks. */
 export const alertOnLock = (...content: Parameters<typeof entryOf>): void =>
   add(entryOf(...content));

@@ -34,6 +34,12 @@ export interface GroupGovernance {
   govVersion: number;
 }
 
+/** Of the owner. Without it, somebody removed could bring an old list back under higher counts. */
+export interface GroupCounting extends GroupNames {
+  people: Readonly<Record<string, number>>;
+  nameCount: number;
+}
+
 export interface GroupDissolution {
   groupId: string;
   adminId: string;
@@ -80,6 +86,16 @@ export const canonicalGroupGovBytes = (governance: GroupGovernance): Uint8Array 
   );
 };
 
+export const canonicalGroupCountBytes = (counting: GroupCounting): Uint8Array =>
+  bytesOf(
+    "orvel.group.counts.v1",
+    counting.groupId,
+    counting.groupName,
+    sorted(Object.keys(counting.people)).map((id) => [id, counting.people[id]]),
+    counting.nameCount,
+    counting.createdAt,
+  );
+
 export const canonicalGroupDissolveBytes = (dissolution: GroupDissolution): Uint8Array =>
   bytesOf(
     "orvel.group.dissolve.v1",
@@ -113,9 +129,11 @@ const verifier =
 export const signGroupMetadata = signer(canonicalGroupBytes);
 export const signGroupMetadataV2 = signer(canonicalGroupBytesV2);
 export const signGroupGovernance = signer(canonicalGroupGovBytes);
+export const signGroupCounts = signer(canonicalGroupCountBytes);
 export const signGroupDissolve = signer(canonicalGroupDissolveBytes);
 
 export const verifyGroupMetadata = verifier(canonicalGroupBytes);
 export const verifyGroupMetadataV2 = verifier(canonicalGroupBytesV2);
 export const verifyGroupGovernance = verifier(canonicalGroupGovBytes);
+export const verifyGroupCounts = verifier(canonicalGroupCountBytes);
 export const verifyGroupDissolve = verifier(canonicalGroupDissolveBytes);

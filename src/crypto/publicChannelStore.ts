@@ -38,7 +38,7 @@ const SECRET_LEN = 32;
 const SIGNING_SECRET_LEN = 64;
 
 /** What is deleted with a channel, in this order. Join requests stand apart. */
-const CHANNEL_ITEMS = ["cek", "cap", "sign", "banned", "head", "meta"] as const;
+const CHANNEL_ITEMS = ["cek", "cap", "sign", "banned", "head", "meta", "manifest"] as const;
 type ItemKind = (typeof CHANNEL_ITEMS)[number] | "applyesk";
 
 const itemOf = (kind: ItemKind, channelId: string): string =>
@@ -135,6 +135,15 @@ export async function getChannelMeta(channelId: string): Promise<ChannelMeta | n
     channelEd25519PubB64: isText(channelEd25519PubB64) ? channelEd25519PubB64 : null,
   };
 }
+
+/** As its owner has signed it. */
+export async function saveChannelManifest(channelId: string, signed: string): Promise<void> {
+  await noteItems(channelId);
+  await ss.set(itemOf("manifest", channelId), signed);
+}
+
+export const getChannelManifest = (channelId: string): Promise<string | null> =>
+  ss.get(itemOf("manifest", channelId));
 
 export const saveBannedMembers = (channelId: string, memberIds: readonly string[]): Promise<void> =>
   saveRecord("banned", channelId, memberIds);

@@ -22,9 +22,11 @@ test("the invented profile is made once, in the app's language, and kept", async
   const lists = blob.contacts.map(({ orvelId }) => blob.messagesByChat[orvelId] ?? []);
   expect(lists.map((list) => list.length)).toEqual([3, 3, 3, 3, 3]);
   expect(lists[3]?.[0]?.body).toContain("Caffè");
-  const createdAt = blob.identity?.createdAt ?? 0;
-  expect(lists[0]?.[2]).toMatchObject({ id: "decoy-0-2", createdAt: createdAt - 12 * HOUR_MS });
-  expect(lists[4]?.[0]).toMatchObject({ id: "decoy-4-0", createdAt: createdAt - 6 * HOUR_MS });
+  const newest = lists[0]?.[2]?.createdAt ?? 0;
+  expect(lists[0]?.[2]?.id).toBe("decoy-0-2");
+  expect(lists[4]?.[0]).toMatchObject({ id: "decoy-4-0", createdAt: newest + 6 * HOUR_MS });
+  const meetings = blob.contacts.map(({ addedAt }) => addedAt);
+  expect(blob.identity?.createdAt).toBeLessThan(Math.min(...meetings));
 
   await Promise.all([appendDecoyMessage("new", message), appendDecoyMessage("new", message)]);
   resetDecoyCache();

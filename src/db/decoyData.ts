@@ -35,11 +35,11 @@ const CONTACTS = [
   { name: "sofia.lopez", color: "#eab308", verified: true },
 ];
 
-function makeIdentity(now: number): DecoyIdentity {
+function makeIdentity(createdAt: number): DecoyIdentity {
   const keys = randomDecoyKeys();
   return {
     ...keys,
-    createdAt: now,
+    createdAt,
     displayName: keys.orvelId.toLowerCase().replaceAll("-", "").slice(0, 12),
     avatarColor: "#5bf2b9",
   };
@@ -80,7 +80,12 @@ function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): Deco
     orvelId,
     makeMessages(orvelId, i, scripts[i % scripts.length] ?? [], now),
   ]);
-  return { identity: makeIdentity(now), contacts, messagesByChat: Object.fromEntries(chats) };
+  const oldest = Math.min(...contacts.map(({ addedAt }) => addedAt));
+  return {
+    identity: makeIdentity(oldest - DAY_MS), // nobody knows people from before
+    contacts,
+    messagesByChat: Object.fromEntries(chats),
+  };
 }
 
 const isBlob = (value: unknown): value is DecoyBlob =>

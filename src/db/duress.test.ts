@@ -26,6 +26,7 @@ const WITHOUT_ROWS = [
     "effectiveContactName",
     "searchableText",
     "textForSearch",
+    "reactionsOf",
     "parseDeliveryStatus",
     "nextDeliveryStatus",
   ],
@@ -36,7 +37,6 @@ const WITHOUT_ROWS = [
     "removeGroupPicture",
     "writeReceipt",
     "advanceDelivery",
-    "countUnread",
   ],
   ...["isEnvelopeHandled", "noteHandledEnvelope"],
 ];

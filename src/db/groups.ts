@@ -31,6 +31,7 @@ type GroupRow = {
   removed: number | null;
   counts: string | null;
   owner_key: string | null;
+  counts_sig: string | null;
 };
 
 function parseIds(json: string): string[] {
@@ -61,6 +62,7 @@ const toGroup = (row: GroupRow): Group => ({
   pending: row.pending === 1 || undefined,
   removed: row.removed === 1 || undefined,
   ownerKeyB64: row.owner_key ?? undefined,
+  countsSig: row.counts_sig ?? undefined,
   counts: row.counts ? (JSON.parse(row.counts) as GroupCounts) : undefined,
 });
 
@@ -88,6 +90,7 @@ const toRow = (group: Group): SqlRow => ({
   admin_sig_by: group.adminSigBy && group.adminSigBy !== group.adminId ? group.adminSigBy : null,
   removed: group.removed ? 1 : null,
   owner_key: group.ownerKeyB64 ?? null,
+  counts_sig: group.countsSig ?? null,
   counts: group.counts ? JSON.stringify(group.counts) : null,
 });
 
@@ -135,16 +138,24 @@ export async function removeGroupPicture(uri: string | null | undefined): Promis
   }
 }
 
-/** What the user's count was when leaving a group: only a later return counts. */
-export const noteLeftGroup = (groupId: string, ownCount: number): Promise<void> =>
-  withDb((db) => replaceRow(db, "left_groups", { group_id: groupId, own_count: ownCount }));
+/**
+ * What the user's count was when leaving a group: only a later return counts. Anybody can make a group
+ * under the same ID: it is another one.
+ */
+export const noteLeftGroup = (
+  { id, adminId = "" }: Pick<Group, "id" | "adminId">,
+  ownCount: number,
+): Promise<void> =>
+  withDb((db) =>
+    replaceRow(db, "departures", { group_id: id, owner_id: adminId, own_count: ownCount }),
+  );
 
 /** Null for a group that the user has not left. */
-export const countAtLeaving = (groupId: string): Promise<number | null> =>
+export const countAtLeaving = (groupId: string, ownerId: string): Promise<number | null> =>
   withDb(async (db) => {
     const row = await db.first<{ own_count: number }>(
-      "SELECT own_count FROM left_groups WHERE group_id = ?",
-      [groupId],
+      "SELECT own_count FROM departures WHERE group_id = ? AND owner_id = ?",
+      [groupId, ownerId],
     );
     return row?.own_count ?? null;
   });

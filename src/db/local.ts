@@ -13,8 +13,18 @@ export * from "./messages/arrivals";
 export * from "./messages/chatState";
 export * from "./messages/deliveryStatus";
 export * from "./messages/pages";
+export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";
 export * from "./messages/sentMessages";
+export {
+  countUnreadIn,
+  getAllUnread,
+  getAllUnreadCounts,
+  hasExpiredUnread,
+  markUnread,
+  resetUnread,
+  type Unread,
+} from "./messages/unread";
 export * from "./messages/wholeChats";
 export * from "./outbox";
 export { perProfile } from "./perProfile";

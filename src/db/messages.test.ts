@@ -202,7 +202,7 @@ describe("pages", () => {
     ["00", "02 01 00"],
     ["other", ""],
   ])("around message %s", async (id, ids) => {
-    expect(idsOf(await loadMessagesAround("chat", id, 5)).join(" ")).toBe(ids);
+    expect(idsOf((await loadMessagesAround("chat", id, 5)).messages).join(" ")).toBe(ids);
   });
 
   test("messages of the same moment stay in the order in which they came", async () => {
@@ -218,7 +218,7 @@ describe("pages", () => {
 
   test("the page beside a message that has gone misses none of the same moment", async () => {
     const [, , nine] = await loadMessagePage("chat");
-    const [six] = await loadMessagesAround("chat", "06", 1);
+    const [six] = (await loadMessagesAround("chat", "06", 1)).messages;
     await withDb((db) => db.run("DELETE FROM messages WHERE id IN ('06', '09')"));
     const page = (key: MessageKeys) => loadMessagePage("chat", { limit: 2, ...key });
     expect(idsOf(await page({ before: nine }))).toEqual(["08", "07"]);

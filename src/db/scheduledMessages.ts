@@ -1,6 +1,6 @@
 import type { ScheduledMessage } from "@/types/queue";
 import { withDb } from "./core";
-import { replaceRow } from "./rows";
+import { flag, replaceRow } from "./rows";
 
 /** Messages and posts to be sent later. Payload and options come sealed and are stored as given. */
 
@@ -15,6 +15,7 @@ type ScheduledRow = {
   group_id: string | null;
   post_meta: string | null;
   channel_id: string | null;
+  unanswered: number;
 };
 
 const toScheduled = (row: ScheduledRow): ScheduledMessage => ({
@@ -25,6 +26,7 @@ const toScheduled = (row: ScheduledRow): ScheduledMessage => ({
   createdAt: row.created_at,
   status: row.status,
   retryCount: row.retry_count,
+  isUnanswered: row.unanswered === 1 || undefined,
   groupId: row.group_id ?? undefined,
   postMeta: row.post_meta ?? undefined,
   channelId: row.channel_id ?? undefined,
@@ -63,6 +65,14 @@ export const getScheduled = (id: string): Promise<ScheduledMessage | null> =>
   withDb(async (db) => {
     const row = await db.first<ScheduledRow>("SELECT * FROM scheduled_messages WHERE id = ?", [id]);
     return row && toScheduled(row);
+  });
+
+export const setScheduledUnanswered = (id: string, isUnanswered: boolean): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE scheduled_messages SET unanswered = ? WHERE id = ?", [
+      flag(isUnanswered),
+      id,
+    ]);
   });
 
 /** The text of a message isn't kept here: its bubble may have to disappear. Posts keep theirs. */

@@ -1,10 +1,11 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { messageOf } from "@/utils/messageOf";
-import { mendMalformedRows } from "./connection/malformedRows";
+import { mendImpossibleTimes, mendMalformedRows } from "./connection/malformedRows";
 import { inTransaction } from "./connection/transaction";
 import { CHAT_PREVIEWS, followNewestMessages } from "./messages/chatPreviews";
 import { CLEARED_CHATS } from "./messages/clearedChats";
 import { STOP_FOLLOWING_MEDIA } from "./messages/mediaUses";
+import { takeOverUnreadCounts } from "./messages/olderUnread";
 
 /** New tables go here, new columns into `LATER_COLUMNS`. */
 const TABLES = `
@@ -154,10 +155,12 @@ CREATE TABLE IF NOT EXISTS outbox_payloads (
   id TEXT PRIMARY KEY,
   payload TEXT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS left_groups (
-  group_id TEXT PRIMARY KEY,
-  own_count INTEGER NOT NULL
-);
+CREATE TABLE IF NOT EXISTS departures (
+  group_id TEXT NOT NULL,
+  owner_id TEXT NOT NULL,
+  own_count INTEGER NOT NULL,
+  PRIMARY KEY (group_id, owner_id)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS prekey_secrets (
   slot TEXT NOT NULL,
   kind TEXT NOT NULL,
@@ -201,6 +204,8 @@ CREATE INDEX IF NOT EXISTS idx_messages_pinned ON messages (chat_id, created_at)
 -- outgoing messages that no outbox job serves any more
 CREATE INDEX IF NOT EXISTS idx_messages_pending ON messages (created_at)
   WHERE delivery_status = 'pending' AND direction = 'out';
+-- what isn't read yet
+CREATE INDEX IF NOT EXISTS idx_messages_unread ON messages (chat_id, created_at) WHERE unread = 1;
 -- the search, newest first over all chats
 CREATE INDEX IF NOT EXISTS idx_messages_time ON messages (created_at);
 -- the sessions that a peer may still write in
@@ -273,6 +278,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "removed INTEGER",
       "counts TEXT",
       "owner_key TEXT",
+      "counts_sig TEXT",
     ],
   },
   {
@@ -310,9 +316,11 @@ const LATER_COLUMNS: readonly Columns[] = [
       "attachments TEXT",
       "sender_id TEXT",
       "sent_at INTEGER",
+      "unread INTEGER NOT NULL DEFAULT 0",
     ],
   },
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },
+  { table: "scheduled_messages", columns: ["unanswered INTEGER NOT NULL DEFAULT 0"] },
   { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
   { table: "ratchet_sessions", columns: ["read_at INTEGER"] },
   { table: "former_sessions", columns: ["read_at INTEGER"] },
@@ -357,6 +365,8 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
   await db.execute(LATER_INDEXES);
   await db.execute(DROP_UNUSED_PAYLOADS);
   await followNewestMessages(db);
+  await mendImpossibleTimes(db);
+  await takeOverUnreadCounts(db);
 }
 
 /** Brings an open database to the present schema. Changes nothing where it is present already. */

@@ -3,11 +3,11 @@ import { useTranslation } from "react-i18next";
 import { appState } from "@/platform/appState";
 import { deviceLanguages } from "@/platform/deviceLanguages";
 import { usePreferences } from "@/store/preferences";
+import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { ss } from "@/utils/secureStore";
 import { i18n } from "./translator";
 
-export const SUPPORTED_LOCALES = ["en", "it", "es"] as const;
-export type Locale = (typeof SUPPORTED_LOCALES)[number];
+export { type Locale, SUPPORTED_LOCALES };
 
 const STORED_CHOICE = "app_language";
 
@@ -27,9 +27,12 @@ async function storedLocale(): Promise<Locale | null> {
   return isSupported(stored) ? stored : null;
 }
 
+/** Since the start, stored or not: nothing else changes the language any more. */
+let chosen: Locale | null = null;
+
 /** The user's choice, else the device's language. Never fails. */
 export async function resolveActiveLocale(): Promise<Locale> {
-  return (await storedLocale().catch(() => null)) ?? deviceLocale();
+  return chosen ?? (await storedLocale().catch(() => null)) ?? deviceLocale();
 }
 
 /** A text outside the screens, in the user's language even where no screen has ever been shown. */
@@ -37,13 +40,10 @@ export async function tAsync(key: string, options?: Record<string, unknown>): Pr
   return i18n.t(key, { lng: await resolveActiveLocale(), ...options });
 }
 
-/** Since the start, stored or not: nothing else changes the language any more. */
-let hasChosen = false;
-
 async function speak(resolve: () => Promise<Locale>): Promise<void> {
-  if (hasChosen) return;
+  if (chosen) return;
   const locale = await resolve();
-  if (hasChosen) return; // while the stored choice was being read
+  if (chosen) return; // while the stored choice was being read
   if (locale !== i18n.language) await i18n.changeLanguage(locale);
 }
 
@@ -59,11 +59,28 @@ appState.onChange((status) => {
 });
 
 async function setLocale(locale: Locale): Promise<void> {
-  hasChosen = true;
-  await i18n.changeLanguage(locale);
-  await ss.set(STORED_CHOICE, locale).catch(() => {});
-  await usePreferences.getState().set("language", locale);
+  chosen = locale;
+  const { duressActive, set } = usePreferences.getState();
+  await Promise.all([
+    i18n.changeLanguage(locale),
+    duressActive || ss.set(STORED_CHOICE, locale).catch(() => {}),
+    set("language", locale),
+  ]);
 }
+
+let beforeDecoy: { chosen: Locale | null; spoken: string } | null = null;
+
+// What is chosen in the decoy ends with it.
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive === before.duressActive) return;
+  if (duressActive) {
+    beforeDecoy = { chosen, spoken: i18n.language };
+  } else if (beforeDecoy) {
+    chosen = beforeDecoy.chosen;
+    void i18n.changeLanguage(beforeDecoy.spoken);
+    beforeDecoy = null;
+  }
+});
 
 /** The screens' language and the way to change it. */
 export function useLocale(): { locale: string; setLocale: (locale: Locale) => Promise<void> } {

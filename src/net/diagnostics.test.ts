@@ -42,6 +42,7 @@ it("says nothing of where somebody is, or of their way into Tor", () => {
     "[warn] Bridge obfs4 [2001:db8::1]:443 2622733ECDCB29F2ACC5AF68F1D352AC19720524 cert=a/b+c iat-mode=0 failed",
     `no answer from ${onion}:80, $2622733ECDCB29F2ACC5AF68F1D352AC19720524~name at 203.0.113.8`,
     "snowflake: url=https://broker.example/ is blocked",
+    "peer:203.0.113.9, peer:2001:db8::1, ::ffff:203.0.113.9 and [64:ff9b::1:203.0.113.9]:443",
   ];
   const report = diagReportText({
     appVersion: "1.2.3",
@@ -61,5 +62,6 @@ it("says nothing of where somebody is, or of their way into Tor", () => {
     "[warn] Bridge obfs4 [address] failed",
     "no answer from [address]:80, [address] at [address]",
     "snowflake: [address] is blocked",
+    "peer:[address], peer:[address], [address] and [address]",
   ]);
 });

@@ -56,13 +56,14 @@ function textOf(error: unknown): string {
 
 const IPV4 = "(?!0\\.)\\d{1,3}(?:\\.\\d{1,3}){3}"; // Tor's own version begins with 0
 const GROUPS = "[0-9a-f]{1,4}(?::[0-9a-f]{1,4})*";
-const IPV6 = `(?:(?:${GROUPS})?::(?:${GROUPS})?|(?:[0-9a-f]{1,4}:){7}[0-9a-f]{1,4})`;
+/** The end may be written like an IPv4 address. */
+const IPV6 = `(?:(?:${GROUPS})?::(?:(?:[0-9a-f]{1,4}:)*${IPV4}|${GROUPS})?|(?:[0-9a-f]{1,4}:){6}(?:${IPV4}|[0-9a-f]{1,4}:[0-9a-f]{1,4}))`;
 const FINGERPRINT = "\\$?[0-9A-F]{40}(?:[~=]\\w+)?";
 
 /** What tells where somebody is, or by which bridge and to whose relay they go. */
 const ADDRESSES: readonly RegExp[] = [
   new RegExp(
-    `(?<![\\w.:])\\[?(?:${IPV4}|${IPV6})\\]?(?::\\d+)?(?: ${FINGERPRINT})?(?: [\\w-]+=\\S+)*`,
+    `(?<![\\w.])\\[?(?:${IPV4}|${IPV6})\\]?(?::\\d+)?(?: ${FINGERPRINT})?(?: [\\w-]+=\\S+)*`,
     "gi",
   ),
   new RegExp(`(?<!\\w)${FINGERPRINT}`, "g"),

@@ -1,5 +1,6 @@
 import { ONION_URL, SERVER_URL } from "@/config";
 import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
+import { isDuressMode } from "@/db/profileGuard";
 import { inTurn } from "@/utils/inTurn";
 import { isNumber, isRecord, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
@@ -136,8 +137,9 @@ export const getHomeRelay = (): RelayRef | null => current.relay;
 export const getHomeRelaySetting = (): HomeRelaySetting => current;
 export const isCustomHome = (): boolean => current.relay !== null;
 
+/** Behind the duress PIN it is the official relay: who runs one at home is found by it. */
 export function describeHome(): HomeRelaySummary {
-  const { relay, since, previous } = current;
+  const { relay, since, previous } = isDuressMode() ? OFFICIAL_HOME : current;
   return {
     official: isOfficialRelay(relay),
     onion: relay?.onion ?? null,
@@ -153,6 +155,13 @@ export const baseUrlOf = (relay: RelayRef | null): string =>
 
 /** Where every request to the own relay goes. */
 export const homeRelayBaseUrl = (): string => baseUrlOf(current.relay);
+
+/**
+ * Where screens look up what is anybody's: channels, GIFs, previews. The decoy asks the official relay,
+ * since the channels of one's own tell whose it is.
+ */
+export const publicRelayBaseUrl = (): string =>
+  isDuressMode() ? officialRelayBaseUrl() : homeRelayBaseUrl();
 
 /** For a slot that need not be the active one. */
 export const homeRelayBaseUrlForSlot = async (slot: string): Promise<string> =>

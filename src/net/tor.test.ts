@@ -104,6 +104,18 @@ it("gives up on a module that doesn't answer", async () => {
   await expect(phone.startTor()).rejects.toThrow("[tor] native module unavailable");
 });
 
+it("waits for no answer that goes on beyond its limit", async () => {
+  await phone.startTor();
+  const module = (await import("@/platform/tor")).tor.module();
+  if (!module) throw new Error("no Tor");
+  vi.spyOn(module, "httpDownload").mockImplementation(async (_, file) => {
+    await files.writeBytes(file, new Uint8Array(11));
+    return new Promise(() => {});
+  });
+  const file = `${files.cacheDirectory}endless`;
+  expect(await phone.torHttpDownload(official("/health"), file, {}, undefined, 10)).toBeNull();
+});
+
 it("keeps a lane through a lost connection and a relay's restart", async () => {
   const auth: Record<string, unknown> = { orvelId: "000-0000-0000", ackDelivery: true };
   const { onion } = network.official;

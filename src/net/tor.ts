@@ -18,6 +18,8 @@ const CONFIG_LIMIT_MS = 30_000;
 const REQUEST_LIMIT_MS = 25_000;
 const DOWNLOAD_LIMIT_MS = 90_000;
 const UPLOAD_LIMIT_MS = 150_000;
+/** Of a file that is being written. */
+const WATCH_INTERVAL_MS = 300;
 
 const OFF: TorStatus = { state: "off", socksPort: 0 };
 const BRIDGES_UNSUPPORTED = "[tor] bridges unsupported by this build";
@@ -158,23 +160,42 @@ export async function torHttpRequest(
 }
 
 /**
- * The status, once the body stands in the file; null when no answer came. One that comes when nobody
- * waits for it any more leaves no file.
+ * The status, once the body stands in the file; null when no answer came, or one of more than
+ * `maxBytes`. One that comes when nobody waits for it any more leaves no file.
  */
 export async function torHttpDownload(
   url: string,
   toFile: string,
   headers: Record<string, string> = {},
   limitMs = DOWNLOAD_LIMIT_MS,
+  maxBytes?: number,
 ): Promise<number | null> {
   let isWanted = true;
-  const answer = await answerOf(limitMs, async (module) => {
-    const done = await module.httpDownload(url, toFile, JSON.stringify(headers));
-    if (!isWanted) await files.remove(toFile);
-    return done;
+  const size = maxBytes === undefined ? null : watchSize(toFile, maxBytes);
+  const answer = await answerOf(limitMs, (module) => {
+    const download = async () => {
+      const done = await module.httpDownload(url, toFile, JSON.stringify(headers));
+      if (!isWanted) await files.remove(toFile);
+      await size?.check();
+      return done;
+    };
+    return size ? Promise.race([download(), size.isTooLarge]) : download();
   });
   isWanted = false;
+  size?.stop();
   return answer?.status ?? null;
+}
+
+/** The module can't be told to stop, but it writes what has come: nobody has to wait for the rest. */
+function watchSize(file: string, maxBytes: number) {
+  const check = async () => {
+    if ((await files.info(file)).size > maxBytes) throw new Error("answer too long");
+  };
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const isTooLarge = new Promise<never>((_, reject) => {
+    timer = setInterval(() => void check().catch(reject), WATCH_INTERVAL_MS);
+  });
+  return { check, isTooLarge, stop: () => clearInterval(timer) };
 }
 
 export async function torHttpUpload(

@@ -9,21 +9,34 @@ import { isTorAvailable, startTor, torHttpDownload } from "./tor";
 const KEY_LENGTH = 32;
 const inFlight = new Map<string, Promise<string | null>>();
 
-/** The HTTP status, whatever it is; null when no answer came. */
-export async function torDownloadTo(url: string, file: string): Promise<number | null> {
+/**
+ * The HTTP status, whatever it is; null when no answer came, or one of more than `maxBytes`. Then a
+ * part of it may stand in the file.
+ */
+export async function torDownloadTo(
+  url: string,
+  file: string,
+  maxBytes?: number,
+): Promise<number | null> {
   try {
-    if (!mustUseTor(url)) return await downloadDirectly(url, file);
+    if (!mustUseTor(url)) return await downloadDirectly(url, file, maxBytes);
     if (!isTorAvailable()) return null;
     await startTor();
-    return await torHttpDownload(url, file);
+    return await torHttpDownload(url, file, {}, undefined, maxBytes);
   } catch {
     return null;
   }
 }
 
-async function downloadDirectly(url: string, file: string): Promise<number> {
+async function downloadDirectly(
+  url: string,
+  file: string,
+  maxBytes = Number.POSITIVE_INFINITY,
+): Promise<number | null> {
   const response = await fetch(url);
-  await files.writeBytes(file, new Uint8Array(await response.arrayBuffer()));
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  if (bytes.length > maxBytes) return null;
+  await files.writeBytes(file, bytes);
   return response.status;
 }
 

@@ -29,7 +29,7 @@ import {
 
 /** How Tor reaches its network: the user's choice, and the search for a way that works. */
 
-interface TorConnectionSettings {
+export interface TorConnectionSettings {
   mode: ConnectionMode;
   /** Bridge lines of the user's own. */
   custom: string[];
@@ -37,7 +37,7 @@ interface TorConnectionSettings {
   lastWorking: Transport | null;
 }
 
-interface TorConnection {
+export interface TorConnection {
   mode: ConnectionMode;
   custom: string[];
   transport: Transport;
@@ -48,9 +48,10 @@ interface TorConnection {
   error: string | null;
 }
 
-type SetTorConnectionResult =
-  | { ok: true; accepted: number; rejected: number }
-  | { ok: false; error: "invalid_mode" | "bridges_unsupported" | "no_valid_bridges" };
+export type SetTorConnectionResult =
+  { ok: true; accepted: number; rejected: number } | { ok: false; error: TorChoiceError };
+
+type TorChoiceError = "invalid_mode" | "bridges_unsupported" | "no_valid_bridges";
 
 const FIRST_HOP_PROGRESS = 15;
 const STALL_NO_PROGRESS_MS = 30_000;
@@ -59,7 +60,11 @@ const STALL_TOTAL_MS = 300_000;
 const WATCH_INTERVAL_MS = 5000;
 
 const ITEM = "orvel.torConnection";
-const DEFAULTS: TorConnectionSettings = { mode: "auto", custom: [], lastWorking: null };
+export const DEFAULT_TOR_SETTINGS: TorConnectionSettings = {
+  mode: "auto",
+  custom: [],
+  lastWorking: null,
+};
 
 export const useTorConnection = create<TorConnection>(() => ({
   mode: "auto",
@@ -78,7 +83,7 @@ const watch = { startedAt: 0, lastProgressAt: 0, progress: 0 };
 
 export function parseStoredSettings(text: string | null | undefined): TorConnectionSettings {
   const stored = parseRecord(text);
-  if (!stored) return DEFAULTS;
+  if (!stored) return DEFAULT_TOR_SETTINGS;
   const { mode, custom, lastWorking } = stored;
   return {
     mode: isConnectionMode(mode) ? mode : "auto",
@@ -159,24 +164,37 @@ async function applySettings({ mode, custom, lastWorking }: TorConnectionSetting
   throw new TorNotReadyError(`transport_unavailable:${transport}`);
 }
 
+/** What the user's choice makes of the settings before, where it can be made. Changes nothing. */
+export function judgeTorChoice(
+  before: TorConnectionSettings,
+  mode: unknown,
+  customText?: string | null,
+): { next: TorConnectionSettings | null; result: SetTorConnectionResult } {
+  const refuse = (error: TorChoiceError) => ({ next: null, result: { ok: false, error } as const });
+  if (!isConnectionMode(mode)) return refuse("invalid_mode");
+  if (mode !== "auto" && mode !== "direct" && !bridgesSupported()) {
+    return refuse("bridges_unsupported");
+  }
+  const { lines, rejected } = parseBridgeLines(customText ?? "");
+  const custom = typeof customText === "string" ? lines : before.custom;
+  if (mode === "custom" && custom.length === 0) return refuse("no_valid_bridges");
+  return {
+    next: { mode, custom, lastWorking: mode === "auto" ? before.lastWorking : null },
+    result: { ok: true, accepted: custom.length, rejected },
+  };
+}
+
 export async function setTorConnection(
   mode: unknown,
   customText?: string | null,
 ): Promise<SetTorConnectionResult> {
-  if (!isConnectionMode(mode)) return { ok: false, error: "invalid_mode" };
-  if (mode !== "auto" && mode !== "direct" && !bridgesSupported()) {
-    return { ok: false, error: "bridges_unsupported" };
-  }
-  const stored = await readSettings().catch(() => DEFAULTS);
-  const parsed = parseBridgeLines(customText ?? "");
-  const custom = typeof customText === "string" ? parsed.lines : stored.custom;
-  if (mode === "custom" && custom.length === 0) return { ok: false, error: "no_valid_bridges" };
-
-  const next = { mode, custom, lastWorking: mode === "auto" ? stored.lastWorking : null };
+  const stored = await readSettings().catch(() => DEFAULT_TOR_SETTINGS);
+  const { next, result } = judgeTorChoice(stored, mode, customText);
+  if (!next) return result;
   await saveSettings(next);
   await applySettings(next).catch(repeatTorBeforeStart);
   startWatchdog();
-  return { ok: true, accepted: custom.length, rejected: parsed.rejected };
+  return result;
 }
 
 function restartWatch(): void {

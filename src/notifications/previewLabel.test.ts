@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import i18n from "@/i18n";
-import { previewLabel } from "./previewLabel";
+import { bodyOfPost, lineLabel, previewLabel } from "./previewLabel";
 
 test.each([
   ["", ""],
@@ -33,4 +33,18 @@ test.each([
   ["[post:abcdefghi]News", "[post:abcdefghi]News"],
 ])("%j reads %j", (body, label) => {
   expect(previewLabel(body, i18n.t)).toBe(label);
+});
+
+test("a single line begins with the first word, and joins what lies between the others", () => {
+  expect(lineLabel(`${"\n".repeat(5_000)}Good \n\n\t morning`, i18n.t)).toBe("Good morning");
+  expect(lineLabel("x".repeat(5_000), i18n.t)).toHaveLength(1_000);
+});
+
+test.each([
+  ["", { kind: "image", mime: "image/gif" }, "🎞 GIF"],
+  ["", { kind: "image", mime: "image/jpeg" }, "📷 Image"],
+  ["", { kind: "audio" }, "🎙 Voice note"],
+  ["Look", { kind: "image" }, "Look"],
+] as const)("a channel's post of %j with %j reads %j", (body, media, label) => {
+  expect(previewLabel(bodyOfPost({ body, media: { uri: "", ...media } }), i18n.t)).toBe(label);
 });

@@ -1,4 +1,5 @@
-import { parseGroupPostMarker } from "@/socket/bodyMarkers";
+import { isBetweenTwo, parseGroupPostMarker } from "@/socket/bodyMarkers";
+import type { FeedPost } from "@/types/feed";
 
 type Translate = (key: string) => string;
 
@@ -36,9 +37,30 @@ function postLabel(body: string): string | null {
 /** More than any line or notification shows. Millions of characters would hold up a list. */
 const MAX_LENGTH = 1_000;
 
-/** What a message says in one line. */
+/** For a single line, where white space would push the words out. */
+export function lineLabel(body: string | null | undefined, translate: Translate): string {
+  const words: string[] = [];
+  let length = 0;
+  for (const [word] of (body ? labelOf(body, translate) : "").matchAll(/\S+/g)) {
+    words.push(word);
+    length += word.length + 1;
+    if (length > MAX_LENGTH) break;
+  }
+  return words.join(" ").slice(0, MAX_LENGTH);
+}
+
+/** What a message says in short. */
 export const previewLabel = (body: string | null | undefined, translate: Translate): string =>
   body ? labelOf(body, translate).slice(0, MAX_LENGTH) : "";
+
+export const groupPreviewLabel = (body: string, translate: Translate): string =>
+  isBetweenTwo(body) ? body.slice(0, MAX_LENGTH) : previewLabel(body, translate);
+
+/** What `previewLabel` takes for a post of a channel: one without words is named by its kind. */
+export function bodyOfPost({ body, media }: Pick<FeedPost, "body" | "media">): string {
+  if (body || !media) return body;
+  return `[${media.mime === "image/gif" ? "gif" : media.kind}:`;
+}
 
 function labelOf(body: string, translate: Translate): string {
   if (body.startsWith("[poll:") && body.endsWith("]")) {

@@ -70,7 +70,7 @@ export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 // Calls
 /** The relay can't ring the one who is called. */
 export const noteCalleeOffline = hook<() => void>(nothing);
-export const fetchTurnConfig =
+export const renewTurnConfig =
   hook<(orvelId: string, relayOnly: boolean) => Promise<unknown>>(nothingLater);
 /** Null where the platform has no such token. */
 export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);

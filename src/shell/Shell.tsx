@@ -83,7 +83,7 @@ export function Shell({ storage }: { storage: StorageState }) {
   };
   const leaveRestoring = () => (hasIdentity ? enter() : onboarding.setRestoring(false));
   const callBar = chooseCallBar(calls, screen !== null && !isCallScreen(screen));
-  useBackKey(screen, onboarding.isRestoring ? leaveRestoring : undefined);
+  useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
   usePushSuggestion(onboarding.firstRun === "over");

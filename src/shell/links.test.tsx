@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen, waitForElementToBeRemoved } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { buildInviteLink } from "@/utils/channelInvite";
 import { renderScreen } from "../../test/renderScreen";
@@ -15,8 +15,13 @@ test("a channel's link joins only when the user says so, and tells why it can't"
   await act(() => openLink(`${link}0`));
   expect(screen.queryByText("Join channel")).toBeNull();
   await act(() => openLink(link));
+  await act(() => openLink(link)); // tapped twice
   screen.getByText("Join channel");
   fireEvent.click(screen.getByRole("button", { name: "Join" }));
   await screen.findByText("Couldn't join");
   screen.getByText("tor_unavailable");
+  fireEvent.click(screen.getByRole("button", { name: "OK" }));
+  await waitForElementToBeRemoved(() => screen.queryByRole("alert"));
+  await act(() => openLink(link));
+  screen.getByText("Join channel");
 });

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { create } from "zustand";
-import { themedAlert } from "@/components/themedAlert";
+import { type AlertButton, isUnanswered, themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { incomingLinks } from "@/platform/incomingLinks";
 import { joinByLink } from "@/screens/channels/alerts";
@@ -62,8 +62,19 @@ export async function openLink(given: string): Promise<void> {
     if (parseInviteLink(link)) askToJoin(link);
   } else if (link.startsWith(IDENTITY_LINK)) {
     const address = parseIdentityQR(link);
-    if (address) askToAdd(address);
+    if (address) askToAdd(link, address);
   }
+}
+
+/** The question that was asked last. */
+let asked: { link: string; buttons: AlertButton[] } | null = null;
+
+/** However often the same link is tapped. */
+function askOnce(link: string, title: string, message: string, accept: AlertButton): void {
+  if (asked?.link === link && isUnanswered(asked.buttons)) return;
+  const buttons: AlertButton[] = [{ text: i18n.t("common.cancel"), style: "cancel" }, accept];
+  asked = { link, buttons };
+  themedAlert(title, message, buttons);
 }
 
 function askToJoin(link: string): void {
@@ -71,21 +82,18 @@ function askToJoin(link: string): void {
     const channelId = await joinByLink(link);
     if (typeof channelId === "string") openRoute({ name: "channelFeed", channelId });
   };
-  themedAlert(i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), [
-    { text: i18n.t("common.cancel"), style: "cancel" },
-    { text: i18n.t("channels.joinConfirmJoin"), onPress: () => void join() },
-  ]);
+  askOnce(link, i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), {
+    text: i18n.t("channels.joinConfirmJoin"),
+    onPress: () => void join(),
+  });
 }
 
-function askToAdd(address: ParsedIdentityQR): void {
+function askToAdd(link: string, address: ParsedIdentityQR): void {
   const description = i18n.t("addContact.linkConfirmDesc", { id: address.orvelId });
-  themedAlert(i18n.t("addContact.linkConfirmTitle"), description, [
-    { text: i18n.t("common.cancel"), style: "cancel" },
-    {
-      text: i18n.t("addContact.linkConfirmAdd"),
-      onPress: () => void add(address).catch(() => {}), // the own link, or the decoy
-    },
-  ]);
+  askOnce(link, i18n.t("addContact.linkConfirmTitle"), description, {
+    text: i18n.t("addContact.linkConfirmAdd"),
+    onPress: () => void add(address).catch(() => {}), // the own link, or the decoy
+  });
 }
 
 async function add({ orvelId, publicKeyB64 }: ParsedIdentityQR): Promise<void> {

@@ -33,7 +33,11 @@ export const selectTab = (tab: TabId): void =>
   useNavigation.setState({ tab, isArchiveOpen: false });
 export const showArchive = (isArchiveOpen: boolean): void =>
   useNavigation.setState({ isArchiveOpen });
-export const push = (route: ShellRoute): void => change((stack) => [...stack, route]);
+const isSame = (one: ShellRoute, other: ShellRoute | undefined): boolean =>
+  one.name === other?.name && targetOf(one) === targetOf(other);
+/** A second tap, before the screen has come, opens it only once. */
+export const push = (route: ShellRoute): void =>
+  change((stack) => (isSame(route, stack.at(-1)) ? stack : [...stack, route]));
 export const pop = (): void => change((stack) => stack.slice(0, -1));
 /** In place of the top screen. */
 export const replace = (route: ShellRoute): void =>

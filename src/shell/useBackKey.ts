@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { takeBackStep } from "@/components/backSteps";
 import { backKey } from "@/platform/backKey";
 import { resolveBackPress } from "./backPress";
 import { isCallScreen } from "./callScreens";
@@ -12,20 +13,15 @@ const LEFT_TO_THE_SYSTEM: ReadonlySet<FullScreen | null> = new Set<FullScreen>([
 ]);
 
 /** Nothing else listens to the back key; an open sheet or dialog hears it before. */
-export function useBackKey(screen: FullScreen | null, leaveFirstRunPage?: () => void): void {
+export function useBackKey(screen: FullScreen | null): void {
   const current = useRef(screen);
-  const leave = useRef(leaveFirstRunPage);
   useEffect(() => {
     current.current = screen;
-    leave.current = leaveFirstRunPage;
-  }, [screen, leaveFirstRunPage]);
+  }, [screen]);
   useEffect(
     () =>
       backKey.onPress(() => {
-        if (current.current === "onboarding" && leave.current) {
-          leave.current();
-          return true;
-        }
+        if (current.current === "onboarding" && takeBackStep()) return true;
         const { tab, stack, isArchiveOpen } = useNavigation.getState();
         const outcome = resolveBackPress({
           swallow: isCallScreen(current.current),
@@ -35,6 +31,8 @@ export function useBackKey(screen: FullScreen | null, leaveFirstRunPage?: () => 
           tab,
           isArchiveOpen,
         });
+        const leadsBack = outcome === "pop" || outcome === "home";
+        if (leadsBack && takeBackStep()) return true; // a page of the screen's own
         if (outcome === "pop") pop();
         else if (outcome === "home") selectTab("home");
         return outcome !== "system";

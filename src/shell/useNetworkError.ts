@@ -1,4 +1,6 @@
 import { useEffect, useState } from "react";
+import { appState } from "@/platform/appState";
+import type { AppStateStatus } from "@/platform/appState/types";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -21,9 +23,21 @@ export function useNetworkError(showsOnboarding: boolean) {
   const isSilent = !hasIdentity || isDuress;
   if (hasError && !isSilent && !isWaiting) setError(false);
   useEffect(() => {
-    if (isSilent || !isWaiting || hasError) return;
-    const timer = setTimeout(() => setError(true), PATIENCE_MS);
-    return () => clearTimeout(timer);
+    if (isSilent || !isWaiting) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const wait = (status: AppStateStatus) => {
+      clearTimeout(timer);
+      if (status === "active") timer = setTimeout(() => setError(true), PATIENCE_MS);
+    };
+    if (!hasError) wait(appState.current());
+    const stop = appState.onChange((status) => {
+      if (status === "active") setError(false); // what broke while the app was away gets its time
+      wait(status);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
   }, [isSilent, isWaiting, hasError]);
 
   /** Gives a retry as much time as the first attempt had. */

@@ -171,6 +171,35 @@ export function parseGroupPostMarker(text: string): GroupPostFlags {
   };
 }
 
+/** What there is only between two people. In a group somebody has typed it. */
+export const isBetweenTwo = (body: string): boolean =>
+  /^\[(call|group_invite|join_request|viewonce)[:\]]/.test(body);
+
+/**
+ * A user's text on its way to a group. One that begins like the app's own messages goes behind a blank:
+ * it would be taken for one of them.
+ */
+export const toGroupText = (text: string): string =>
+  /^\[(group|vote):/.test(text) ? ` ${text}` : text;
+
+export const fromGroupText = (body: string): string =>
+  /^ \[(group|vote):/.test(body) ? body.slice(1) : body;
+
+/** "[vote:<poll id>:<option>:<commitment>:<nonce>]" */
+export function parseVote(
+  body: string,
+): { pollId: string; option: number; commitment: string } | null {
+  const [, pollId, option] = /^\[vote:([^:]+):(\d+)(:.*)?\]$/s.exec(body) ?? [];
+  if (!pollId) return null;
+  const content = body.slice("[vote:".length, -1);
+  const [, , commitment, nonce] = content.split(":");
+  return {
+    pollId,
+    option: Number(option),
+    commitment: commitment && nonce !== undefined ? commitment : `legacy:${content}`,
+  };
+}
+
 export const isMediaMessage = (type: string | undefined): type is "image" | "video" | "audio" =>
   type === "image" || type === "video" || type === "audio";
 

@@ -31,8 +31,8 @@ export async function migrateHomeRelay(
   const relay = canonicalRelay(target);
   const { slot } = identity.secretKey;
   const checkProfile = guardProfile(slot);
-  if (sameRelay(relay, getHomeRelay())) return { ok: false, error: "same_relay" };
   if (isDuress()) return { ok: false, error: "unreachable" };
+  if (sameRelay(relay, getHomeRelay())) return { ok: false, error: "same_relay" };
   if (relay) {
     const check = await verifyRelay(relay);
     if (!check.ok) return check;

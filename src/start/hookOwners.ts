@@ -32,6 +32,7 @@ import {
   sendPostToGroup,
   sendToGroup,
 } from "@/socket/groups/send";
+import { readWaitingFor } from "@/socket/groups/waiting";
 import { flushOutbox, sendGroupHook } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
@@ -59,7 +60,7 @@ import { showHiddenChat } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { encryptForLater, sendDue } from "@/store/scheduledMessages/engineHooks";
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
-import { fetchTurnConfig } from "@/webrtc/turn";
+import { renewTurnConfig } from "@/webrtc/turn";
 
 /**
  * Every hook, with the function that answers it; the two never share a name. Whatever starts the app,
@@ -116,6 +117,7 @@ sendDue.register(sendDueMessages);
 announcements.announcementOf.register(announce);
 announcements.sendAnnouncements.register(sendAnnouncementsSoon);
 announcements.forgetPictureSent.register(forgetGroupAvatarSent);
+announcements.groupIsGone.register((groupId) => void readWaitingFor(groupId));
 announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
@@ -134,7 +136,7 @@ services.settleCall.register(settleCall);
 services.joinGroupCall.register(joinRunningGroupCall);
 services.noteCalleeOffline.register(noteCalleeOffline);
 services.dispatchSealedCallSignal.register(dispatchSealedCallSignal);
-services.fetchTurnConfig.register(fetchTurnConfig);
+services.renewTurnConfig.register(renewTurnConfig);
 services.getVoipTokenForUnregister.register(getVoipTokenForUnregister);
 services.startCallWakeService.register(() => void startCallWakeService());
 services.stopCallWakeService.register(stopCallWakeService);

@@ -6,7 +6,13 @@ import { buildPayload } from "./backup/payload";
 import { useIdentity } from "./identity";
 
 export { noteBackup, readLastBackup } from "./backup/lastBackup";
-export { type MayReplace, type Restored, restoreBackup, restorePhrase } from "./backup/restore";
+export {
+  IdentityInUseError,
+  type MayReplace,
+  type Restored,
+  restoreBackup,
+  restorePhrase,
+} from "./backup/restore";
 
 /** Carries an identity, and what belongs to it, to another phone. */
 

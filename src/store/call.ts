@@ -24,6 +24,8 @@ interface CallData {
   activePeer: CallPeer | null;
   muted: boolean;
   cameraOff: boolean;
+  /** The other one's. */
+  remoteCameraOff: boolean;
   /** A floating bar in place of the call screen. */
   minimized: boolean;
   /** What the user has chosen in a notification before the call could be acted on. */
@@ -41,6 +43,7 @@ interface CallState extends CallData {
   setPendingOffer(pendingOffer: string | null): void;
   setMuted(muted: boolean): void;
   setCameraOff(cameraOff: boolean): void;
+  setRemoteCameraOff(remoteCameraOff: boolean): void;
   setMinimized(minimized: boolean): void;
   setPendingAction(action: CallAction, callId: string): void;
   setPendingAction(action: null): void;
@@ -62,6 +65,7 @@ const NO_CALL: CallData = {
   activePeer: null,
   muted: false,
   cameraOff: false,
+  remoteCameraOff: false,
   minimized: false,
   pendingAction: null,
   pendingActionCallId: null,
@@ -83,6 +87,7 @@ export const useCall = create<CallState>()((set) => ({
   setPendingOffer: (pendingOffer) => set({ pendingOffer }),
   setMuted: (muted) => set({ muted }),
   setCameraOff: (cameraOff) => set({ cameraOff }),
+  setRemoteCameraOff: (remoteCameraOff) => set({ remoteCameraOff }),
   setMinimized: (minimized) => set({ minimized }),
   setPendingAction: (pendingAction, callId: string | null = null) =>
     set({

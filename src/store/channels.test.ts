@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from "vitest";
 import { generateCEK, generateChannelIdentity, signBan, wrapCEK } from "@/crypto/channels";
+import type { Identity } from "@/crypto/identity";
 import { nacl, sha256 } from "@/crypto/primitives";
 import { deleteAllChannels, saveBannedMembers } from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { notifications } from "@/platform/notifications";
+import type { PostRow } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
 import { followChannel, makeUser, serveChannels } from "../../test/fakeChannel";
-import { emptyFeeds, forgetChannels, useChannels } from "./channels";
+import { randomFrom } from "../../test/phones/randomFrom";
+import { emptyFeeds, forgetChannels, hasHiddenPosts, useChannels } from "./channels";
 import { openContentKey } from "./channels/joining";
 import { leaveChannel } from "./channels/ownership";
 import { useContacts } from "./contacts";
@@ -22,8 +25,8 @@ beforeEach(async () => {
   await notifications.dismissAll();
 });
 
-async function addContact() {
-  const peer = await makeUser();
+async function addContact(peer?: Identity) {
+  peer ??= await makeUser();
   const { orvelId, publicKeyB64, signingPublicKeyB64 } = peer;
   const known = { verified: false, addedAt: 1, name: "Peer" };
   await saveContact({ orvelId, publicKeyB64, signingPublicKeyB64, ...known });
@@ -58,7 +61,9 @@ test("a long history comes in pages, raises no notification, and is kept", async
   for (let i = 0; i < 450; i++) post(i % 2 ? peer : user, `${i}`);
   serveChannels({ [channelId]: rows });
   await store().hydrateSubscribed();
-  await store().loadFeed(channelId, user);
+  const loading = store().loadFeed(channelId, user);
+  await expect.poll(() => store().heads[channelId], { interval: 1 }).toBeDefined();
+  await Promise.all([loading, store().loadFeed(channelId, user)]);
   expect(shownIn(channelId)).toEqual(rows.map(({ seqNum }) => `${seqNum}`));
   expect(await notifications.shown()).toEqual([]);
 
@@ -70,6 +75,89 @@ test("a long history comes in pages, raises no notification, and is kept", async
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toHaveLength(453);
   expect(await notifications.shown()).toHaveLength(2);
+});
+
+test("what a stranger has written is loaded once, until somebody else is known", async () => {
+  const user = await makeUser();
+  const stranger = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  post(user, "first");
+  for (let i = 0; i < 61; i++) post(stranger, `${i}`);
+  const relay = serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  const load = async () => {
+    const { length } = relay.sent;
+    await store().loadFeed(channelId, user);
+    return relay.sent.slice(length).map(({ payload }) => payload.sinceSeqNum);
+  };
+  expect(await load()).toEqual([-1, 61]);
+  expect(hasHiddenPosts(channelId)(store())).toBe(true);
+  post(stranger, "one more");
+  expect(await load()).toEqual([61, 62]);
+  emptyFeeds(); // as after a start
+  expect(await load()).toEqual([62]);
+  expect(await store().sendPost(channelId, "x", user)).toMatchObject({ error: "unknown_author" });
+  await addContact(stranger);
+  expect(await load()).toEqual([0, 62]);
+  expect(shownIn(channelId)).toHaveLength(63);
+  expect(hasHiddenPosts(channelId)(store())).toBe(false);
+});
+
+test("a load goes on where an endless one has ended, and finds what was held back", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  post(user, "first");
+  const junk = { ciphertext: "AAAA", nonce: "AAAA" };
+  const endless = Array.from({ length: 4500 }, (_, i) => ({ seqNum: i + 1, ...junk }));
+  const shown = { [channelId]: [...rows, ...endless] };
+  const relay = serveChannels(shown);
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  expect(relay.sent).toHaveLength(21);
+  await store().loadFeed(channelId, user);
+  expect(relay.payloadOf("pubchannel:pull")).toMatchObject({ sinceSeqNum: 4500 });
+  for (let i = 0; i < 3; i++) post(user, "later");
+  shown[channelId] = rows;
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "later", "later", "later"]);
+});
+
+test.each([1, 2, 3, 4, 5, 6])("no lie of a relay lasts longer than itself: %i", async (seed) => {
+  const random = randomFrom(seed);
+  const [user, stranger] = [await makeUser(), await makeUser()];
+  const peer = await addContact();
+  const { channelId, rows, post } = await followChannel("News");
+  const relay = serveChannels({ [channelId]: rows });
+  const honest = relay.acknowledge;
+  const lie = (since: number, row: PostRow): PostRow[] => {
+    const other = rows[Math.floor(random() * rows.length)] ?? row;
+    const lies = [
+      [],
+      [row, row],
+      [{ ...other, seqNum: row.seqNum }],
+      [{ ...row, seqNum: since + 9 }],
+    ];
+    return random() < 0.2 ? (lies[Math.floor(random() * lies.length)] ?? []) : [row];
+  };
+  relay.acknowledge = (event, payload) => {
+    const { posts } = honest(event, payload) as { posts: PostRow[] };
+    const since = Number(payload.sinceSeqNum);
+    const junk = { seqNum: since + 1 + posts.length, ciphertext: "AAAA", nonce: "AAAA" };
+    const told = posts.flatMap((row) => lie(since, row)).sort(() => random() - 0.5);
+    return { ok: random() < 0.9, posts: random() < 0.9 ? [...told, junk] : told };
+  };
+  await store().hydrateSubscribed();
+  for (let i = 0; i < 60; i++) {
+    post(i < 30 ? peer : stranger, `${i}`);
+    if (i % 5 === 0) await store().loadFeed(channelId, user);
+  }
+  relay.acknowledge = honest;
+  const texts = rows.map(({ seqNum }) => `${seqNum}`);
+  for (let i = 0; i < 2; i++) await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(texts.slice(0, 30));
+  await addContact(stranger);
+  for (let i = 0; i < 2; i++) await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(texts);
 });
 
 test("a banned author's posts are read, and never shown", async () => {
@@ -97,6 +185,7 @@ test("a banned author's posts are read, and never shown", async () => {
   useChannels.setState({ banned: { [channelId]: [user.orvelId] } }); // known by another profile
   ban(user.orvelId);
   await expect.poll(() => store().subscribed).toEqual([]);
+  expect(store().endings).toEqual({ [channelId]: "banned" });
   expect(await store().sendPost(channelId, "x", user)).toEqual({
     ok: false,
     error: "not_subscribed",

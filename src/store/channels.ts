@@ -20,6 +20,7 @@ export type {
   PendingApplication,
   SubscribedChannel,
 } from "./channels/state";
+export { hasHiddenPosts } from "./channels/state";
 
 /**
  * Public channels. All profiles of this phone follow the same ones; what each has read of them lies
@@ -40,7 +41,10 @@ export const useChannels = create<ChannelsState>()((...store) => ({
 
 /** For another profile, which reads its own, or for the decoy, which has no channels. */
 export const emptyFeeds = (): void =>
-  useChannels.setState(isDuress() ? NO_CHANNELS : { feeds: {}, progress: {} });
+  useChannels.setState({
+    ...(isDuress() ? NO_CHANNELS : { feeds: {}, progress: {}, endings: {} }),
+    directory: [], // the other profile may live on another relay
+  });
 
 /** What can't be read now is read the next time. */
 export const loadChannels = (): void =>

@@ -6,7 +6,7 @@ import { utf8 } from "@/utils/encoding";
 import { later } from "@/utils/pause";
 import type { ExportedFile } from "./backup";
 import { chatReader } from "./backup/chats";
-import { hasMediaTag } from "./backup/records";
+import { withoutMedia } from "./backup/mediaMarkers";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
@@ -26,7 +26,8 @@ type ExportedSettings = Pick<Preferences, "readReceipts" | "typingIndicator" | "
 
 export function exportBody(message: Message): string {
   if (message.deleted) return "";
-  return message.mediaUri || hasMediaTag(message) ? OMITTED_ATTACHMENT : message.body;
+  const hasMedia = message.mediaUri || withoutMedia(message.body).hadMedia;
+  return hasMedia ? OMITTED_ATTACHMENT : message.body;
 }
 
 export const toExportedMessage = (message: Message, isGroup: boolean) => ({

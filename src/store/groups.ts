@@ -17,10 +17,14 @@ import {
   type Announcement,
   announcementOf,
   forgetPictureSent,
+  groupIsGone,
   rekeyAfterRemoval,
   sendAnnouncements,
 } from "./groups/announcements";
+import { isPersonId } from "./groups/ids";
+import { isNameTooLong } from "./groups/name";
 import { keepGroupPicture } from "./groups/pictures";
+import { repaired } from "./groups/repair";
 import { effectivePermissions, type GroupRole, resolveRole } from "./groups/roles";
 import { countChange, hasRoomFor, leavingCountOf, MAX_GROUP_MEMBERS } from "./groups/roster";
 import { signChange, signGovernance, signMetadata } from "./groups/signing";
@@ -38,16 +42,19 @@ interface GroupsState {
   /** As loaded the latest made first. */
   groups: Group[];
   hydrate(): Promise<void>;
-  /** Fails with "group_member_limit". Nothing is sent yet. */
+  /**
+   * Fails with "group_member_limit", "group_name_too_long" or "not_a_person". Nothing is sent yet.
+   */
   createGroup(
     name: string,
     members: readonly string[],
     avatarColor: string,
     imageUri?: string | null,
   ): Promise<Group>;
+  /** Fails with "group_name_too_long". */
   renameGroup(groupId: string, name: string): Promise<void>;
   updateGroupAvatar(groupId: string, imageUri: string | null): Promise<void>;
-  /** Fails with "group_member_limit". */
+  /** Fails with "group_member_limit" or "not_a_person". */
   addMember(groupId: string, orvelId: string): Promise<void>;
   removeMember(groupId: string, orvelId: string): Promise<void>;
   setGroupPermission(groupId: string, permissions: Partial<GroupPermissions>): Promise<void>;
@@ -77,6 +84,14 @@ const currentIdentity = (): Identity | null => useIdentity.getState().identity;
 
 function needRoom(members: readonly string[]): void {
   if (members.length > MAX_GROUP_MEMBERS) throw new Error("group_member_limit");
+}
+
+function needPeople(members: readonly string[]): void {
+  if (!members.every(isPersonId)) throw new Error("not_a_person");
+}
+
+function needShortName(name: string): void {
+  if (isNameTooLong(name)) throw new Error("group_name_too_long");
 }
 
 /** Changes to one group follow one another. */
@@ -146,6 +161,25 @@ export const useGroups = create<GroupsState>()((set, get) => {
       return changed;
     });
 
+  /** Others have refused the list so far: whoever may sign it tells it anew. */
+  const repair = (groupId: string): Promise<void> =>
+    inGroupsTurn(groupId, async () => {
+      const identity = currentIdentity();
+      const group = await getGroup(groupId);
+      const sound = group && repaired(group);
+      if (!sound || !identity) return;
+      const maySign = !sound.removed && resolveRole(sound, identity.orvelId) !== "member";
+      if (!maySign) return store(sound);
+      const { rosterVersion = 1 } = sound;
+      const next = { ...sound, rosterVersion: rosterVersion + 1 };
+      const signed = {
+        ...next,
+        ...signMetadata(identity, next),
+        ...signGovernance(identity, next),
+      };
+      await store(signed, { kind: "metadata" });
+    });
+
   async function forget(group: Group, announcement: Announcement): Promise<void> {
     const { id: groupId } = group;
     const identity = currentIdentity();
@@ -153,7 +187,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
       const isToldToOthers = !group.removed || announcement.kind === "dissolved";
       const jobs = isToldToOthers ? await announcementOf(identity, group, announcement) : null;
       await saveGroup({ ...group, removed: true }, jobs);
-      await noteLeftGroup(groupId, leavingCountOf(group, identity.orvelId));
+      await noteLeftGroup(group, leavingCountOf(group, identity.orvelId));
     }
     await closeGroup(groupId);
     if (identity && !isDuress()) sendAnnouncements(identity);
@@ -163,12 +197,18 @@ export const useGroups = create<GroupsState>()((set, get) => {
     groups: [],
 
     hydrate: async () => {
-      const loaded = isDuress() ? [] : await readToShow(loadGroups);
-      if (loaded) set({ groups: loaded });
+      if (isDuress()) return; // those that were made there are nowhere else
+      const loaded = await readToShow(loadGroups);
+      if (!loaded) return;
+      set({ groups: loaded });
+      // What fails here is tried again at the next start.
+      await Promise.allSettled(loaded.filter(repaired).map(({ id }) => repair(id)));
     },
 
     createGroup: async (name, members, avatarColor, imageUri) => {
       needRoom(members);
+      needPeople(members);
+      needShortName(name);
       const id = randomGroupId();
       const isStillShown = rememberShownData();
       const group: Group = {
@@ -193,6 +233,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
     },
 
     renameGroup: async (groupId, name) => {
+      needShortName(name);
       await changeMetadata(groupId, (group) => (group.name === name ? null : { name }));
     },
 
@@ -211,6 +252,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
     },
 
     addMember: async (groupId, orvelId) => {
+      needPeople([orvelId]);
       await changeMetadata(groupId, (group) => {
         const { members, rosterVersion = 1 } = group;
         if (members.includes(orvelId)) return null;
@@ -310,4 +352,5 @@ export async function closeGroup(groupId: string): Promise<void> {
     () => useGroups.setState(({ groups }) => ({ groups: groups.filter((g) => g.id !== groupId) })),
   );
   await useMessages.getState().clearChat(groupId);
+  if (!isDuress()) groupIsGone(groupId);
 }

@@ -76,19 +76,18 @@ test("a new identity is ready at once, registers in the background and survives 
   });
 });
 
-test("a refused registration is tried again when its time has come, and alerts once", async () => {
+test("a refused registration is tried again when its time has come, without an alert in the first run", async () => {
   fakeTime();
   refuse(HOUR_MS);
   await app.identity().generate();
-  await vi.waitFor(() => expect(app.alerts).toHaveLength(1));
-  expect(app.identity().publishStatus).toBe("failed");
+  await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
   const before = registrations().length;
   await app.identity().retryPublish();
   expect(app.identity().publishError).toBe("rate_limited");
   expect(registrations()).toHaveLength(before);
   await vi.advanceTimersByTimeAsync(HOUR_MS);
   await published(app);
-  expect(app.alerts).toHaveLength(1);
+  expect(app.alerts).toEqual([]);
   expect(app.identity().publishCooldownUntilMs).toBeNull();
 });
 

@@ -99,7 +99,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
         activeSlotId: slot,
         status: "ready",
       });
-      void runPublish(identity, slot, false);
+      void runPublish(identity, slot, false, false); // the chats tell when it fails
       return identity;
     } catch (error) {
       set({ status: "idle", error: messageOf(error) });

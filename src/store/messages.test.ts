@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import {
   getAllUnreadCounts,
-  getChatState,
+  getChatDraft,
   getMessage,
   loadRatchetSession,
   saveContact,
@@ -151,6 +151,32 @@ describe("pages", () => {
   });
 });
 
+test("an answer comes with what it answers, however far back, and follows its deletion", async () => {
+  await fill(300);
+  await saveMessage(message("elsewhere", { chatId: "other", body: "not yours" }));
+  await saveMessage(message("answer", { createdAt: 1e6, replyToId: "007" }));
+  await saveMessage(message("sly", { createdAt: 1e6, replyToId: "elsewhere" }));
+  await store().loadChat("chat");
+  expect(Object.keys(store().aside.chat ?? {})).toEqual(["007"]);
+  await store().appendReceived(message("next", { createdAt: 2e6, replyToId: "008" }));
+  await vi.waitFor(() => expect(store().aside.chat?.["008"]?.body).toBe("text of 008"));
+  await store().remoteDelete("chat", "007", "chat");
+  expect(store().aside.chat?.["007"]).toMatchObject({ deleted: true, body: "" });
+});
+
+test("what disappears or is deleted unread isn't counted any more", async () => {
+  await store().appendReceived(message("short", { expiresAt: Date.now() + 100 }));
+  await store().appendReceived(message("withdrawn", { createdAt: 2000 }));
+  await store().appendReceived(message("stays", { createdAt: 3000 }));
+  expect(store()).toMatchObject({ unreadCounts: { chat: 3 }, firstUnread: { chat: "short" } });
+  await store().remoteDelete("chat", "withdrawn", "chat");
+  expect(store().unreadCounts.chat).toBe(2);
+  await vi.waitFor(() => {
+    store().pruneExpired();
+    expect(store()).toMatchObject({ unreadCounts: { chat: 1 }, firstUnread: { chat: "stays" } });
+  });
+});
+
 test("a search in a chat finds what isn't loaded", async () => {
   await fill(300);
   await saveMessage(message("first", { createdAt: -1, body: "A needle" }));
@@ -166,6 +192,8 @@ describe("arrivals", () => {
   test("count as unread unless their chat is open", async () => {
     getActiveChatNotificationId.register(() => "open");
     await store().appendReceived(message("a", { chatId: "open" }));
+    await store().appendReceived(message("a2", { chatId: "open" }));
+    expect(shown("open")).toEqual(["a", "a2"]);
     await store().appendReceived(message("b"));
     await store().append(message("c", { type: "call" }));
     await store().append(message("d", { direction: "out" }));
@@ -371,7 +399,7 @@ describe("a cleared chat", () => {
     expect(store()).toMatchObject({ previews: { chat: { id: "new" } }, unreadCounts: { chat: 1 } });
     expect(store().drafts).toEqual({});
     expect(store().getEphemeralTimer("chat")).toBe(0);
-    expect(await getChatState("chat")).toEqual({ draft: null, unreadCount: 1 });
+    expect([await getChatDraft("chat"), await getAllUnreadCounts()]).toEqual([null, { chat: 1 }]);
     expect(await loadRatchetSession("chat")).toBe("session");
     expect((await store().loadChat("chat")).map(({ id }) => id)).toEqual(["new"]);
   });

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { followDuressMode } from "@/db/profileGuard";
+import { SUPPORTED_LOCALES } from "@/types/locale";
 import { inTurn } from "@/utils/inTurn";
 import { isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
@@ -103,13 +104,22 @@ const maskForDuress = <T extends object>(record: T): T => ({
 const kindOf = (value: unknown): string =>
   Array.isArray(value) ? (value.every(isText) ? "list" : "unknown") : typeof value;
 
+/** Of the texts that have no other meaning. */
+const CHOICES: Record<string, readonly unknown[]> = {
+  photoVis: ["none", "contacts", "all"] satisfies Preferences["photoVis"][],
+  language: SUPPORTED_LOCALES,
+};
+
+const isUsable = (key: string, value: unknown): boolean =>
+  value !== null &&
+  kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences]) &&
+  (CHOICES[key]?.includes(value) ?? true);
+
 /** Without the values that no reader could use. */
 const usableValues = (record: Record<string, unknown>): Partial<Preferences> =>
   Object.fromEntries(
     Object.entries(record).filter(([key, value]) =>
-      key in DEFAULTS
-        ? value !== null && kindOf(value) === kindOf(DEFAULTS[key as keyof Preferences])
-        : !(key in usePreferences.getInitialState()),
+      key in DEFAULTS ? isUsable(key, value) : !(key in usePreferences.getInitialState()),
     ),
   );
 
@@ -122,12 +132,15 @@ const overDefaults = (record: Record<string, unknown> | null): Preferences => ({
 let saved: Preferences | null = null;
 /** Changes that aren't stored yet. */
 let unsaved: Partial<Preferences> = {};
+/** Changes made in duress mode, which end with it. */
+let ofDecoy: Partial<Preferences> = {};
 let nextRead: ReturnType<typeof setTimeout> | undefined;
 let readRetryMs = READ_RETRY_MIN_MS;
 
 function currentValues(): Preferences {
   const record = { ...(saved ?? DEFAULTS), ...unsaved };
-  return usePreferences.getState().duressActive ? maskForDuress(record) : record;
+  const { duressActive } = usePreferences.getState();
+  return duressActive ? { ...maskForDuress(record), ...ofDecoy } : record;
 }
 
 /** Changes wait until the record has been read, else they would replace it by the defaults. */
@@ -175,7 +188,10 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
 
   set: async (key, value) => {
     set({ [key]: value });
-    if (get().duressActive) return;
+    if (get().duressActive) {
+      ofDecoy = { ...ofDecoy, [key]: value };
+      return;
+    }
     unsaved = { ...unsaved, [key]: value };
     await inTurn(LOCK, () => (saved || nextRead ? saveChanges() : readRecord()));
   },
@@ -204,4 +220,7 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
 }));
 
 // Before any other subscriber hears of it.
-usePreferences.subscribe(({ duressActive }) => followDuressMode(duressActive));
+usePreferences.subscribe(({ duressActive }, before) => {
+  followDuressMode(duressActive);
+  if (duressActive !== before.duressActive) ofDecoy = {};
+});

@@ -14,6 +14,7 @@ import {
   sealPostOptions,
   stagedFilesOf,
 } from "./scheduledMessages/posts";
+import { showIfItMayBeThere } from "./scheduledMessages/texts";
 import { isDuress, readToShow, storeThenShow } from "./shownData";
 
 export {
@@ -123,7 +124,10 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
     cancelScheduled: async (id) => {
       const row = find(id);
       await storeThenShow(
-        () => deleteScheduled(id),
+        async () => {
+          await showIfItMayBeThere(id);
+          await deleteScheduled(id);
+        },
         () => set(({ scheduled }) => ({ scheduled: scheduled.filter((other) => other.id !== id) })),
       );
       if (row) await deleteStagedFiles(await stagedFilesOf(row));

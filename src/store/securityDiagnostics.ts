@@ -1,8 +1,10 @@
+import { useEffect } from "react";
 import { create } from "zustand";
 import { inTurn } from "@/utils/inTurn";
 import { isNumber, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
+import { usePreferences } from "./preferences";
 
 /** Counts the incoming sessions that came without post-quantum material though we offer it. */
 interface SecurityDiagnostics {
@@ -18,6 +20,17 @@ interface SecurityDiagnostics {
 const ITEM = "orvel.secdiag.v1";
 const LOCK = locks.item(ITEM);
 const DEFAULTS = { pqDowngradeFallbacks: 0, lastPqDowngradeAt: null };
+
+/** As screens show them: the decoy has had none. */
+export function useShownDowngrades(): { count: number; lastAt: number | null } {
+  const { hydrated, hydrate, pqDowngradeFallbacks, lastPqDowngradeAt } = useSecurityDiagnostics();
+  const isDecoy = usePreferences((s) => s.duressActive);
+  useEffect(() => {
+    if (!hydrated) void hydrate();
+  }, [hydrated, hydrate]);
+  if (isDecoy) return { count: 0, lastAt: null };
+  return { count: pqDowngradeFallbacks, lastAt: lastPqDowngradeAt };
+}
 
 export const useSecurityDiagnostics = create<SecurityDiagnostics>()((set, get) => {
   async function read(): Promise<void> {

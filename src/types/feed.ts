@@ -29,12 +29,26 @@ export interface SentPost {
   key: string;
   /** Base64, one for each time that it was built. */
   postHashes: string[];
-  sentAt: number;
   hasArrived: boolean;
+}
+
+/** What follows the head and can't be read, as far as it was looked at. The next load goes on there. */
+export interface PassedRows {
+  /** The head's number then, or -1. */
+  head: number;
+  lastRow: number;
+  /** That row was made for its place: no relay can invent one. */
+  isSure: boolean;
+  isFollowedByStranger: boolean;
+  /** Whose posts could be read then. */
+  signers: string;
+  /** Since when rows are passed over, epoch ms. */
+  since: number;
 }
 
 /** How far one profile has read a channel, and what it has sent there. */
 export interface FeedProgress {
   head: { seqNum: number; postHashB64: string } | null;
   sent: SentPost[];
+  passed?: PassedRows | null;
 }

@@ -13,8 +13,12 @@ export interface GroupPermissions {
  */
 export interface GroupCounts {
   people: Record<string, number>;
-  /** Of name and picture. */
+  /** The highest of name and picture. Older versions have only this one, for both. */
   info: number;
+  name?: number;
+  picture?: number;
+  /** On the owner's phone: how many unknown people it had to keep out, by who brought them. */
+  keptOut?: Record<string, number>;
 }
 
 export interface Group {
@@ -36,6 +40,8 @@ export interface Group {
   moderators?: string[];
   rosterVersion?: number;
   counts?: GroupCounts;
+  /** The owner's, over the counts as they are. */
+  countsSig?: string;
   /** The owner's signing key, once something that it signed came from the owner itself. */
   ownerKeyB64?: string;
   permissions?: GroupPermissions;

@@ -31,6 +31,8 @@ export interface ScheduledMessage {
   createdAt: number;
   status: "pending" | "draft" | "sent" | "failed";
   retryCount: number;
+  /** A relay was asked to take the message, and hasn't answered: it may be there. */
+  isUnanswered?: boolean;
   groupId?: string;
   /** Sealed: a message's text, or a post's options. */
   postMeta?: string;

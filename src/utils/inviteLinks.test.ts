@@ -77,7 +77,9 @@ describe("group links", () => {
 
   it.each([
     ["corvane://group/v1/g/n/a/more", { groupId: "g", groupName: "n", adminId: "a" }],
+    ["corvane://group/v1/g/A%0A%E2%80%AEB/a", { groupId: "g", groupName: "A B", adminId: "a" }],
     ["corvane://group/v1/g/%20/a", null],
+    ["corvane://group/v1/g/%E2%80%AE/a", null],
     ["corvane://group/v1/g/%2/a", null],
     ["corvane://group/v1/g/n", null],
     [encodeIdentityQR(official), null],

@@ -3,6 +3,7 @@ import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { ORVEL_ID_RE, type RelayRef, relayRefFromOnion } from "@/net/relay";
 import { tryFromB64 } from "./encoding";
 import { isText } from "./json";
+import { oneLine } from "./oneLine";
 
 /**
  * What QR codes and shared links say: who somebody is, or which group to join. Each exists in the
@@ -101,6 +102,7 @@ export function parseGroupInviteLink(link: unknown): ParsedGroupInvite | null {
   const start = `${GROUP_SCHEME}v1/`;
   if (!text.startsWith(start)) return null;
   const parts = text.slice(start.length).split("/");
-  const [groupId, groupName, adminId] = parts.map((part) => decodePart(part)?.trim());
+  const [groupId, name, adminId] = parts.map((part) => decodePart(part)?.trim());
+  const groupName = oneLine(name ?? "").trim();
   return groupId && groupName && adminId ? { groupId, groupName, adminId } : null;
 }

@@ -32,6 +32,8 @@ export const locks = {
   postsTo: (channelId: string) => ownLock("posts to", channelId),
   feedOf: (channelId: string) => ownLock("feed of", channelId),
   channelNotifications: lock("channel notifications"),
+  /** All profiles share it. */
+  manifestOf: (channelId: string) => lock("manifest of", channelId),
 
   homeRelay: (slot: string) => lock("home relay", slot),
   prekeys: (slot: string) => lock("prekeys", slot),

@@ -1,5 +1,12 @@
 import { webrtc } from "@/platform/webrtc";
-import type { CallPeer, CallStream, IceConfig, RtcPeer } from "@/platform/webrtc/types";
+import type {
+  CallPeer,
+  CallStream,
+  CallTrack,
+  CapturedMedia,
+  IceConfig,
+  RtcPeer,
+} from "@/platform/webrtc/types";
 import { isRecord, isText, parseJson } from "@/utils/json";
 import { withPickingGuard } from "@/utils/picking";
 import { rtcConfig } from "./turn";
@@ -22,12 +29,23 @@ const stopTracks = (stream: CallStream): void => {
 /** Microphone or camera, by the user or by the phone. */
 export class MediaRefusedError extends Error {}
 
-export const openMicrophone = (media: "audio" | "video"): Promise<CallStream> =>
+export const openMedia = (media: CapturedMedia): Promise<CallStream> =>
   withPickingGuard(() => webrtc.capture(media)).catch((error) => {
     throw new MediaRefusedError("media_refused", { cause: error });
   });
 
 export const closeStream = stopTracks;
+
+/** The other one goes on seeing the same stream. */
+export function replaceCamera({ pc, localStream }: CallPeer, camera: CallTrack): void {
+  for (const old of localStream.getVideoTracks()) {
+    old.stop();
+    localStream.removeTrack(old);
+  }
+  localStream.addTrack(camera);
+  const sender = pc.getSenders().find(({ track }) => track?.kind === "video");
+  sender?.replaceTrack(camera).catch(() => {}); // the call is over
+}
 
 /** Fails when microphone or camera can't be opened. */
 export async function createPeer(
@@ -36,7 +54,7 @@ export async function createPeer(
   config: IceConfig = rtcConfig(),
   existingStream?: CallStream,
 ): Promise<CallPeer> {
-  const localStream = existingStream ?? (await openMicrophone(media));
+  const localStream = existingStream ?? (await openMedia(media));
   let stopSound = () => {};
   try {
     const pc = webrtc.createPeer(withoutUnusableServers(config));

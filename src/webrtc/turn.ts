@@ -12,8 +12,18 @@ import { isText, parseRecord } from "@/utils/json";
 const CACHE_LIFETIME_MS = 50 * 60_000;
 const REQUEST_LIMIT_MS = 3_000;
 
+interface Known {
+  config: IceConfig;
+  /** Epoch ms. */
+  expiresAt: number;
+  /** The relay may have other ones by now. */
+  isDoubtful: boolean;
+}
+
 /** By relay, Orvel ID and policy. */
-const cache = new Map<string, { config: IceConfig; expiresAt: number }>();
+const cache = new Map<string, Known>();
+/** The same of what is being asked: a group call begins many connections at once. */
+const requests = new Map<string, Promise<IceConfig>>();
 
 function stunServers(): IceServer[] {
   const [, server] = /^turns?:([^?]+)/.exec(TURN_SERVER_URL) ?? [];
@@ -33,19 +43,40 @@ export const rtcConfig = (relayOnly = true): IceConfig =>
 /** Never fails. The Orvel ID only names the entry that is kept. */
 export async function fetchTurnConfig(orvelId: string, relayOnly = true): Promise<IceConfig> {
   const key = [homeRelayBaseUrl(), orvelId, relayOnly ? "relay" : "all"].join("|");
-  const known = cache.get(key);
-  if (known && known.expiresAt > Date.now()) return known.config;
+  const stored = cache.get(key);
+  const known = stored && stored.expiresAt > Date.now() ? stored : null;
+  if (known && !known.isDoubtful) return known.config;
+  const request = requests.get(key) ?? requestConfig(key, relayOnly);
+  requests.set(key, request);
   try {
-    const servers = await requestServers();
-    const config = withPolicy(servers, relayOnly);
-    cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS });
-    return config;
+    return await request;
   } catch {
-    return rtcConfig(relayOnly);
+    return known?.config ?? rtcConfig(relayOnly);
+  }
+}
+
+async function requestConfig(key: string, relayOnly: boolean): Promise<IceConfig> {
+  try {
+    const config = withPolicy(await requestServers(), relayOnly);
+    cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS, isDoubtful: false });
+    return config;
+  } finally {
+    requests.delete(key);
   }
 }
 
 export const clearTurnCache = (): void => cache.clear();
+
+/** A relay that has started anew knows none of its old credentials: no call would come about. */
+export function doubtTurnConfig(): void {
+  for (const known of cache.values()) known.isDoubtful = true;
+}
+
+/** After every login. */
+export async function renewTurnConfig(orvelId: string, relayOnly: boolean): Promise<void> {
+  doubtTurnConfig();
+  await fetchTurnConfig(orvelId, relayOnly);
+}
 
 async function requestServers(): Promise<IceServer[]> {
   let response = await requestCredentials();

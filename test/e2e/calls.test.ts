@@ -89,6 +89,23 @@ test("two people see and hear each other, also while one of them writes", async 
   expect(onAnnas).toBe(onBens);
   await Promise.all(both.map((page) => hear(page, 1, ["audio", "video"])));
 
+  const pictures = (count: number) => expect.poll(() => anna.locator("video").count()).toBe(count);
+  await pictures(2);
+  await press(ben, "Camera on");
+  await pictures(1); // Ben's avatar covers the black that he sends
+  await press(ben, "Camera off");
+  await pictures(2);
+  await anna.evaluate(() => {
+    const { localStream } = inApp<typeof useCall>("useCall").getState();
+    const [camera] = (localStream as unknown as MediaStream).getVideoTracks();
+    camera?.stop();
+    camera?.dispatchEvent(new Event("ended")); // as when it is unplugged
+  });
+  await anna.getByText("OFF", { exact: true }).waitFor();
+  await press(anna, "Camera off");
+  await hear(ben, 1, ["audio", "video"]);
+  await pictures(2);
+
   await press(anna, "Minimize call");
   await write(anna, "I can see you");
   await message(anna, "I can see you").waitFor();
@@ -105,6 +122,24 @@ test("who declines with a few words sends them", async () => {
   await press(anna, "I am in a meeting");
   await message(ben, "I am in a meeting").waitFor();
   await ben.getByText("Call declined").waitFor();
+});
+
+test("a relay that has started anew knows no old credentials, and the next call connects", async () => {
+  const areOnline = (wanted: boolean) =>
+    Promise.all(
+      [anna, ben].map((page) =>
+        page.waitForFunction((is) => inApp<() => boolean>("isConnected")() === is, wanted),
+      ),
+    );
+  await network.official.stop();
+  await areOnline(false);
+  await network.official.restart();
+  await areOnline(true);
+  await press(anna, "Voice call");
+  await press(ben, "Accept");
+  await Promise.all([anna, ben].map((page) => hear(page)));
+  await press(anna, "End call");
+  await ben.getByRole("button", { name: "Voice call" }).waitFor();
 });
 
 test("three talk in a group, two of whom have joined at once", async () => {

@@ -1,12 +1,16 @@
 import { type Browser, chromium, type Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { setTorConnection } from "@/net/torSettings";
 import type { recentSearches } from "@/screens/search/recentSearches";
+import type { migrateHomeRelay } from "@/socket/relayMove";
+import type { useChannels } from "@/store/channels";
 import type { useDistribution } from "@/store/distribution";
 import type { useGroups } from "@/store/groups";
 import type { useIdentity } from "@/store/identity";
 import type { usePreferences } from "@/store/preferences";
 import type { useProfiles } from "@/store/profiles";
-import { type Network, startNetwork } from "../../relay/network";
+import type { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+import { type Network, SELF_HOSTED_ONION, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
 import { reachInside } from "./inside";
 import { pressEverything } from "./pressAll";
@@ -14,8 +18,12 @@ import { acceptRequest, addFirstContact, message, press, takeIdentity, write } f
 
 const PIN = "112233";
 const DECOY_PIN = "332211";
-/** What may show nowhere in the decoy. */
-const SECRETS = ["Zelda", "Quentin", "rendezvous"];
+/** What may show nowhere in the decoy. The own relay can be shortened, but never to less. */
+const BRIDGE = "192.0.2.77:443";
+const SECRETS = [
+  ...["Zelda", "Quentin", "rendezvous", BRIDGE],
+  ...[SELF_HOSTED_ONION.slice(0, 6), "fell back to classic encryption"],
+];
 
 let network: Network;
 let browser: Browser;
@@ -90,6 +98,9 @@ const addSecrets = (page: Page, friend: string): Promise<void> =>
     const text = "rendezvous";
     await inApp<typeof useGroups>("useGroups").getState().createGroup(text, [benId], "#3b82f6");
     await inApp<typeof useDistribution>("useDistribution").getState().create(text, [benId]);
+    const channel = { name: text, description: text, channelType: "open" } as const;
+    const made = await inApp<typeof useChannels>("useChannels").getState().createChannel(channel);
+    if (!made.ok) throw new Error("no channel");
     await inApp<typeof recentSearches>("recentSearches").change(() => [text]);
     await inApp<typeof useIdentity>("useIdentity").getState().updateStatus(text);
     await inApp<typeof useProfiles>("useProfiles").getState().createProfile(text, "#3b82f6");
@@ -98,8 +109,23 @@ const addSecrets = (page: Page, friend: string): Promise<void> =>
     await preferences.set("mutedChats", [benId]);
   }, friend);
 
+/** A relay at home, a friend's bridge, and a session that fell back: each tells who somebody is. */
+const addTraces = (page: Page): Promise<void> =>
+  page.evaluate(
+    async ([onion, bridge]) => {
+      const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
+      if (!identity) throw new Error("no identity");
+      const move = await inApp<typeof migrateHomeRelay>("migrateHomeRelay")({ onion }, identity);
+      if (!move.ok) throw new Error(`no move: ${move.error}`);
+      await inApp<typeof setTorConnection>("setTorConnection")("custom", bridge);
+      const diagnostics = inApp<typeof useSecurityDiagnostics>("useSecurityDiagnostics");
+      await diagnostics.getState().recordPqDowngrade();
+    },
+    [SELF_HOSTED_ONION, BRIDGE] as const,
+  );
+
 /** The phone's own, and what the open connection notes. */
-const MAY_CHANGE = /^files .cache|app_language$|mailboxRoot.lastEpoch$/;
+const MAY_CHANGE = /^files .cache|mailboxRoot.lastEpoch$/;
 
 /** All that the phone has stored, but for the decoy: names, and what tells one content from another. */
 const stored = (page: Page): Promise<Record<string, string>> =>
@@ -141,6 +167,7 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
   await write(ben, "rendezvous it is");
   await message(anna, "rendezvous it is").waitFor();
   await anna.goBack();
+  await addTraces(anna);
   await addSecrets(anna, benId);
   await setPins(anna);
 
@@ -195,4 +222,27 @@ test("a locked phone offers no dialog that was open, and tells nothing that came
   await type(anna, DECOY_PIN);
   await anna.getByText("sofia.lopez").waitFor();
   expect(await anna.getByText("Invite without my ID").count()).toBe(0);
+});
+
+test("no link opens the lock", async () => {
+  const address = network.addresses[0] ?? "";
+  const anna = await openPhone(address);
+  const orvelId = await takeIdentity(anna, "Anna");
+  const key = await anna.evaluate(
+    () => inApp<typeof useIdentity>("useIdentity").getState().identity?.publicKeyB64 ?? "",
+  );
+  await setPins(anna);
+  const links = [
+    `g#v1/group_0/Friends/${orvelId}`,
+    `a#v1/${orvelId}/${encodeURIComponent(key)}`,
+    "a#panic?token=token&sig=none",
+  ];
+  for (const link of links) {
+    await anna.goto("about:blank");
+    await anna.goto(`${address}/${link}`);
+    await anna.getByText("Enter your PIN").waitFor();
+    await anna.waitForTimeout(1_000);
+    await type(anna, PIN); // only possible while nothing lies over it
+    await anna.getByText("Enter your PIN").waitFor({ state: "detached" });
+  }
 });

@@ -5,6 +5,7 @@ import { getGroup, loadMessagesByChat } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
+import { openItem } from "@/screens/media/viewOnce/openedItem";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
 import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
@@ -256,6 +257,12 @@ export async function sendOnce(
   const contact = await findContact(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
   await sendViewOnce({ ...item, identity, contact });
+}
+
+/** As the screen that shows such an item, while it is open. Gives the photo. */
+export async function openOnce(chatId: string, messageId: string, mediaUri: string) {
+  const { uri } = await openItem(chatId, messageId, mediaUri, false);
+  return uri && files.readBytes(uri);
 }
 
 /** The content of every attachment in a chat, oldest first; null for what doesn't open. */

@@ -36,6 +36,10 @@ export async function takePendingAction(): Promise<void> {
   if (pendingAction === "accept" && pendingActionCallId === callId) await oneToOne.acceptCall();
 }
 
+export { meetMembers } from "@/calls/group/members";
+/** Whatever another app than ours might tell the members of a call. */
+export { sendToMembers } from "@/calls/group/signals";
+
 export const { hangupGroupCall, joinGroupCall, toggleGroupCallMute } = groupCalls;
 
 /** With whom the group call has a connection. */

@@ -147,6 +147,21 @@ test("another identity takes the place of the present one only after a yes", asy
   expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
 });
 
+test("no second profile gets an identity that the phone has already", async () => {
+  const relays = await startRelays();
+  const [anna] = await startPhones(relays, "Anna");
+  const backup = await anna.app.backUp();
+  const phrase = await anna.app.recoveryPhrase();
+  const work = await anna.app.profiles.createProfile("Work", "#3b82f6");
+  await anna.app.profiles.switchProfile(work.slotId);
+  const refusal = "another profile has this identity: Anna";
+  await expect(anna.app.restore(backup, { mayReplace: true })).rejects.toThrow(refusal);
+  await expect(anna.app.restoreFromPhrase(phrase, true)).rejects.toThrow(refusal);
+  expect((await anna.app.identity.identity())?.orvelId).toBe(work.orvelId);
+  await anna.app.profiles.switchProfile("self");
+  expect(await anna.app.restore(backup)).toBe(anna.orvelId);
+});
+
 test("a backup made in the decoy holds the decoy, and none can be restored there", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

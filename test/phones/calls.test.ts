@@ -108,6 +108,34 @@ test("without TURN credentials both calls fail, and the next one asks again", as
   await statusOf(ben, "incoming-ringing");
   await ben.app.acceptCall();
   for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await anna.app.endCall();
+
+  // A relay that is silent for once has the old ones still.
+  relays.official.spoil("GET /turn/credentials", { status: 503, times: 1000 });
+  for (const phone of [anna, ben]) {
+    await statusOf(phone, "idle");
+    await phone.cut();
+    await until(async () => !(await phone.app.client.isConnected()));
+    await phone.restore();
+    await phone.isOnline();
+  }
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+});
+
+test("the caller learns that the other one couldn't talk, also before the answer has arrived", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await ben.app.setFault("webrtc.capture", "fail");
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "idle");
+  expect(await anna.app.alertTitles()).toEqual(["Call failed"]);
+  expect(await ben.app.alertTitles()).toEqual(["No microphone"]);
+  expect(await callLines(anna, ben)).toEqual(["[call:failed:audio:0s]"]);
 });
 
 test("an answer given in a notification counts for its own call only, also of a closed app", async () => {

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ChannelType } from "@/crypto/publicChannelStore";
+import type { PostRow } from "@/types/channel";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -106,6 +107,34 @@ test("an owner lets one applicant in and refuses another", async () => {
   expect(await channelIds(carla)).toEqual([]);
 });
 
+test("no applicant waits for ever", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carla, dora] = await startFriends(relays, "Anna", "Ben", "Carla", "Dora");
+  const { channelId, invite } = await makeChannel(anna, "approval");
+  for (const { app } of [ben, carla, dora]) await app.joinChannel(invite);
+  const { channels } = anna.app;
+  expect(await channels.updateChannelInfo(channelId, { channelType: "open" })).toEqual({
+    ok: true,
+  });
+  expect(await ben.app.joinChannel(await anna.app.openedInvite(invite))).toMatchObject({
+    ok: true,
+  });
+  expect(await channels.banMember(channelId, carla.orvelId)).toEqual({ ok: true });
+  const { pending } = (await channels.listPendingJoins(channelId)) as {
+    pending: { joinEpk: string }[];
+  };
+  for (const { joinEpk } of pending) await channels.answerJoinRequest(channelId, joinEpk, true);
+  await carla.app.checkApprovals();
+  await dora.app.checkApprovals();
+  await ben.restart();
+  await until(async () => (await ben.app.channels.subscribed()).length === 1);
+  for (const { app } of [ben, carla, dora]) {
+    expect(await app.channels.pendingApplications()).toEqual([]);
+  }
+  expect(await channelIds(dora)).toEqual([channelId]);
+  expect(await carla.app.joinChannel(invite)).toEqual({ ok: false, error: "banned" });
+});
+
 test("only the owner can take a channel away, also from a phone that was off", async () => {
   const relays = await startRelays();
   const [anna, ben, carla] = await startFriends(relays, "Anna", "Ben", "Carla");
@@ -159,6 +188,14 @@ test("a stranger with the link can't silence the owner", async () => {
     error: "unknown_author",
   });
   expect(await anna.app.postToChannel(channelId, "Second")).toEqual({ ok: true });
+  expect(await eve.app.postToChannel(channelId, "more spam")).toEqual({ ok: true });
+  const holdBackSecond = (answer: unknown) => {
+    const { posts } = answer as { posts: PostRow[] };
+    return { ok: true, posts: posts.filter(({ seqNum }) => seqNum !== 21) };
+  };
+  relays.official.spoil("pubchannel:pull", { change: holdBackSecond });
+  await ben.app.loadFeed(channelId);
+  expect(await ben.app.feedTexts(channelId)).toEqual(["First"]);
   await ben.app.loadFeed(channelId);
   expect(await ben.app.feedTexts(channelId)).toEqual(["First", "Second"]);
 });
@@ -184,4 +221,7 @@ test("a channel's picture is shown only when it is the one that the owner signed
   expect(await resolveChannelAvatar(made.channelId, avatarHash)).toBeNull();
   const file = await resolveChannelAvatar(made.channelId, avatarHash);
   expect(await ben.app.files.readBytes(file ?? "")).toEqual(new Uint8Array(500).fill(7));
+  await ben.app.joinChannel(made.invite);
+  await ben.app.channels.removeChannel(made.channelId);
+  expect(await ben.app.files.info(file ?? "")).toMatchObject({ exists: false });
 });

@@ -83,7 +83,9 @@ test("a post whose answer got lost appears once, also when it is tried again", a
   await ben.isOnline();
   await ben.app.postToChannel(channelId, "two", "id of two");
   await ben.app.postToChannel(channelId, "two"); // on purpose
-  await isUpToDate(anna, channelId, ["one", "two", "two"]);
+  expect(await sendWith("lost", "three")).toEqual({ ok: true });
+  expect(await ben.app.postToChannel(channelId, "three", "another draft")).toEqual({ ok: true });
+  await isUpToDate(anna, channelId, ["one", "two", "two", "three", "three"]);
 });
 
 test("a relay that shuffles, repeats and holds back posts changes nothing in the end", async () => {
@@ -128,6 +130,76 @@ test("a relay that shuffles, repeats and holds back posts changes nothing in the
   await until(async () => (await ben.app.channels.subscribed()).length === 1);
   await pause(300);
   expect(await ben.app.channels.subscribed()).toMatchObject([{ channelId, name: "News" }]);
+});
+
+test("a relay that hands out what the owner has changed since undoes nothing", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  const [old] = await fetchListed(relays);
+  const changed = { name: "Private", channelType: "approval" } as const;
+  await anna.app.channels.updateChannelInfo(channelId, changed);
+  const shownTo = async ({ app }: Phone) => (await app.channels.subscribed())[0];
+  await ben.restart();
+  await until(async () => (await shownTo(ben))?.name === "Private");
+
+  const isAsked = () =>
+    relays.official.log
+      .slice(asked)
+      .some(({ name }) => name === "GET /public-channels/:id/manifest");
+  let asked = 0;
+  relays.official.spoil("GET /public-channels/:id/manifest", {
+    times: 99,
+    status: 200,
+    answer: old,
+  });
+  for (const phone of [ben, anna]) {
+    asked = relays.official.log.length;
+    await phone.restart();
+    await until(isAsked);
+    await pause(300);
+    expect(await shownTo(phone)).toMatchObject(changed);
+  }
+  const patch = { description: "New" };
+  expect(await anna.app.channels.updateChannelInfo(channelId, patch)).toEqual({ ok: true });
+  const [newest] = (await fetchListed(relays)) as { signed_manifest_blob: string }[];
+  expect(JSON.parse(newest?.signed_manifest_blob ?? "")).toMatchObject({
+    name: "Private",
+    description: "New",
+    channelType: 3,
+    manifestSeq: 3,
+  });
+});
+
+test("a relay that always has one more row holds up neither posts nor other channels", async () => {
+  const relays = await startRelays();
+  const { anna, ben, channelId } = await startChannel(relays);
+  await anna.app.postToChannel(channelId, "First");
+  const draft = { name: "Other", description: "", channelType: "open" } as const;
+  const other = await anna.app.channels.createChannel(draft);
+  if (!other.ok) throw new Error(other.error);
+  await ben.app.joinChannel(other.invite);
+  await anna.app.postToChannel(other.channelId, "There");
+
+  const pulls = () => relays.official.log.filter(({ name }) => name === "pubchannel:pull");
+  const before = pulls().length;
+  const addRow = (answer: unknown) => {
+    const asked = pulls().at(-1)?.body as { channelId: string; sinceSeqNum: number };
+    if (asked.channelId !== channelId) return answer;
+    const { posts } = answer as { posts: PostRow[] };
+    const seqNum = (posts.at(-1)?.seqNum ?? asked.sinceSeqNum) + 1;
+    return { ok: true, posts: [...posts, { seqNum, ciphertext: "AAAA", nonce: "AAAA" }] };
+  };
+  relays.official.spoil("pubchannel:pull", { times: 1e6, change: addRow });
+  const loading = ben.app.loadFeed(channelId);
+  expect(await ben.app.postToChannel(channelId, "Second")).toEqual({ ok: true });
+  expect(await anna.app.postToChannel(channelId, "Third")).toEqual({ ok: true });
+  await loading;
+  await ben.app.loadFeed(other.channelId);
+  expect(await ben.app.feedTexts(other.channelId)).toEqual(["There"]);
+  expect(pulls().length - before).toBeLessThan(100);
+
+  relays.official.spoil("pubchannel:pull", {});
+  for (const phone of [anna, ben]) await isUpToDate(phone, channelId, ["First", "Second", "Third"]);
 });
 
 async function fetchListed({ official }: Relays): Promise<unknown[]> {

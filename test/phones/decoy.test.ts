@@ -93,3 +93,42 @@ test("what is done with lists, searches, timers and the identity in the decoy le
   expect(await app.distribution.lists()).toMatchObject([{ name: "Sources" }]);
   expect(await app.recentSearches.read()).toEqual(["secret"]);
 });
+
+test("changes made in the decoy last until it is left", async () => {
+  const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
+  const { app } = anna;
+  await anna.scan(ben);
+  const group = await app.makeGroup("Sources", [ben.orvelId]);
+  await app.lock.showDecoy();
+  const [marco, lucia, sofia] = (await app.contacts.contacts()).map(({ orvelId }) => orvelId);
+  if (!marco || !lucia || !sofia) throw new Error("the decoy knows nobody");
+  const chess = await app.makeGroup("Chess", [lucia]);
+  await app.messages.clearChat(marco);
+  await app.contacts.forgetContact(marco);
+  await app.contacts.setNickname(lucia, "Lu");
+  await app.messages.clearChat(sofia);
+  await app.preferences.set("themeDark", false);
+
+  const look = async () => ({
+    contacts: await app.contacts.contacts(),
+    groups: await app.groups.groups(),
+    chats: await app.messages.previews(),
+    isDark: await app.preferences.themeDark(),
+  });
+  const before = await look();
+  expect(before.contacts).toHaveLength(4);
+  expect(before.groups.map(({ id }) => id)).toEqual([chess]);
+  expect(before.isDark).toBe(false);
+  await anna.background();
+  await app.preferences.hydrate(); // as a task does that wakes the app
+  await anna.foreground();
+  await Promise.all([app.contacts.hydrate(), app.groups.hydrate()]); // as their pages do
+  await app.lock.showDecoy(); // its PIN once more
+  expect(await look()).toEqual(before);
+
+  await app.lock.showReal();
+  await until(async () => (await app.groups.groups()).some(({ id }) => id === group));
+  expect(await app.groups.groups()).toHaveLength(1);
+  expect((await app.contacts.contacts()).map(({ orvelId }) => orvelId)).toEqual([ben.orvelId]);
+  expect(await app.preferences.themeDark()).toBe(true);
+});

@@ -68,6 +68,56 @@ test("four talk, two of whom join at once, and one of whom has no network for a 
   expect(await ben.app.activeCalls.calls()).toEqual({});
 });
 
+test("a call of a plain member reaches those who have never heard of each other", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  await ben.app.startGroupCall(groupId);
+  for (const phone of [anna, carla, dora]) {
+    const types = () => phone.tray.items.map(({ data }) => (data as { type?: string })?.type);
+    await until(() => types().includes("group_call_channel"));
+  }
+  await carla.app.joinGroupCall(groupId);
+  await talk(ben, carla);
+});
+
+test("who isn't in a call can neither end it nor keep others out", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Eve", "Dora");
+  const [anna, ben, eve, dora] = phones as [Phone, Phone, Phone, Phone];
+  await anna.app.startGroupCall(groupId);
+  for (const phone of [ben, eve, dora]) await hearOfCall(phone, groupId);
+  await ben.app.joinGroupCall(groupId);
+  await talk(anna, ben);
+
+  const callId = await anna.app.groupCall.callId();
+  const others = [anna, ben, dora].map(({ orvelId }) => orvelId);
+  const lie = (participants: readonly string[]) => {
+    const heartbeat = { groupName: "Friends", participants, initiator: eve.orvelId };
+    const base = { callId, groupId, media: "audio" };
+    return eve.app.sendToMembers("group_call:channel", base, others, JSON.stringify(heartbeat));
+  };
+  await eve.app.meetMembers(groupId);
+  await lie([eve.orvelId]);
+  await until(async () => {
+    const call = (await dora.app.activeCalls.calls())[groupId];
+    return call?.participants[0] === eve.orvelId;
+  });
+  await eve.app.sendToMembers("group_call:hangup", { callId }, others);
+  await lie([]);
+  await until(async () => !(await dora.app.activeCalls.calls())[groupId]);
+  await talk(anna, ben);
+
+  await relays.jump(HEARTBEAT_MS);
+  expect(await hearOfCall(dora, groupId)).toMatchObject({ callId, initiator: anna.orvelId });
+  await dora.app.joinGroupCall(groupId);
+  await talk(anna, ben, dora);
+  await eve.app.sendToMembers("group_call:hangup", { callId }, others);
+  await lie([]);
+  await relays.jump(HEARTBEAT_MS);
+  await talk(anna, ben, dora);
+});
+
 test("who is removed from the group is out of its call, on all phones", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
@@ -125,4 +175,18 @@ test("one call at a time, of either kind, and none in the decoy", async () => {
 
   await ben.app.setDuress(true);
   await isQuiet(ben);
+});
+
+test("who hides the IP address names none but the relay's to the others in a call", async () => {
+  const { phones, groupId } = await startGroup(await startRelays(), "Anna", "Ben");
+  const [anna, ben] = phones as [Phone, Phone];
+  await ben.app.preferences.set("hideCallIp", false);
+  await anna.app.startGroupCall(groupId);
+  await hearOfCall(ben, groupId);
+  await ben.app.joinGroupCall(groupId);
+  await talk(anna, ben);
+  const [byBen, byAnna] = [await ben.app.heardCandidates(), await anna.app.heardCandidates()];
+  expect(byBen.length).toBeGreaterThan(0);
+  expect(byBen.every((candidate) => candidate.includes("typ relay"))).toBe(true);
+  expect(byAnna.some((candidate) => candidate.includes("typ host"))).toBe(true);
 });

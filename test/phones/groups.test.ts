@@ -306,3 +306,88 @@ test("a moderator's list that tells of an admin's removal first doesn't undo it"
   await ben.restore();
   await until(async () => (await membersOf(anna, groupId)).length === 3);
 });
+
+test("a new picture holds everywhere, though a text overtakes it and the name changes at once", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await ben.scan(carla);
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await anna.app.groups.updateGroupAvatar(groupId, "\u{1F525}");
+  const groupAt = async ({ app }: Phone) => app.db.getGroup(groupId);
+  await until(async () => (await groupAt(ben))?.admins && (await groupAt(ben))?.avatarImage);
+  await until(async () => (await groupAt(carla))?.avatarImage);
+
+  const counts = { ...(await groupAt(ben))?.counts, info: 2, picture: 2 };
+  const text = await ben.app.groupPayloadOf(groupId, { body: "Look" }, { counts });
+  await ben.app.sendPayload(carla.orvelId, text);
+  await until(async () => (await carla.app.texts(groupId)).includes("Ben: Look"));
+  await Promise.all([anna.cut(), ben.cut()]);
+  await ben.app.groups.updateGroupAvatar(groupId, "\u{1F451}");
+  await anna.app.groups.renameGroup(groupId, "Kings");
+  await Promise.all([anna.restore(), ben.restore()]);
+  for (const phone of phones) {
+    await until(async () => {
+      expect(await groupAt(phone)).toMatchObject({ name: "Kings", avatarImage: "\u{1F451}" });
+      return true;
+    });
+  }
+});
+
+test("somebody whom the owner keeps out hears of it, and somebody new hears the newest roles", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  const eve = await startPhone({ relays, name: "Eve" });
+  for (const phone of [carla, eve]) await ben.scan(phone);
+  await ben.scan(dora);
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "mod");
+  await anna.app.groups.setMemberRole(groupId, carla.orvelId, "mod");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.moderators?.length === 2);
+
+  await anna.cut();
+  await anna.app.groups.setMemberRole(groupId, carla.orvelId, "admin");
+  await ben.app.groups.addMember(groupId, eve.orvelId);
+  await until(() => eve.app.db.getGroup(groupId));
+  await anna.restore();
+  await until(async () => (await eve.app.db.getGroup(groupId))?.admins?.[0] === carla.orvelId);
+
+  await anna.app.groups.removeMember(groupId, dora.orvelId);
+  await until(async () => !(await membersOf(ben, groupId)).includes(dora.orvelId));
+  await ben.cut();
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "member");
+  await ben.app.groups.addMember(groupId, dora.orvelId);
+  await ben.restore();
+  await until(async () => {
+    const { counts, removed } = (await dora.app.db.getGroup(groupId)) ?? {};
+    return counts?.people[dora.orvelId] === 4 && removed;
+  });
+  await expect(dora.app.writeToGroup(groupId, "Hello?")).rejects.toThrow("group_removed");
+});
+
+test("a stranger's group under the same ID keeps nobody out of the real one", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Carla");
+  const [anna, carla] = phones as [Phone, Phone];
+  const [ben, eve] = await startPhones(relays, "Ben", "Eve");
+  await anna.scan(ben);
+  await eve.scan(ben);
+  const ownerAt = async ({ app }: Phone) => (await app.db.getGroup(groupId))?.adminId;
+  const trap = await eve.app.makeGroup("Friends", [ben.orvelId, carla.orvelId]);
+  const invite = () => eve.app.groupPayloadOf(trap, { body: "Welcome" }, { id: groupId });
+  await eve.app.sendPayload(ben.orvelId, await invite());
+  await until(async () => (await ownerAt(ben)) === eve.orvelId);
+
+  await anna.app.groups.addMember(groupId, ben.orvelId);
+  await anna.app.writeToGroup(groupId, "Ben is here");
+  await until(async () => (await carla.app.texts(groupId)).includes("Anna: Ben is here"));
+  expect(await ownerAt(ben)).toBe(eve.orvelId);
+  await ben.app.groups.leaveGroup(groupId);
+  await until(async () => (await ben.app.texts(groupId)).includes("Anna: Ben is here"));
+  expect(await ownerAt(ben)).toBe(anna.orvelId);
+
+  await eve.app.sendPayload(ben.orvelId, await invite());
+  await ben.app.writeToGroup(groupId, "Thanks");
+  await until(async () => (await anna.app.texts(groupId)).includes("Ben: Thanks"));
+  expect(await ownerAt(ben)).toBe(anna.orvelId);
+});

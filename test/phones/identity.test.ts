@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { startPhone } from "./phone";
+import { startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -122,4 +122,23 @@ test("mail for one profile never gets into another, however often they are switc
   await writing;
   await until(async () => (await anna.app.texts(ben.orvelId)).length >= written.length);
   expect((await anna.app.texts(ben.orvelId)).sort()).toEqual(written.sort());
+});
+
+test("whoever is no longer blocked sees the own photo again", async () => {
+  const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const isSeen = (photo: string | null) =>
+    until(async () => {
+      const contact = await ben.app.contacts.get(anna.orvelId);
+      return (contact?.avatarImage ?? null) === photo;
+    });
+  await anna.app.identity.updateProfile("Anna", "#3b82f6", "fox");
+  await isSeen("fox");
+  await anna.app.contacts.setBlocked(ben.orvelId, true);
+  await anna.app.identity.updateProfile("Anna", "#3b82f6", "owl");
+  await isSeen(null);
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0); // the greeting of before
+  await anna.app.contacts.setBlocked(ben.orvelId, false);
+  await isSeen("owl");
 });

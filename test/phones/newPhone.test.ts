@@ -45,3 +45,29 @@ test("an identity on a new phone gets what contacts and strangers write, also in
     await seesTexts(peer, anna, ...before, "I am back");
   }
 });
+
+test("an owner who restores an older backup hears of members added since", async () => {
+  const relays = await startRelays();
+  const [lost, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  for (const peer of [ben, carl]) await lost.scan(peer);
+  const groupId = await lost.app.makeGroup("Hikers", [ben.orvelId]);
+  await until(() => ben.app.db.getGroup(groupId));
+  const backup = await lost.app.backUp();
+  await lost.app.groups.addMember(groupId, carl.orvelId);
+  for (const { app } of [ben, carl]) {
+    await until(async () => (await app.db.getGroup(groupId))?.members.length === 3);
+  }
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  await anna.isOnline();
+  await anna.app.write(carl.orvelId, "I am back");
+  await seesTexts(carl, anna, "I am back"); // he knows the new phone
+  await carl.app.writeToGroup(groupId, "am I in?");
+  await until(async () => (await anna.app.texts(groupId)).includes("Carl: am I in?"));
+  await anna.app.writeToGroup(groupId, "you are");
+  for (const { app } of [ben, carl]) {
+    await until(async () => (await app.texts(groupId)).includes("Anna: you are"));
+  }
+});

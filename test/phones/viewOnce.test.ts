@@ -39,3 +39,23 @@ test("what can be opened once arrives whole, up to the size that is allowed", as
   const sent = await anna.app.messages.loadChat(ben.orvelId);
   expect(sent.map(({ deliveryStatus }) => deliveryStatus)).not.toContain("failed");
 });
+
+test("what was open when the app was killed doesn't open again", async () => {
+  const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  const uri = `${await anna.app.files.cacheDirectory()}picked.jpg`;
+  await anna.app.files.writeBytes(uri, randomBytes(1_000));
+  await anna.app.sendOnce(ben.orvelId, { kind: "image", uri });
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
+  const [received] = await ben.app.messages.loadChat(anna.orvelId);
+  const { id = "", mediaUri } = received ?? {};
+  expect(await ben.app.openOnce(anna.orvelId, id, mediaUri ?? "")).toHaveLength(1_000);
+
+  await ben.kill();
+  await ben.start();
+  const [left] = await ben.app.messages.loadChat(anna.orvelId);
+  expect(left).toMatchObject({ id, deleted: true, mediaUri: null });
+  const opened = async () =>
+    (await ben.app.files.list(await ben.app.files.cacheDirectory())).length;
+  await until(async () => (await opened()) === 0);
+});

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { nacl } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
@@ -42,6 +42,8 @@ beforeEach(async () => {
   callId = randomUuid();
 });
 
+afterEach(() => void vi.useRealTimers());
+
 interface Heartbeat {
   from: Identity;
   participants: readonly Identity[];
@@ -76,7 +78,9 @@ it("knows who has started a call, and counts each member once", () => {
     participants: [carla.orvelId, ben.orvelId],
   });
   expect(hear({ from: ben, participants })?.initiator).toBe(carla.orvelId);
-  expect(hear({ from: ben, participants, initiator: ben })?.initiator).toBe(ben.orvelId);
+  expect(hear({ from: ben, participants, initiator: ben })?.initiator).toBe(carla.orvelId);
+  callId = randomUuid();
+  expect(hear({ from: carla, participants, initiator: ben })?.initiator).toBe(ben.orvelId);
 });
 
 it("notifies once of each call", async () => {
@@ -93,10 +97,31 @@ it("notifies once of each call", async () => {
   expect(await count()).toBe(1);
 });
 
-it("lets heartbeats that were under way bring no ended call back", () => {
-  hear({ from: ben, participants: [ben, carla], initiator: ben });
+it("believes those in a call that it has ended, unless others go on announcing it", () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const bens = { from: ben, participants: [ben], initiator: ben };
+  hear(bens);
+  expect(hear({ from: carla, participants: [] })).toBeDefined();
+  hear({ from: carla, participants: [carla], initiator: carla });
+  expect(hear({ from: carla, participants: [] })).toBeUndefined();
+  expect(hear(bens)).toBeUndefined(); // it can have been under way
+  vi.advanceTimersByTime(10_000);
+  expect(hear({ from: carla, participants: [carla], initiator: carla })).toBeUndefined();
+  expect(hear(bens)).toMatchObject({ participants: [ben.orvelId], initiator: ben.orvelId });
+  hear({ ...bens, participants: [ben, carla] });
+  expect(hear({ from: carla, participants: [] })).toBeDefined();
   expect(hear({ from: ben, participants: [] })).toBeUndefined();
-  expect(hear({ from: carla, participants: [carla, ben], initiator: ben })).toBeUndefined();
+});
+
+it("knows the starter also after another call was announced in between", () => {
+  const bens = callId;
+  hear({ from: ben, participants: [ben] });
+  callId = randomUuid();
+  hear({ from: carla, participants: [carla] });
+  callId = bens;
+  expect(hear({ from: carla, participants: [carla], initiator: carla })).toMatchObject({
+    initiator: ben.orvelId,
+  });
 });
 
 it.each<[string, () => Partial<Heartbeat>]>([

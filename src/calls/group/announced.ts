@@ -5,20 +5,29 @@ import { useGroups } from "@/store/groups";
 import { isText, parseRecord } from "@/utils/json";
 import type { CallSignal } from "../signalRouter";
 import { loseMember } from "./ending";
-import { finishedCalls, notifiedCalls } from "./knownCalls";
+import { finishCall, isFinished, notifiedCalls, starters } from "./knownCalls";
+import { keyOfMember, meetMembers, otherMembersOf } from "./members";
 import { meetMember } from "./mesh";
-import { openSignal, otherMembersOf } from "./signals";
+import { type OpenedSignal, openSignal } from "./signals";
 
 /** A heartbeat tells of a call that runs without this phone, or of a member of its own one. */
 export function receiveHeartbeat(signal: CallSignal, senderId?: string): void {
   const { callId, groupId } = signal;
   if (!isText(callId) || !isText(groupId)) return;
+  const take = (): boolean => {
+    const opened = openSignal(signal, otherMembersOf(groupId), senderId);
+    if (opened) takeHeartbeat(callId, groupId, opened);
+    return opened !== null;
+  };
+  const mayBeStranger = senderId === undefined || !keyOfMember(senderId);
+  if (!take() && mayBeStranger) void meetMembers(groupId).then(take);
+}
+
+function takeHeartbeat(callId: string, groupId: string, { from, payload }: OpenedSignal): void {
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);
   if (!group || group.removed) return;
-  const opened = openSignal(signal, otherMembersOf(groupId), senderId);
-  const { groupName, participants: listed, initiator: told } = parseRecord(opened?.payload) ?? {};
-  if (!opened || !isText(groupName) || !Array.isArray(listed)) return;
-  const { from } = opened;
+  const { groupName, participants: listed, initiator: told } = parseRecord(payload) ?? {};
+  if (!isText(groupName) || !Array.isArray(listed)) return;
   const participants = [...new Set(listed)].filter((id) => group.members.includes(id));
 
   if (callId === useGroupCall.getState().callId && isGroupCallRunning()) {
@@ -26,17 +35,20 @@ export function receiveHeartbeat(signal: CallSignal, senderId?: string): void {
     else loseMember(from); // who leaves lists the others alone
     return;
   }
+  if (isFinished(callId, from)) return;
   const { calls, upsert, remove } = useActiveCalls.getState();
-  const known = calls[groupId]?.callId === callId ? calls[groupId] : undefined;
   if (listed.length === 0) {
-    if (known) remove(groupId);
-    if (known?.initiator === from) finishedCalls.add(callId);
+    const known = calls[groupId]?.callId === callId ? calls[groupId] : undefined;
+    if (!known || !(known.initiator === from || known.participants.includes(from))) return;
+    remove(groupId);
+    finishCall(callId, from);
     return;
   }
-  const initiator = isText(told) ? told : (known?.initiator ?? from);
-  if (finishedCalls.has(callId) || !group.members.includes(initiator)) return;
+  const initiator = starters.get(callId) ?? (isText(told) ? told : from);
+  if (!group.members.includes(initiator)) return;
+  starters.set(callId, initiator);
   upsert({ callId, groupId, initiator, participants, lastHeartbeat: Date.now() });
-  if (notifiedCalls.has(callId)) return;
-  notifiedCalls.add(callId);
+  if (notifiedCalls.get(callId)) return;
+  notifiedCalls.set(callId, true);
   void showGroupCallChannelNotification(groupId, groupName, callId).catch(() => {});
 }

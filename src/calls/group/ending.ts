@@ -4,12 +4,14 @@ import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { closeStream } from "@/webrtc/callPeer";
+import { doubtTurnConfig } from "@/webrtc/turn";
 import { setIdleAudioMode, stopInCallAudio } from "../audio";
 import { stopCallService } from "../callService";
 import { announceLeaving, stopHeartbeat } from "./heartbeat";
-import { finishedCalls } from "./knownCalls";
+import { finishCall } from "./knownCalls";
 import { closeAllLinks, closeLink } from "./links";
-import { otherMembersOf, sendToMembers } from "./signals";
+import { otherMembersOf } from "./members";
+import { sendToMembers } from "./signals";
 
 /** How long "Call ended" stands. */
 const ENDED_SHOWN_MS = 800;
@@ -40,7 +42,7 @@ export function hangupGroupCall(): void {
       useActiveCalls.getState().upsert({ ...call, lastHeartbeat: Date.now() }); // to come back
     }
   }
-  if (isOwnCall()) finishedCalls.add(callId);
+  if (isOwnCall() && initiator) finishCall(callId, initiator);
   endGroupCallLocally();
 }
 
@@ -71,16 +73,18 @@ export function releaseGroupCall(): void {
 export function failGroupCall(title: string, text: string): void {
   const { callId } = useGroupCall.getState();
   if (callId) tellParticipants(callId);
+  doubtTurnConfig();
   endGroupCallLocally();
   showAlert(translate(title), translate(text));
 }
 
-/** Somebody has hung up, or has to go. */
+/** Somebody has hung up, or has to go. Only who was in the call can end it that way. */
 export function loseMember(orvelId: string): void {
   const { callId, initiator, removeParticipant } = useGroupCall.getState();
+  const wasIn = participantIds().includes(orvelId);
   closeLink(orvelId);
-  if (orvelId === initiator) {
-    if (callId) finishedCalls.add(callId);
+  if (wasIn && callId && orvelId === initiator) {
+    finishCall(callId, orvelId);
     endGroupCallLocally();
   } else removeParticipant(orvelId);
 }

@@ -6,8 +6,9 @@ import { type CallSignalEvent, type CallSignalHandler, onCallSignal } from "../s
 import { receiveHeartbeat } from "./announced";
 import { loseMember } from "./ending";
 import { closeLink } from "./links";
+import { callMembers } from "./members";
 import { answerLink, offerLink, takeAnswer, takeIce } from "./mesh";
-import { callMembers, openSignal } from "./signals";
+import { openSignal } from "./signals";
 
 const PRUNE_MS = 10_000;
 

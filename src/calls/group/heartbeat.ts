@@ -1,7 +1,8 @@
 import { onLogin } from "@/socket/relaySocket";
 import { useGroupCall } from "@/store/groupCall";
 import { useIdentity } from "@/store/identity";
-import { otherMembersOf, sendToMembers } from "./signals";
+import { meetMembers, otherMembersOf } from "./members";
+import { sendToMembers } from "./signals";
 
 /** Everybody in a call announces it to the whole group, over and over. */
 
@@ -33,10 +34,11 @@ export function stopHeartbeat(): void {
 /** Whoever was away is missed: the others connect anew once they hear of them. */
 onLogin(beat);
 
-function beat(): void {
+export function beat(): void {
   const call = announced;
   const { identity } = useIdentity.getState();
   if (!call || !identity) return;
+  void meetMembers(call.groupId); // they hear the next one
   const others = useGroupCall.getState().participants.map(({ orvelId }) => orvelId);
   const present = otherMembersOf(call.groupId).filter((id) => call.members.includes(id));
   announce(call, [identity.orvelId, ...others], present);

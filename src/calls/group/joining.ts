@@ -3,7 +3,6 @@ import { randomUuid } from "@/crypto/uuid";
 import { showAlert, translate } from "@/runtime/services";
 import { isConnected } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
-import { findMember, useContacts } from "@/store/contacts";
 import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
@@ -11,16 +10,16 @@ import { isDuress } from "@/store/shownData";
 import type { Group } from "@/types/group";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { runAt } from "@/utils/timers";
-import { closeStream, openMicrophone } from "@/webrtc/callPeer";
+import { closeStream, openMedia } from "@/webrtc/callPeer";
 import { setCallAudioMode, startInCallAudio } from "../audio";
 import { startCallService } from "../callService";
 import { showRunningCall } from "../running";
 import { failGroupCall, releaseGroupCall } from "./ending";
-import { startHeartbeat } from "./heartbeat";
+import { beat, startHeartbeat } from "./heartbeat";
 import { notifiedCalls } from "./knownCalls";
 import { allLinks } from "./links";
+import { meetMembers } from "./members";
 import { askForLink } from "./mesh";
-import { otherMembersOf } from "./signals";
 
 /** Everybody has a connection with everybody: more would be too much for a phone. */
 export const MAX_OTHERS = 7;
@@ -85,22 +84,21 @@ export async function acceptGroupCall(callId: string, callerId: string): Promise
   askForLink(callId, callerId);
 }
 
-/** Members who have never written to each other have no keys yet, and would not hear each other. */
-async function lookUpStrangers(members: readonly string[]): Promise<void> {
-  const strangers = members.filter((id) => !useContacts.getState().get(id));
-  if (strangers.length === 0) return;
-  const lookUp = () => Promise.allSettled(strangers.map(findMember));
-  await withTimeLimit(LOOK_UP_LIMIT_MS, "the call goes on without them", lookUp).catch(() => {});
+/** The call doesn't wait long for members who have no keys here yet. They hear of it afterwards. */
+async function lookUpStrangers(groupId: string): Promise<void> {
+  const meeting = meetMembers(groupId, 0);
+  const wait = withTimeLimit(LOOK_UP_LIMIT_MS, "the call begins without them", () => meeting);
+  await wait.catch(() => void meeting.then(beat));
 }
 
 /** False when the call has ended meanwhile: the microphone is off then. */
 async function openMicrophoneFor(callId: string): Promise<boolean> {
-  notifiedCalls.add(callId);
-  const lookingUp = lookUpStrangers(otherMembersOf(useGroupCall.getState().groupId));
+  notifiedCalls.set(callId, true);
+  const lookingUp = lookUpStrangers(useGroupCall.getState().groupId ?? "");
   await setCallAudioMode(true);
   if (!isCurrentCall(callId)) return false;
   try {
-    const stream = await openMicrophone("audio");
+    const stream = await openMedia("audio");
     if (!isCurrentCall(callId)) {
       closeStream(stream);
       return false;

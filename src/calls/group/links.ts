@@ -1,5 +1,6 @@
 import { useGroupCall } from "@/store/groupCall";
 import type { CallPeer } from "@/webrtc/callPeer";
+import { doubtTurnConfig } from "@/webrtc/turn";
 
 /** What this phone has, or tries to have, with each other member of the call. */
 export interface Link {
@@ -17,6 +18,12 @@ export interface Link {
 
 const links = new Map<string, Link>();
 
+/** A connection takes a few seconds. With credentials that count no more, it doesn't even fail. */
+const HOPELESS_AFTER_MS = 10_000;
+
+const isHopeless = ({ peer, isConnected, begunAt }: Link): boolean =>
+  peer !== null && !isConnected && Date.now() - begunAt > HOPELESS_AFTER_MS;
+
 export const linkTo = (memberId: string): Link | undefined => links.get(memberId);
 export const allLinks = (): Link[] => [...links.values()];
 
@@ -25,6 +32,7 @@ export const isCurrentLink = (link: Link): boolean => links.get(link.memberId) =
 
 export function beginLink(memberId: string, step: Link["step"]): Link {
   const earlier = links.get(memberId);
+  if (earlier && isHopeless(earlier)) doubtTurnConfig();
   const link: Link = {
     memberId,
     step,

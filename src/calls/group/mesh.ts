@@ -11,7 +11,7 @@ import {
   setRemoteAnswer,
   setRemoteOffer,
 } from "@/webrtc/callPeer";
-import { fetchTurnConfig } from "@/webrtc/turn";
+import { doubtTurnConfig, fetchTurnConfig } from "@/webrtc/turn";
 import { failGroupCall } from "./ending";
 import { HEARTBEAT_MS } from "./heartbeat";
 import { allLinks, beginLink, isCurrentLink, type Link, linkTo } from "./links";
@@ -143,6 +143,7 @@ function failLink(link: Link): void {
   const { peer } = link;
   Object.assign(link, { step: "failed", peer: null, isConnected: false } satisfies Partial<Link>);
   peer?.cleanup();
+  doubtTurnConfig();
   const { status, setParticipantConnected } = useGroupCall.getState();
   setParticipantConnected(link.memberId, false);
   const isHopeless = allLinks().every(({ step }) => step === "failed");

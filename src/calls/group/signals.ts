@@ -3,12 +3,9 @@ import { nacl } from "@/crypto/primitives";
 import { vault } from "@/crypto/vault";
 import { getSocket } from "@/socket/relaySocket";
 import { useContacts } from "@/store/contacts";
-import { useGroupCall } from "@/store/groupCall";
-import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { fromUtf8, toB64, utf8 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
-import { publicKeyOf } from "../oneToOne/connecting";
 import type { SealedText } from "../sealing";
 import {
   type CallSignal,
@@ -16,6 +13,7 @@ import {
   routeCallSignal,
   routeCallSignalItems,
 } from "../signalRouter";
+import { keyOfMember } from "./members";
 
 /**
  * What members of a group call tell each other. Each signal is sealed for one of them with the keys of
@@ -27,7 +25,7 @@ const BOX_VERSION = 1;
 /** Null for whom there is no key. */
 export function sealSignal(recipientId: string, payload: string): SealedText | null {
   const { identity } = useIdentity.getState();
-  const theirKey = publicKeyOf(recipientId);
+  const theirKey = keyOfMember(recipientId);
   if (!identity || !theirKey) return null;
   const content = JSON.stringify({ v: BOX_VERSION, from: identity.orvelId, payload });
   const nonce = nacl.randomBytes(nacl.box.nonceLength);
@@ -74,7 +72,7 @@ export interface OpenedSignal {
 
 function openSignalFrom(candidateId: string, { ciphertext, nonce }: SealedText): string | null {
   const { identity } = useIdentity.getState();
-  const theirKey = publicKeyOf(candidateId);
+  const theirKey = keyOfMember(candidateId);
   const isBlocked = useContacts.getState().get(candidateId)?.blocked;
   if (!identity || !theirKey || isBlocked) return null;
   try {
@@ -99,19 +97,4 @@ export function openSignal(
     if (payload !== null) return { from, payload };
   }
   return null;
-}
-
-const withoutOwnId = (orvelIds: Iterable<string>): string[] => {
-  const ownId = useIdentity.getState().identity?.orvelId;
-  return [...new Set(orvelIds)].filter((id) => id !== ownId);
-};
-
-export const otherMembersOf = (groupId: string | null): string[] =>
-  withoutOwnId(useGroups.getState().groups.find(({ id }) => id === groupId)?.members ?? []);
-
-/** Who can take part in the current call, the likeliest first. */
-export function callMembers(): string[] {
-  const { participants, initiator, groupId } = useGroupCall.getState();
-  const known = participants.map(({ orvelId }) => orvelId);
-  return withoutOwnId([...known, ...(initiator ? [initiator] : []), ...otherMembersOf(groupId)]);
 }

@@ -12,6 +12,7 @@ import { startCallService } from "../callService";
 import { sealWithCallKey } from "../sealing";
 import { type CallSignalEvent, routeCallSignal } from "../signalRouter";
 import { reportCallConnected } from "../systemCallScreen";
+import { followCameras } from "./cameras";
 import { endStatusLimit, isCurrentCall, keyOfCall, limitStatus } from "./current";
 import { endCall, failCall } from "./ending";
 
@@ -92,6 +93,7 @@ export async function openConnection(callId: string): Promise<boolean> {
     callPeer.cleanup();
     return false;
   }
+  if (media === "video") followCameras(callId, callPeer);
   setActivePeer(callPeer);
   startInCallAudio(media);
   const text = media === "video" ? "call.ongoingVideo" : "call.ongoingAudio";
@@ -103,7 +105,7 @@ export async function openConnection(callId: string): Promise<boolean> {
 export function giveUpSetUp(callId: string, error: unknown): void {
   if (!isCurrentCall(callId)) return;
   if (error instanceof MediaRefusedError) {
-    endCall("rtc_failure");
+    endCall("media_refused");
     showAlert(translate("groupCall.noMicTitle"), translate("groupCall.noMicDesc"));
   } else failCall("rtc_failure");
 }

@@ -8,10 +8,3 @@ export function toggleMute(): void {
   setMuted(!muted);
   if (callId) setNativeMuted(callId, !muted);
 }
-
-export function toggleCamera(): void {
-  const { activePeer, cameraOff, setCameraOff } = useCall.getState();
-  if (!activePeer) return;
-  for (const track of activePeer.localStream.getVideoTracks()) track.enabled = cameraOff;
-  setCameraOff(!cameraOff);
-}

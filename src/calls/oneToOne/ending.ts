@@ -1,5 +1,5 @@
 import { randomUuid } from "@/crypto/uuid";
-import { saveCall } from "@/db/local";
+import { perProfile, saveCall } from "@/db/local";
 import { dismissIncomingCallNotification, showMissedCallNotification } from "@/notifications/push";
 import { runForProfile } from "@/runtime/profileWork";
 import { showAlert, translate } from "@/runtime/services";
@@ -9,6 +9,7 @@ import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { CallRecord } from "@/types/call";
+import { doubtTurnConfig } from "@/webrtc/turn";
 import { setIdleAudioMode, stopInCallAudio } from "../audio";
 import { stopCallService } from "../callService";
 import { routeCallSignal } from "../signalRouter";
@@ -17,7 +18,21 @@ import { endStatusLimit, forgetCallKey, forgetIce, hasEnded, noteEnded } from ".
 import { stopWatchingForBackground } from "./ringing";
 
 export type CallEndReason =
-  "hangup" | "declined" | "busy" | "no_answer" | "rtc_failure" | "encrypt_failure" | "peer_offline";
+  | "hangup"
+  | "declined"
+  | "busy"
+  | "no_answer"
+  | "rtc_failure"
+  | "media_refused"
+  | "encrypt_failure"
+  | "peer_offline";
+
+/** Nobody wanted the call to end: what the other one is told. */
+const FAILURES: ReadonlyMap<string, string> = new Map<CallEndReason, string>([
+  ["rtc_failure", "call.failedMedia"],
+  ["media_refused", "call.failedTheirMedia"],
+  ["encrypt_failure", "call.failedMedia"],
+]);
 
 /** How long "Call ended" stands. */
 const ENDED_SHOWN_MS = 600;
@@ -40,22 +55,45 @@ export function failCall(reason: CallEndReason, text = "call.failedMedia"): void
   showAlert(translate("call.failedTitle"), translate(text));
 }
 
+/** The other one has ended it, and the reason may be any text. */
+export function takeHangup(reason: string): void {
+  const { status } = useCall.getState();
+  const why = FAILURES.get(reason);
+  const hadBegun = status === "connecting" || status === "outgoing-ringing"; // no answer needs to arrive
+  finalizeCall(reason);
+  if (why && hadBegun) showAlert(translate("call.failedTitle"), translate(why));
+}
+
 /** The other one knows already. A call ends once, whoever asks for it. */
 export function finalizeCall(reason: string): void {
   const { callId, peer, direction, media, status, startedAt } = useCall.getState();
   if (callId && hasEnded(callId)) return;
   if (callId) noteEnded(callId);
   releaseCall();
+  if (reason === "rtc_failure" || status === "connecting") doubtTurnConfig();
   if (callId && peer && direction) {
     const outcome = outcomeOf(reason, status, startedAt);
-    const call = { id: callId, contactId: peer, direction, media, ...outcome };
-    void writeHistory({ ...call, startedAt: startedAt ?? Date.now() });
-    if (direction === "in") void settleNotifications(callId, peer, call.status === "missed");
+    const record = { id: callId, contactId: peer, direction, media, ...outcome };
+    const call = { ...record, startedAt: startedAt ?? Date.now() };
+    const isTold = isWorthTelling(call);
+    if (isTold) void writeHistory(call, FAILURES.has(reason));
+    if (direction === "in") {
+      void settleNotifications(callId, peer, isTold && call.status === "missed");
+    }
   }
   useCall.getState().setStatus("ended");
   setTimeout(() => {
     if (useCall.getState().callId === callId) useCall.getState().reset();
   }, ENDED_SHOWN_MS);
+}
+
+/** Another call takes its place: nothing tells of this one. */
+export function dropCall(): void {
+  const { callId } = useCall.getState();
+  releaseCall();
+  if (!callId) return;
+  noteEnded(callId);
+  void dismissIncomingCallNotification(callId).catch(() => {});
 }
 
 /** Microphone, camera, connection, keys and services. */
@@ -81,11 +119,28 @@ export function outcomeOf(reason: string, status: string, startedAt: number | nu
   return { status: isTalking ? "answered" : "missed", durationS };
 }
 
+const UNANSWERED_GAP_MS = 10_000;
+/** By contact: when an unanswered call was last written down, epoch ms. */
+const unanswered = perProfile(() => new Map<string, number>());
+
+/** Whoever rings again and again doesn't fill the chat with it. */
+export function isWorthTelling({ contactId, direction, status }: CallRecord): boolean {
+  if (direction === "out" || status === "answered") return true;
+  const told = unanswered();
+  const now = Date.now();
+  if (Math.abs(now - (told.get(contactId) ?? 0)) < UNANSWERED_GAP_MS) return false;
+  told.set(contactId, now);
+  return true;
+}
+
 /** In the list of calls, and as a line in the chat. */
-export async function writeHistory(call: CallRecord): Promise<void> {
+export async function writeHistory(call: CallRecord, hasFailed = false): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) return;
-  const { contactId: chatId, direction, status, media, durationS } = call;
+  const { contactId: chatId, direction, media, durationS } = call;
+  // "No answer" would blame the other one.
+  const status =
+    hasFailed && direction === "out" && call.status === "missed" ? "failed" : call.status;
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
     await saveCall(call).catch(() => {});
     checkProfile();

@@ -1,5 +1,4 @@
 import { relayNow } from "@/net/relayClock";
-import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
@@ -13,8 +12,8 @@ import {
   type CallSignalHandler,
   onCallSignal,
 } from "../signalRouter";
-import { isCurrentCall, keyOfCall, takeIce } from "./current";
-import { finalizeCall, mediaOf } from "./ending";
+import { isCurrentCall, keyOfCall, noteEnded, takeIce } from "./current";
+import { mediaOf, takeHangup } from "./ending";
 import { takeInvite } from "./incoming";
 import { takeAnswer } from "./outgoing";
 
@@ -58,12 +57,11 @@ const receiveKeyed =
   };
 
 function receiveHangup({ callId, reason }: CallSignal, senderId?: string): void {
-  const { peer, status } = useCall.getState();
-  if (!isText(callId) || !isCurrentCall(callId)) return;
-  if (senderId !== undefined && senderId !== peer) return;
-  const hasFailed = reason === "rtc_failure" && status === "connecting";
-  finalizeCall(isText(reason) ? reason : "remote_hangup");
-  if (hasFailed) showAlert(translate("call.failedTitle"), translate("call.failedMedia"));
+  if (!isText(callId)) return;
+  const isOfPeer = senderId === undefined || senderId === useCall.getState().peer;
+  // It can overtake its invite, which then must not ring.
+  if (!isCurrentCall(callId)) noteEnded(callId);
+  else if (isOfPeer) takeHangup(isText(reason) ? reason : "remote_hangup");
 }
 
 const HANDLERS: readonly (readonly [CallSignalEvent, CallSignalHandler])[] = [

@@ -1,12 +1,15 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
+import { loadMessagesByChat } from "@/db/local";
+import { setRelaySocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { createPeer } from "@/webrtc/callPeer";
-import { newCallKey } from "../sealing";
+import { FakeSocket } from "../../../test/fakeSocket";
+import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
 import { endCall } from "./ending";
 import { takeInvite } from "./incoming";
 import { noteCalleeOffline, takeAnswer } from "./outgoing";
@@ -33,6 +36,9 @@ beforeEach(async () => {
   await vault.unlock("self");
   anna = createIdentity("self");
   const others = [createIdentity("self"), createIdentity("self")];
+  // Where two call each other, the one with the higher ID drops its call: Anna hers to Ben.
+  others.sort((one, other) => (one.orvelId < other.orvelId ? -1 : 1));
+  while (anna.orvelId < (others[0]?.orvelId ?? "")) anna = createIdentity("self");
   [ben, carla] = others.map(({ orvelId }) => orvelId) as [string, string];
   useIdentity.setState({ identity: anna });
   const contacts = others.map(({ orvelId, publicKeyB64 }) => ({
@@ -53,7 +59,11 @@ beforeEach(async () => {
   await takeAnswer(callId, ANSWER);
   useCall.getState().setStatus("in-call");
 });
-afterEach(() => endCall());
+afterEach(() => {
+  endCall();
+  setRelaySocket(null);
+  vi.useRealTimers();
+});
 
 it("goes on when the answer comes twice, or the relay says that nobody is there", async () => {
   const { callId } = useCall.getState();
@@ -77,4 +87,39 @@ it("rings when the one in the call begins another, and ends the old one for good
   invite(ben, oldId ?? "");
   await new Promise((resolve) => setTimeout(resolve, ENDED_SHOWN_MS + 50));
   expect(useCall.getState()).toMatchObject({ callId, status: "incoming-ringing" });
+});
+
+it("writes one line for any number of invites, and rings for the latest alone", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const lines = async () => (await loadMessagesByChat(carla)).map(({ body }) => body);
+  const flood = () => Array.from({ length: 20 }, () => invite(carla)).at(-1);
+  flood();
+  endCall();
+  const latest = flood();
+  expect(useCall.getState()).toMatchObject({ callId: latest, status: "incoming-ringing" });
+  endCall("hangup");
+  vi.advanceTimersByTime(10_000);
+  flood();
+  endCall("hangup");
+  await expect.poll(lines).toEqual(["[call:declined:audio:0s]", "[call:missed:audio:0s]"]);
+});
+
+it("tells the other one that its own call is dropped where both call each other", () => {
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  useCall.getState().startOutgoing(ben, "own call", "audio");
+  invite(ben);
+  expect(stateOf()).toEqual(["incoming-ringing", ben]);
+  expect(socket.payloadOf("call:hangup:v2")).toMatchObject({ to: ben, callId: "own call" });
+});
+
+it.each([
+  ["{}", true],
+  ["", false],
+])("opens an invite whose offer is %j: %s", (offer, isOpened) => {
+  const { publicKey: recipientPublicKey, signingSecretKey: signingKey, orvelId: from } = anna;
+  const ts = Date.now();
+  const { wire } = sealCallInvite({ recipientPublicKey, from, signingKey, offer, ts });
+  const opened = openCallInvite(wire, anna.secretKey, () => anna.signingPublicKey, ts);
+  expect(opened !== null).toBe(isOpened);
 });

@@ -20,7 +20,15 @@ import {
   limitStatus,
   noteEnded,
 } from "./current";
-import { endCall, failCall, finalizeCall, releaseCall, sendHangup, writeHistory } from "./ending";
+import {
+  dropCall,
+  endCall,
+  failCall,
+  finalizeCall,
+  isWorthTelling,
+  sendHangup,
+  writeHistory,
+} from "./ending";
 import { ring, stopWatchingForBackground } from "./ringing";
 
 /** The caller gives up after 45 s, and may not be able to say so. */
@@ -46,13 +54,15 @@ export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
   const isCrossing = isWithCaller && status === "outgoing-ringing" && identity.orvelId > from;
   // Nobody calls who is in a call: the caller's app was closed, or the hang-up has got lost.
   const isCallingAgain = isWithCaller && (direction === "in" || status === "in-call");
+  const isRingingAgain = isCallingAgain && status === "incoming-ringing";
   if (isRepeated || !callerMayRing(from)) callKey.fill(0);
   else if (isAnyCallRunning() && !isCrossing && !isCallingAgain) {
     callKey.fill(0);
     refuseAsBusy(invite);
   } else {
-    if (isCrossing) releaseCall();
-    if (isCallingAgain) finalizeCall("remote_hangup");
+    if (isCrossing && currentId) sendHangup(from, currentId, "hangup"); // or it would ring there later
+    if (isCrossing || isRingingAgain) dropCall();
+    else if (isCallingAgain) finalizeCall("remote_hangup");
     beginRinging(invite);
   }
 }
@@ -78,8 +88,11 @@ function beginRinging({ callId, from, media, offer, callKey }: ReceivedInvite): 
 function refuseAsBusy({ callId, from, media }: ReceivedInvite): void {
   noteEnded(callId);
   sendHangup(from, callId, "busy");
-  const call = { id: callId, contactId: from, direction: "in", media, status: "declined" } as const;
-  void writeHistory({ ...call, startedAt: Date.now(), durationS: 0 });
+  const { peer, status } = useCall.getState();
+  if (peer === from && status === "outgoing-ringing") return; // the own call to them goes on
+  const outcome = { status: "declined", startedAt: Date.now(), durationS: 0 } as const;
+  const call = { id: callId, contactId: from, direction: "in", media, ...outcome } as const;
+  if (isWorthTelling(call)) void writeHistory(call);
 }
 
 /** An answer that was given in a notification, before the call was here. */

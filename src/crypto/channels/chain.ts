@@ -54,6 +54,8 @@ export interface Ingested {
    * there.
    */
   isFollowedByStranger: boolean;
+  /** The last row that a member has made for its place, whether it was accepted or not; -1 for none. */
+  lastInPlace: number;
 }
 
 export function ingestChannelPosts(
@@ -63,12 +65,19 @@ export function ingestChannelPosts(
   signerOf: SignerResolver,
   head: ChannelHead | null,
 ): Ingested {
-  const result: Ingested = { posts: [], head, rejected: 0, isFollowedByStranger: false };
+  const result: Ingested = {
+    posts: [],
+    head,
+    rejected: 0,
+    isFollowedByStranger: false,
+    lastInPlace: -1,
+  };
 
   function accept({ seqNum, ciphertext, nonce }: PostRow): boolean {
     if (seqNum <= (result.head?.seqNum ?? -1)) return false;
     const sealed = readSealedPost(ciphertext, nonce, cek);
     if (sealed?.post.seqNum !== seqNum) return false;
+    result.lastInPlace = seqNum;
     const { post, sig } = sealed;
     if (!nacl.verify(post.prevHash, result.head?.postHash ?? NO_HASH)) return false;
     const authorKey = signerOf(post.from);

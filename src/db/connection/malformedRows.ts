@@ -1,4 +1,5 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { LAST_TIME } from "@/utils/json";
 
 /** SQLite lets a column hold values of any type, and earlier versions weren't strict either. */
 
@@ -23,4 +24,13 @@ export async function mendMalformedRows(
     );
   }
   await db.execute("UPDATE OR IGNORE messages SET id = 'row-' || rowid WHERE id IS NULL");
+}
+
+/** No date can be made of others, and no page of a chat ends beside them. A text sorts behind numbers. */
+export async function mendImpossibleTimes(db: SqliteConnection): Promise<void> {
+  await db.run(
+    `UPDATE messages SET created_at = max(0, min(created_at, ?1))
+     WHERE created_at < -?2 OR created_at > ?2`,
+    [Date.now(), LAST_TIME],
+  );
 }

@@ -1,9 +1,8 @@
 import type { Message } from "@/types/message";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
-import { insertNewRow } from "../rows";
+import { flag, insertNewRow } from "../rows";
 import { type Receipt, writeReceipt } from "../sessions/receivedSessions";
-import { countUnread } from "./chatState";
 import { noteMediaUses } from "./mediaUses";
 import { type PlaceInChat, timeInChat } from "./placeInChat";
 import { toMessageRow } from "./rows";
@@ -22,10 +21,10 @@ export const insertReceivedMessage = (
     const row = await toMessageRow(message);
     return inTransaction(db, async () => {
       const createdAt = await timeInChat(db, message, place);
-      const placed = { ...row, created_at: createdAt, sent_at: message.createdAt };
+      const unread = flag(isUnread);
+      const placed = { ...row, created_at: createdAt, sent_at: message.createdAt, unread };
       if (!(await insertNewRow(db, "messages", placed))) return null;
       await noteMediaUses(db, message);
-      if (isUnread) await countUnread(db, message.chatId);
       if (receipt) await writeReceipt(db, receipt);
       return { ...message, createdAt };
     });

@@ -4,39 +4,37 @@ import {
   deleteChatState,
   deleteExpiredMessages,
   getAllChatEphemeralTimers,
-  getAllUnreadCounts,
+  getAllUnread,
+  getChatDraft,
   getChatEphemeralTimer,
-  getChatState,
   getMessage,
-  incrementUnread,
+  insertReceivedMessage,
   resetUnread,
   saveMessage,
   setChatDraft,
   setChatEphemeralTimer,
+  setRemoteMessageDeleted,
   withDb,
 } from "../local";
+import { initSchema } from "../schema";
 
-test("draft, unread count and timer of a chat don't touch each other", async () => {
-  expect(await getChatState("a")).toEqual({ draft: null, unreadCount: 0 });
-  await Promise.all([incrementUnread("a"), incrementUnread("a")]);
+test("draft and timer of a chat don't touch each other", async () => {
+  expect(await getChatDraft("a")).toBeNull();
   await setChatDraft("a", "not yet");
   await setChatEphemeralTimer("a", 60);
   await setChatEphemeralTimer("b", 0);
-  expect(await getChatState("a")).toEqual({ draft: "not yet", unreadCount: 2 });
-  expect(await getAllUnreadCounts()).toEqual({ a: 2 });
+  expect(await getChatDraft("a")).toBe("not yet");
   expect(await getAllChatEphemeralTimers()).toEqual({ a: 60 });
 
   await setChatDraft("a", "");
-  await resetUnread("a");
-  expect(await getChatState("a")).toEqual({ draft: null, unreadCount: 0 });
-  expect(await getAllUnreadCounts()).toEqual({});
+  expect(await getChatDraft("a")).toBeNull();
   await deleteChatState("a");
   expect(await getChatEphemeralTimer("a")).toBe(0);
 });
 
 test("a draft that can't be opened counts as none", async () => {
   await withDb((db) => db.run("INSERT INTO chat_state (chat_id, draft) VALUES ('c', 'encv1:x')"));
-  expect((await getChatState("c")).draft).toBeNull();
+  expect(await getChatDraft("c")).toBeNull();
 });
 
 test("a message is deleted at its time, with its files", async () => {
@@ -54,4 +52,35 @@ test("a message is deleted at its time, with its files", async () => {
   const left = await Promise.all(["due", "later", "never"].map(getMessage));
   expect(left.map((one) => one?.id)).toEqual([undefined, "later", "never"]);
   expect((await files.info(photo)).exists).toBe(false);
+});
+
+test("what is unread counts until it is read, gone, or deleted by its author", async () => {
+  const message = { chatId: "u", senderId: "u", direction: "in", body: "x" } as const;
+  const now = Date.now();
+  for (const [id, expiresAt] of [
+    ["a", now],
+    ["b", null],
+    ["c", null],
+    ["d", null],
+  ] as const) {
+    await insertReceivedMessage({ ...message, id, createdAt: id.charCodeAt(0), expiresAt }, true);
+  }
+  await insertReceivedMessage({ ...message, id: "seen", createdAt: 200 });
+  expect(await getAllUnread()).toEqual({ u: { count: 3, firstId: "b" } });
+  await setRemoteMessageDeleted("b", "u", "u");
+  expect(await getAllUnread()).toEqual({ u: { count: 2, firstId: "c" } });
+  await resetUnread("u");
+  expect(await getAllUnread()).toEqual({});
+});
+
+test("a database that only has a number keeps the newest received messages unread", async () => {
+  const message = { chatId: "old", body: "x" } as const;
+  for (const [createdAt, direction] of (["in", "in", "out", "in", "out"] as const).entries()) {
+    await saveMessage({ ...message, id: `old ${createdAt}`, direction, createdAt });
+  }
+  await withDb(async (db) => {
+    await db.run("INSERT INTO chat_state (chat_id, unread_count) VALUES ('old', 2)");
+    await initSchema(db);
+  });
+  expect(await getAllUnread()).toEqual({ old: { count: 2, firstId: "old 1" } });
 });

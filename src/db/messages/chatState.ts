@@ -1,10 +1,9 @@
-import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 
-/** What belongs to a chat and not to a message: draft, unread count and disappearing timer. */
+/** What belongs to a chat and not to a message: its draft, and the timer of disappearing messages. */
 
-type StateColumn = "draft" | "unread_count" | "ephemeral_timer";
+type StateColumn = "draft" | "ephemeral_timer";
 
 const setColumn = (
   chatId: string,
@@ -19,27 +18,13 @@ const setColumn = (
     );
   });
 
-/** The values above 0, by chat id. */
-const readAll = (column: StateColumn): Promise<Record<string, number>> =>
+export const getChatDraft = (chatId: string): Promise<string | null> =>
   withDb(async (db) => {
-    const rows = await db.all<{ chat_id: string; value: number }>(
-      `SELECT chat_id, ${column} AS value FROM chat_state WHERE ${column} > 0`,
-    );
-    return Object.fromEntries(rows.map((row) => [row.chat_id, row.value]));
-  });
-
-export const getChatState = (
-  chatId: string,
-): Promise<{ draft: string | null; unreadCount: number }> =>
-  withDb(async (db) => {
-    const row = await db.first<{ draft: string | null; unread_count: number }>(
-      "SELECT draft, unread_count FROM chat_state WHERE chat_id = ?",
+    const row = await db.first<{ draft: string | null }>(
+      "SELECT draft FROM chat_state WHERE chat_id = ?",
       [chatId],
     );
-    return {
-      draft: (await decryptSecretOrNull(row?.draft ?? null)) || null,
-      unreadCount: row?.unread_count ?? 0,
-    };
+    return (await decryptSecretOrNull(row?.draft ?? null)) || null;
   });
 
 export const setChatDraft = (chatId: string, draft: string | null): Promise<void> =>
@@ -59,26 +44,10 @@ export const getAllDrafts = (): Promise<Record<string, string>> =>
     return drafts;
   });
 
-export async function countUnread(db: SqliteConnection, chatId: string): Promise<void> {
-  await db.run(
-    `INSERT INTO chat_state (chat_id, unread_count) VALUES (?, 1)
-     ON CONFLICT (chat_id) DO UPDATE SET unread_count = unread_count + 1`,
-    [chatId],
-  );
-}
-
-export const incrementUnread = (chatId: string): Promise<void> =>
-  withDb((db) => countUnread(db, chatId));
-
-export const resetUnread = (chatId: string): Promise<void> =>
-  setColumn(chatId, "unread_count", () => 0);
-
 export const deleteChatState = (chatId: string): Promise<void> =>
   withDb(async (db) => {
     await db.run("DELETE FROM chat_state WHERE chat_id = ?", [chatId]);
   });
-
-export const getAllUnreadCounts = (): Promise<Record<string, number>> => readAll("unread_count");
 
 export const setChatEphemeralTimer = (chatId: string, seconds: number): Promise<void> =>
   setColumn(chatId, "ephemeral_timer", () => seconds);
@@ -92,6 +61,11 @@ export const getChatEphemeralTimer = (chatId: string): Promise<number> =>
     return row?.ephemeral_timer ?? 0;
   });
 
-/** In seconds, by chat id. */
+/** In seconds, by chat id; without those that have none. */
 export const getAllChatEphemeralTimers = (): Promise<Record<string, number>> =>
-  readAll("ephemeral_timer");
+  withDb(async (db) => {
+    const rows = await db.all<{ chat_id: string; ephemeral_timer: number }>(
+      "SELECT chat_id, ephemeral_timer FROM chat_state WHERE ephemeral_timer > 0",
+    );
+    return Object.fromEntries(rows.map((row) => [row.chat_id, row.ephemeral_timer]));
+  });

@@ -50,43 +50,84 @@ const readNewer = async (
   return rows.reverse();
 };
 
+interface PageChoice {
+  before?: MessageKey;
+  after?: MessageKey;
+  limit?: number;
+}
+
+const readPage = (
+  db: SqliteConnection,
+  chatId: string,
+  { before, after, limit = MESSAGE_PAGE_SIZE }: PageChoice,
+): Promise<MessageRow[]> =>
+  after
+    ? readNewer(db, chatId, after, limit)
+    : readOlder(db, chatId, before ?? AFTER_NEWEST, limit);
+
 /**
  * One page, newest first: the newest one, the one next to `before` (older) or the one next to
  * `after` (newer). A page shorter than `limit` is the last one in its direction.
  */
-export const loadMessagePage = (
-  chatId: string,
-  {
-    before,
-    after,
-    limit = MESSAGE_PAGE_SIZE,
-  }: { before?: MessageKey; after?: MessageKey; limit?: number } = {},
-): Promise<Message[]> =>
-  withDb(async (db) =>
-    toMessages(
-      after
-        ? await readNewer(db, chatId, after, limit)
-        : await readOlder(db, chatId, before ?? AFTER_NEWEST, limit),
-    ),
-  );
+export const loadMessagePage = (chatId: string, choice: PageChoice = {}): Promise<Message[]> =>
+  withDb(async (db) => toMessages(await readPage(db, chatId, choice)));
 
-/** The page with the message in its middle, newest first; empty when the chat has no such message. */
+export interface PageToShow {
+  /** Newest first. */
+  messages: Message[];
+  /** What they answer, where it isn't among them. */
+  answered: Message[];
+}
+
+/** Of the chat itself: a peer can name any message. */
+const readMessagesOf = (
+  db: SqliteConnection,
+  chatId: string,
+  ids: readonly string[],
+): Promise<MessageRow[]> =>
+  readMessageRows(db, `id IN (SELECT value FROM json_each(?)) AND chat_id = ? AND ${IS_SHOWN}`, [
+    JSON.stringify(ids),
+    chatId,
+    Date.now(),
+  ]);
+
+async function toPage(
+  db: SqliteConnection,
+  chatId: string,
+  rows: readonly MessageRow[],
+): Promise<PageToShow> {
+  const ids = new Set(rows.map(({ id }) => id));
+  const missing = rows.flatMap(({ reply_to_id }) =>
+    reply_to_id && !ids.has(reply_to_id) ? [reply_to_id] : [],
+  );
+  const answered = missing.length > 0 ? await readMessagesOf(db, chatId, missing) : [];
+  return { messages: await toMessages(rows), answered: await toMessages(answered) };
+}
+
+/** See `loadMessagePage`. */
+export const loadPageToShow = (chatId: string, choice: PageChoice = {}): Promise<PageToShow> =>
+  withDb(async (db) => toPage(db, chatId, await readPage(db, chatId, choice)));
+
+export const loadMessagesOf = (chatId: string, ids: readonly string[]): Promise<Message[]> =>
+  withDb(async (db) => toMessages(await readMessagesOf(db, chatId, ids)));
+
+/** The page with the message in its middle; empty when the chat has no such message. */
 export const loadMessagesAround = (
   chatId: string,
   messageId: string,
   limit = MESSAGE_PAGE_SIZE,
-): Promise<Message[]> =>
+): Promise<PageToShow> =>
   withDb(async (db) => {
     const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${IS_SHOWN}`, [
       messageId,
       chatId,
       Date.now(),
     ]);
-    if (!row) return [];
+    if (!row) return { messages: [], answered: [] };
     const key = { createdAt: row.created_at, id: row.id };
     const newer = await readNewer(db, chatId, key, Math.floor((limit - 1) / 2));
     const older = await readOlder(db, chatId, key, limit - 1 - newer.length);
-    return toMessages([...newer, row, ...older]);
+    return toPage(db, chatId, [...newer, row, ...older]);
   });
 
 type PreviewRow = Pick<

@@ -1,6 +1,6 @@
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { Message, MessageAttachment } from "@/types/message";
-import { parseJson, parseRecord } from "@/utils/json";
+import { isRecord, isText, parseJson, parseList } from "@/utils/json";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { flag } from "../rows";
@@ -62,13 +62,19 @@ export const openMessageBody = async (sealed: string): Promise<string> =>
 export const sealMediaUri = async (uri: string | null | undefined): Promise<string | null> =>
   uri ? encryptBody(toRelativeMediaPath(uri)) : null;
 
-export function parseAttachments(json: string | null): MessageAttachment[] | null {
-  const value = parseJson(json);
-  return Array.isArray(value) ? value : null;
-}
+const isAttachment = (value: unknown): value is MessageAttachment =>
+  isRecord(value) && isText(value.type) && isText(value.uri);
 
-const parseReactions = (json: string | null): Message["reactions"] =>
-  (parseRecord(json) as Message["reactions"] | null) ?? undefined;
+export const parseAttachments = (json: string | null): MessageAttachment[] | null =>
+  parseList(json, isAttachment);
+
+/** Without those that are no lists of people. */
+export function reactionsOf(value: unknown): Message["reactions"] {
+  if (!isRecord(value)) return undefined;
+  const isWhole = (one: [string, unknown]): one is [string, string[]] =>
+    Array.isArray(one[1]) && one[1].every(isText);
+  return Object.fromEntries(Object.entries(value).filter(isWhole));
+}
 
 export async function toMessage(row: MessageRow): Promise<Message> {
   return {
@@ -80,7 +86,7 @@ export async function toMessage(row: MessageRow): Promise<Message> {
     type: row.type ?? "text",
     mediaUri: toAbsoluteMediaUri(await decryptSecretOrNull(row.media_uri)) || null,
     replyToId: row.reply_to_id,
-    reactions: parseReactions(row.reactions),
+    reactions: reactionsOf(parseJson(row.reactions)),
     starred: row.starred === 1,
     deleted: row.deleted === 1,
     pinned: row.pinned === 1,

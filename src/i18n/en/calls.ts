@@ -36,10 +36,13 @@ export const calls = {
     failedTitle: "Call failed",
     failedMedia:
       "Could not establish a media connection. Make sure both devices are on the same network or a TURN relay server is configured.",
+    failedTheirMedia: "The other person's microphone or camera could not be opened.",
     failedEncrypt:
       "Could not encrypt the call setup. Make sure the contact is in your contacts list.",
     failedNoSealed:
       "Could not start a metadata-free call with this contact. They may need to update Corvane, or try re-adding them to your contacts.",
+    noCameraTitle: "No camera",
+    noCameraDesc: "Could not access the camera. Check permissions.",
     ongoingVideo: "Video call in progress",
     ongoingAudio: "Call in progress",
   },

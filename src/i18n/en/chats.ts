@@ -32,6 +32,10 @@ export const chats = {
   },
   chat: {
     emptyState: "No messages yet. Everything is end-to-end encrypted.",
+    showWhole: "Show the whole text",
+    searching: "Searching…",
+    messageOptions: "Message options",
+    schedule: "Schedule",
     previewShowImage: "Show image",
     previewImageHint: "Loads through Tor: the site sees that somebody looks, but not your IP",
     gifProviderNotice:

@@ -198,6 +198,10 @@ export const contacts = {
     title: "Verify",
     desc: "Show this QR to your peer in person, or read the 8 safety words aloud. Matching = no one's in the middle.",
     orWords: "OR — 8 SAFETY WORDS",
+    ownWords:
+      "These are your own words. To compare them, the other person opens your contact, then “Verify identity”.",
+    theirWords:
+      "These are {{name}}'s words. To compare them, {{name}} opens your contact, then “Verify identity” and “{{button}}”, and reads out the words there.",
     keyFingerprint: "KEY FINGERPRINT (HEX)",
     scanPeer: "Scan a peer's QR",
     scanQR: "SCAN QR",

@@ -29,6 +29,7 @@ export const groups = {
     deleteGroupConfirm: "Delete this group and all its messages from your device.",
     leaveGroup: "Delete group",
     errorCreateName: "Please enter a name for the group.",
+    errorNameTooLong: "A group's name can have 256 characters at most.",
     errorCreateMembers: "Please select at least one member for the group.",
     createdSuccess: "Group created",
     createdSuccessDesc: 'Encrypted group "{{name}}" created successfully.',

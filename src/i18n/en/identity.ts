@@ -20,6 +20,10 @@ export const identity = {
     retryBtn: "Retry",
     generateError: "Could not generate identity",
     registrationFailed: "Registration failed. Check your connection and retry.",
+    registrationHint:
+      "Until it succeeds, others can't find you by your Orvel ID. Check your connection: Corvane keeps trying.",
+    registrationRefused:
+      "The relay has a different key for your Orvel ID. If somebody else is using it, your contacts can't be sure that it's you.",
     langToggle: "EN | IT",
     continueBtn: "Continue",
     almostDone: "ALMOST DONE",

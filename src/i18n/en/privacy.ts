@@ -235,6 +235,10 @@ export const privacy = {
     replaceBody:
       "This profile is {{present}}. What you restore is {{restored}}, another identity. If it takes the place of {{present}}, you only get that one back with its own backup.",
     replaceBtn: "Replace",
+    inUseTitle: "Another profile has this identity",
+    inUseBody:
+      'The profile "{{name}}" has this identity already. If two had it, messages would get lost. Open that profile?',
+    inUseBtn: "Open profile",
     chatsMissing: "These chats couldn't be read and are missing from the file: {{names}}",
   },
 };

@@ -39,10 +39,13 @@ export const calls: Translation<typeof english> = {
     failedTitle: "La llamada ha fallado",
     failedMedia:
       "No se pudo establecer la conexión de audio y vídeo. Comprueba que los dos dispositivos estén en la misma red o que haya un relay TURN configurado.",
+    failedTheirMedia: "No se pudo acceder al micrófono o a la cámara de la otra persona.",
     failedEncrypt:
       "No se pudo cifrar el inicio de la llamada. Comprueba que la persona esté en tus contactos.",
     failedNoSealed:
       "No se pudo iniciar una llamada sin metadatos con este contacto. Puede que deba actualizar Corvane; también puedes probar a añadirlo de nuevo.",
+    noCameraTitle: "Sin cámara",
+    noCameraDesc: "No se pudo acceder a la cámara. Comprueba los permisos.",
     ongoingVideo: "Videollamada en curso",
     ongoingAudio: "Llamada en curso",
   },

@@ -37,6 +37,10 @@ export const chats: Translation<typeof english> = {
   },
   chat: {
     emptyState: "Aún no hay mensajes. Todo está cifrado de extremo a extremo.",
+    showWhole: "Mostrar todo el texto",
+    searching: "Buscando…",
+    messageOptions: "Opciones del mensaje",
+    schedule: "Programar",
     previewShowImage: "Mostrar imagen",
     previewImageHint: "Se carga a través de Tor: el sitio ve que alguien mira, pero no tu IP",
     gifProviderNotice:

@@ -32,6 +32,7 @@ export const groups: Translation<typeof english> = {
     deleteGroupConfirm: "Elimina este grupo y todos sus mensajes de tu dispositivo.",
     leaveGroup: "Eliminar grupo",
     errorCreateName: "Escribe un nombre para el grupo.",
+    errorNameTooLong: "El nombre de un grupo puede tener 256 caracteres como máximo.",
     errorCreateMembers: "Elige al menos un miembro para el grupo.",
     createdSuccess: "Grupo creado",
     createdSuccessDesc: 'El grupo cifrado "{{name}}" se ha creado.',

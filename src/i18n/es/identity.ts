@@ -23,6 +23,10 @@ export const identity: Translation<typeof english> = {
     retryBtn: "Reintentar",
     generateError: "No se pudo crear la identidad",
     registrationFailed: "El registro ha fallado. Comprueba tu conexión e inténtalo de nuevo.",
+    registrationHint:
+      "Hasta que se complete, nadie podrá encontrarte por tu Orvel ID. Comprueba tu conexión: Corvane lo sigue intentando.",
+    registrationRefused:
+      "El relay tiene otra clave para tu Orvel ID. Si alguien más lo está usando, tus contactos no pueden estar seguros de que eres tú.",
     langToggle: "EN | IT",
     continueBtn: "Continuar",
     almostDone: "CASI LISTO",

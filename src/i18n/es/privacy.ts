@@ -239,6 +239,10 @@ export const privacy: Translation<typeof english> = {
     replaceBody:
       "Este perfil es {{present}}. La que restauras es {{restored}}, otra identidad. Si ocupa el lugar de {{present}}, solo recuperarás esta con su propia copia.",
     replaceBtn: "Reemplazar",
+    inUseTitle: "Otro perfil ya tiene esta identidad",
+    inUseBody:
+      'El perfil "{{name}}" ya tiene esta identidad. Si la tuvieran dos, se perderían mensajes. ¿Abrir ese perfil?',
+    inUseBtn: "Abrir perfil",
     chatsMissing: "Estos chats no se pudieron leer y faltan en el archivo: {{names}}",
   },
 };

@@ -39,10 +39,14 @@ export const calls: Translation<typeof english> = {
     failedTitle: "Chiamata non riuscita",
     failedMedia:
       "Impossibile stabilire la connessione audio/video. Controlla che i due dispositivi siano sulla stessa rete o che sia configurato un relay TURN.",
+    failedTheirMedia:
+      "Non è stato possibile accedere al microfono o alla fotocamera dell'altra persona.",
     failedEncrypt:
       "Impossibile cifrare l'avvio della chiamata. Controlla che la persona sia tra i tuoi contatti.",
     failedNoSealed:
       "Impossibile avviare una chiamata senza metadati con questo contatto. Forse deve aggiornare Corvane; puoi anche provare ad aggiungerlo di nuovo.",
+    noCameraTitle: "Nessuna fotocamera",
+    noCameraDesc: "Impossibile accedere alla fotocamera. Controlla i permessi.",
     ongoingVideo: "Videochiamata in corso",
     ongoingAudio: "Chiamata in corso",
   },

@@ -37,6 +37,10 @@ export const chats: Translation<typeof english> = {
   },
   chat: {
     emptyState: "Ancora nessun messaggio. Tutto è cifrato end-to-end.",
+    showWhole: "Mostra tutto il testo",
+    searching: "Ricerca in corso…",
+    messageOptions: "Opzioni del messaggio",
+    schedule: "Programma",
     previewShowImage: "Mostra immagine",
     previewImageHint: "Si carica tramite Tor: il sito vede che qualcuno guarda, ma non il tuo IP",
     gifProviderNotice:

@@ -33,6 +33,7 @@ export const groups: Translation<typeof english> = {
     deleteGroupConfirm: "Elimina questo gruppo e tutti i suoi messaggi dal tuo dispositivo.",
     leaveGroup: "Elimina gruppo",
     errorCreateName: "Scrivi un nome per il gruppo.",
+    errorNameTooLong: "Il nome di un gruppo può avere al massimo 256 caratteri.",
     errorCreateMembers: "Scegli almeno un membro per il gruppo.",
     createdSuccess: "Gruppo creato",
     createdSuccessDesc: 'Il gruppo cifrato "{{name}}" è stato creato.',

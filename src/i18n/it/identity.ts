@@ -23,6 +23,10 @@ export const identity: Translation<typeof english> = {
     retryBtn: "Riprova",
     generateError: "Impossibile creare l'identità",
     registrationFailed: "Registrazione non riuscita. Controlla la connessione e riprova.",
+    registrationHint:
+      "Finché non riesce, gli altri non possono trovarti con il tuo Orvel ID. Controlla la connessione: Corvane continua a provare.",
+    registrationRefused:
+      "Il relay ha una chiave diversa per il tuo Orvel ID. Se lo sta usando qualcun altro, i tuoi contatti non possono essere sicuri che sia tu.",
     langToggle: "EN | IT",
     continueBtn: "Continua",
     almostDone: "CI SIAMO QUASI",

@@ -238,6 +238,10 @@ export const privacy: Translation<typeof english> = {
     replaceBody:
       "Questo profilo è {{present}}. Quella che ripristini è {{restored}}, un'altra identità. Se prende il posto di {{present}}, potrai riavere quest'ultima solo con il suo backup.",
     replaceBtn: "Sostituisci",
+    inUseTitle: "Un altro profilo ha già questa identità",
+    inUseBody:
+      'Il profilo "{{name}}" ha già questa identità. Se l\'avessero in due, alcuni messaggi andrebbero persi. Aprire quel profilo?',
+    inUseBtn: "Apri profilo",
     chatsMissing: "Queste chat non sono leggibili e mancano nel file: {{names}}",
   },
 };

@@ -5,7 +5,7 @@ import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { isDisguiseActive, neutralContent } from "../disguise";
-import { previewLabel } from "../previewLabel";
+import { bodyOfPost, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { type NotificationData, parseNotificationData } from "./data";
 import { E2EE_SUFFIX } from "./messages";
@@ -76,7 +76,7 @@ export function notifyOfChannelPosts(
   channelName: string,
   posts: readonly FeedPost[],
 ): void {
-  for (const { body } of posts.slice(-MAX_SHOWN)) {
-    void showChannelPostNotification(channelId, channelName, body);
+  for (const post of posts.slice(-MAX_SHOWN)) {
+    void showChannelPostNotification(channelId, channelName, bodyOfPost(post));
   }
 }

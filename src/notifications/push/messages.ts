@@ -5,7 +5,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow, isContactMutedNow } from "../muteRules";
-import { previewLabel } from "../previewLabel";
+import { groupPreviewLabel, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
 import { isWorthNotifying } from "./messageRules";
@@ -37,7 +37,7 @@ async function contentOf({ senderName, text, group }: Incoming) {
     const key = group ? "notif.groupNewMessage" : "notif.newMessage";
     return { title: "Corvane", body: translate(key) + E2EE_SUFFIX };
   }
-  const label = previewLabel(text, translate) + E2EE_SUFFIX;
+  const label = (group ? groupPreviewLabel : previewLabel)(text, translate) + E2EE_SUFFIX;
   return group?.name
     ? { title: `Corvane · ${group.name}`, body: `${senderName}: ${label}` }
     : { title: `Corvane · ${senderName}`, body: label };

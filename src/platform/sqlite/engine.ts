@@ -22,6 +22,10 @@ const CACHE_KIB = 64_000;
 const exact = (value: SqlValue) =>
   Number.isSafeInteger(value) && value !== (Number(value) | 0) ? BigInt(value as number) : value;
 
+/** As on the phone, where a number is a number whatever its size. */
+const readable = (cell: SqlValue | bigint | undefined): SqlValue =>
+  typeof cell === "bigint" ? Number(cell) : (cell ?? null);
+
 /** SQLite in WebAssembly, with the file format of SQLCipher 4. */
 export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
   const { wasmBinary, createFileSystem, prepare, settle } = parts;
@@ -41,8 +45,8 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
       if (values.length > 0) api.bind_collection(statement, values.map(exact));
       const names = api.column_names(statement);
       while ((await api.step(statement)) === SQLite.SQLITE_ROW) {
-        const cells = api.row(statement) as SqlValue[];
-        found.push(Object.fromEntries(names.map((name, i) => [name, cells[i] ?? null])));
+        const cells = api.row(statement) as (SqlValue | bigint)[];
+        found.push(Object.fromEntries(names.map((name, i) => [name, readable(cells[i])])));
         if (found.length >= limit) return found;
       }
     }

@@ -16,8 +16,9 @@ export const webrtc: WebRtc = {
   capture: (media) =>
     guarded("webrtc", "capture", async () => {
       const { mediaDevices } = loadWebRtc();
-      const video = media === "video" && { facingMode: "user" };
-      const stream: unknown = await mediaDevices.getUserMedia({ audio: true, video });
+      const audio = media !== "camera";
+      const video = media !== "audio" && { facingMode: "user" };
+      const stream: unknown = await mediaDevices.getUserMedia({ audio, video });
       return stream as CallStream;
     }),
 

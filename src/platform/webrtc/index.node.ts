@@ -1,8 +1,11 @@
 import { guarded } from "../faults";
 import type {
   CallStream,
+  CallTrack,
+  CapturedMedia,
   IceCandidate,
   IceConfig,
+  PeerChannel,
   RtcPeer,
   SessionDescription,
   WebRtc,
@@ -17,7 +20,7 @@ let openTracks = 0;
 
 class StandInTrack {
   enabled = true;
-  private isOpen = true;
+  readyState = "live";
   constructor(
     readonly kind: string,
     private readonly isOwn: boolean,
@@ -25,16 +28,20 @@ class StandInTrack {
     if (isOwn) openTracks++;
   }
   stop(): void {
-    if (this.isOpen && this.isOwn) openTracks--;
-    this.isOpen = false;
+    if (this.readyState === "live" && this.isOwn) openTracks--;
+    this.readyState = "ended";
   }
+  addEventListener(): void {}
 }
 
-function newStream(media: "audio" | "video", isOwn: boolean): CallStream {
-  const kinds = media === "video" ? ["audio", "video"] : ["audio"];
-  const tracks = kinds.map((kind) => new StandInTrack(kind, isOwn));
+const KINDS = { audio: ["audio"], video: ["audio", "video"], camera: ["video"] };
+
+function newStream(media: CapturedMedia, isOwn: boolean): CallStream {
+  const tracks: CallTrack[] = KINDS[media].map((kind) => new StandInTrack(kind, isOwn));
   const of = (wanted: string) => tracks.filter(({ kind }) => kind === wanted);
   return {
+    addTrack: (track) => void tracks.push(track),
+    removeTrack: (track) => void tracks.splice(tracks.indexOf(track), 1),
     getTracks: () => tracks,
     getAudioTracks: () => of("audio"),
     getVideoTracks: () => of("video"),
@@ -78,6 +85,10 @@ class StandInPeer {
   }
 
   addTrack(): void {}
+  getSenders = () => [];
+  createDataChannel(): PeerChannel {
+    return { readyState: "connecting", send() {}, addEventListener() {} };
+  }
 
   createOffer = async (): Promise<SessionDescription> => ({ type: "offer", sdp: "v=0" });
   createAnswer = async (): Promise<SessionDescription> => ({ type: "answer", sdp: "v=0" });

@@ -8,14 +8,33 @@ import type { StyleProp, ViewStyle } from "react-native";
 
 export interface CallTrack {
   readonly kind: string;
+  /** "ended": nothing comes from it any more. */
+  readonly readyState: string;
   enabled: boolean;
   stop(): void;
+  /** The phone has taken the microphone or camera away: it was unplugged, say. */
+  addEventListener(name: "ended", listener: () => void): void;
+}
+
+/** For short texts from phone to phone, beside sound and pictures. */
+export interface PeerChannel {
+  readonly readyState: string;
+  send(text: string): void;
+  addEventListener(name: "open", listener: () => void): void;
+  addEventListener(name: "message", listener: (event: { data: unknown }) => void): void;
 }
 
 export interface CallStream {
   getTracks(): CallTrack[];
   getAudioTracks(): CallTrack[];
   getVideoTracks(): CallTrack[];
+  addTrack(track: CallTrack): void;
+  removeTrack(track: CallTrack): void;
+}
+
+interface TrackSender {
+  readonly track: CallTrack | null;
+  replaceTrack(track: CallTrack): Promise<void>;
 }
 
 export interface IceServer {
@@ -54,6 +73,9 @@ export interface RtcPeer {
   readonly localDescription: SessionDescription | null;
   readonly remoteDescription: SessionDescription | null;
   addTrack(track: CallTrack, stream: CallStream): unknown;
+  getSenders(): TrackSender[];
+  /** Before the offer or answer. Both sides open it, with the same number. */
+  createDataChannel(label: string, options: { negotiated: true; id: number }): PeerChannel;
   createOffer(): Promise<SessionDescription>;
   createAnswer(): Promise<SessionDescription>;
   setLocalDescription(description: SessionDescription): Promise<void>;
@@ -75,10 +97,13 @@ export interface CallPeer {
   cleanup(): void;
 }
 
+/** "video" is both. */
+export type CapturedMedia = "audio" | "video" | "camera";
+
 export interface WebRtc {
   createPeer(config: IceConfig): RtcPeer;
-  /** Microphone, and the front camera for "video". Asks the user, and fails when they refuse. */
-  capture(media: "audio" | "video"): Promise<CallStream>;
+  /** The microphone, or the front camera. Asks the user, and fails when they refuse. */
+  capture(media: CapturedMedia): Promise<CallStream>;
   /** To be called for each stream that arrives; it is heard whatever is on screen. Returns the end of it. */
   play(stream: CallStream): () => void;
   /** Between front and back. Null where there is no other one. */

@@ -37,7 +37,7 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
   return (
     <View style={styles.page}>
       {isVideo ? (
-        <CallVideo />
+        <CallVideo caller={caller} />
       ) : (
         <Backdrop top={caller.contact?.color ?? t.surface2} bottom={t.accent} />
       )}

@@ -1,6 +1,6 @@
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
@@ -11,7 +11,7 @@ import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
-import { useChannels } from "@/store/channels";
+import { hasHiddenPosts, useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { canScheduleChannelPost } from "@/store/scheduledMessages";
 import { useTheme } from "@/theme";
@@ -19,7 +19,9 @@ import type { FeedPost } from "@/types/feed";
 import { alertError, alertFailure } from "./alerts";
 import { ChannelAvatar } from "./ChannelAvatar";
 import { Composer } from "./feed/Composer";
-import { Post } from "./feed/Post";
+import { useWhyEmpty } from "./feed/emptyFeed";
+import { LoadingNote } from "./feed/LoadingNote";
+import { PostList } from "./feed/PostList";
 import { QueueButton, QueuePanel, useChannelQueue } from "./feed/QueuePanel";
 import { useOpenFeed } from "./feed/useOpenFeed";
 import { useChannelSelfHydrate } from "./useChannelSelfHydrate";
@@ -49,9 +51,10 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const identity = useIdentity((s) => s.identity);
   const channel = useChannels((s) => s.subscribed.find((one) => one.channelId === channelId));
   const listed = useChannels((s) => s.directory.find((one) => one.channelId === channelId));
-  const hydrated = useChannels((s) => s.hydrated);
-  const stored = useChannels((s) => s.feeds[channelId]);
-  const feed = stored ?? NO_POSTS;
+  const feed = useChannels((s) => s.feeds[channelId]) ?? NO_POSTS;
+  const isLoading = useChannels((s) => s.loading.includes(channelId));
+  const hasHidden = useChannels(hasHiddenPosts(channelId));
+  const whyEmpty = useWhyEmpty(channelId);
   useChannelSelfHydrate(channel);
   const load = useOpenFeed(channelId);
   const { refreshing, onRefresh } = useSyncRefresh(identity, load);
@@ -61,7 +64,6 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const queue = useChannelQueue(channelId);
   const [isQueueOpen, setQueueOpen] = useState(false);
   const hasQueue = mayPost && queue.length > 0;
-  const newestFirst = useMemo(() => [...feed].reverse(), [feed]);
 
   const askToDelete = useCallback(
     (post: FeedPost) =>
@@ -115,19 +117,14 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
       {hasQueue && isQueueOpen ? (
         <QueuePanel queue={queue} onClose={() => setQueueOpen(false)} />
       ) : null}
-      {newestFirst.length > 0 ? (
-        <FlatList
-          inverted // opens and stays at the newest post
-          data={newestFirst}
-          keyExtractor={({ id }) => id}
-          renderItem={({ item }) => (
-            <Post t={t} post={item} isOwn={item.from === identity?.orvelId} onDelete={onDelete} />
-          )}
-          refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
-          keyboardShouldPersistTaps="handled"
-          maintainVisibleContentPosition={KEEP_PLACE}
-          contentContainerStyle={styles.posts}
-          style={styles.page}
+      {feed.length > 0 ? (
+        <PostList
+          feed={feed}
+          isLoading={isLoading}
+          hasHidden={hasHidden}
+          onDelete={onDelete}
+          refreshing={refreshing}
+          onRefresh={onRefresh}
         />
       ) : (
         <ScrollView
@@ -135,24 +132,20 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
           style={styles.page}
         >
           <AppText t={t} color={t.textDim} style={styles.empty}>
-            {channel && stored ? translate("channels.feedEmpty") : null}
-            {hydrated && !channel ? translate("channels.notFollowed") : null}
+            {whyEmpty && translate(whyEmpty)}
           </AppText>
+          {isLoading ? <LoadingNote t={t} /> : null}
         </ScrollView>
       )}
-      {mayPost ? <Composer channelId={channelId} /> : null}
+      <Composer channelId={channelId} mayPost={mayPost} />
       <View style={{ height: bottom + 8 }} />
     </AboveKeyboard>
   );
 }
 
-/** Of whoever reads older posts while new ones come. */
-const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: 80 };
-
 const styles = StyleSheet.create({
   page: { flex: 1 },
   left: { flexDirection: "row", alignItems: "center", marginRight: 6 },
   sealed: { marginLeft: 4, marginRight: 8 },
-  posts: { gap: 10, padding: 12 },
   empty: { textAlign: "center", padding: 48 },
 });

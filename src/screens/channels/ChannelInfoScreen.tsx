@@ -74,6 +74,7 @@ function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => v
             noBorder
             label={translate("channelInfo.channelId")}
             sub={channelId}
+            aria-label={translate("channelInfo.copyId")}
             onPress={() => void copyId()}
             trailing={<Icon name="Copy" size={18} color={t.textDim} />}
           />
@@ -92,7 +93,7 @@ function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => v
         {signingKey ? (
           <>
             <EditSection channel={channel} />
-            {channelType === "approval" ? <JoinRequestsSection channelId={channelId} /> : null}
+            <JoinRequestsSection channelId={channelId} isAlwaysShown={channelType === "approval"} />
             <MembersSection channelId={channelId} />
           </>
         ) : null}

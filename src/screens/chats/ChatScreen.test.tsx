@@ -122,6 +122,60 @@ test("a request tells nobody that it is read before it is accepted", async () =>
   expect(resolveMediaDetailed).toHaveBeenCalledWith(blob, "jpg");
 });
 
+test("nobody is told what is read while receipts are off", async () => {
+  await openChat(async () => useConnection.setState({ online: true }), [{ body: "hello" }]);
+  await screen.findByText("hello");
+  await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  expect(sendReadReceipts).not.toHaveBeenCalled();
+});
+
+const openMenuOf = (text: string) =>
+  fireEvent.contextMenu(screen.getAllByText(text)[0]?.closest("[tabindex]") ?? document.body);
+
+test("a message that its author deletes leaves the open menu and the reply strip", async () => {
+  const chatId = await openChat(undefined, [{ body: "a secret" }]);
+  await screen.findByText("a secret");
+  openMenuOf("a secret");
+  fireEvent.click(await screen.findByText("Reply"));
+  await waitFor(() => expect(screen.getAllByText("a secret")).toHaveLength(2));
+  openMenuOf("a secret");
+  await screen.findByText("Copy");
+  await act(() => useMessages.getState().remoteDelete(chatId, "received-0", chatId));
+  await waitFor(() => expect(screen.queryByText("Copy")).toBeNull());
+  expect(screen.queryByText("a secret")).toBeNull();
+});
+
+test("what may be seen only once is neither copied nor quoted", async () => {
+  const once = {
+    body: "[viewonce]\ncaption",
+    type: "image",
+    mediaUri: "data:image/jpeg;base64,AA",
+  };
+  await openChat(undefined, [once]);
+  openMenuOf(await screen.findByText(/TAP TO VIEW/).then(({ textContent }) => textContent ?? ""));
+  fireEvent.click(await screen.findByText("Reply"));
+  expect(screen.queryByText("Copy")).toBeNull();
+  await waitFor(() => expect(screen.getAllByText("View once")).toHaveLength(2));
+  expect(screen.queryByText(/caption/)).toBeNull();
+});
+
+test("a search ends though new messages keep coming, and finds those too", async () => {
+  const chatId = await openChat(undefined, [{ body: "needle" }]);
+  fireEvent.click(await screen.findByRole("button", { name: "Search messages" }));
+  const arrive = (id: string, body: string) =>
+    useMessages.getState().appendReceived({
+      ...{ id, chatId, senderId: chatId, direction: "in", body },
+      createdAt: Date.now(),
+    });
+  const lively = setInterval(() => arrive(`${Math.random()}`, "hay").catch(() => {}), 50);
+  fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: "need" } });
+  screen.getByText("Searching…");
+  await screen.findByText("1 of 1");
+  await arrive("late", "another needle");
+  await screen.findByText("1 of 2");
+  clearInterval(lively);
+});
+
 test("of thousands of matches the current one is in view", async () => {
   const chatId = await openChat();
   const matches = Array.from({ length: 3000 }, (_, place): Message => {

@@ -45,7 +45,12 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
 
   const conversation = withContact(contact);
   const list = useRef<MessageListHandle>(null);
-  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, search);
+  const canWrite = !contact.blocked && !contact.pending;
+  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(
+    conversation,
+    search,
+    canWrite,
+  );
   const showNewest = () => list.current?.showNewest();
 
   return (
@@ -72,7 +77,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           mayFetch={!contact.pending}
           search={search}
           hasWallpaper={wallpaper !== 0}
-          onReply={setReplyTo}
+          onReply={canWrite ? setReplyTo : undefined}
           onLongPress={select}
           onViewOnce={onViewOnce}
           onImagePress={view}

@@ -20,31 +20,39 @@ const RING_MS = 2_400;
 interface EmptyHeroProps {
   t: ThemePalette;
   onAdd?: () => void;
-  /** Scrolls with it. */
-  above?: ReactNode;
+  /** Stands above, and scrolls with it. */
+  children: ReactNode;
 }
 
 /** The chats tab before there is anybody to talk to. */
-export function EmptyHero({ t, onAdd, above }: EmptyHeroProps) {
+export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
   return (
-    <ScrollView contentContainerStyle={styles.page} alwaysBounceVertical={false}>
-      {above}
-      <View style={styles.hero}>
-        <View style={styles.emblem}>
-          {RING_DELAYS_MS.map((delayMs) => (
-            <Ring key={delayMs} t={t} delayMs={delayMs} />
-          ))}
-          <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
-            <OrvelMark t={t} size={36} mono />
+    <View style={styles.all}>
+      <ScrollView
+        style={styles.all}
+        contentContainerStyle={styles.page}
+        alwaysBounceVertical={false}
+      >
+        {children}
+        <View style={styles.hero}>
+          <View style={styles.emblem}>
+            {RING_DELAYS_MS.map((delayMs) => (
+              <Ring key={delayMs} t={t} delayMs={delayMs} />
+            ))}
+            <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
+              <OrvelMark t={t} size={36} mono />
+            </View>
           </View>
+          <AppText t={t} kind="title" style={styles.centred}>
+            {translate("home.emptyPersonalTitle")}
+          </AppText>
+          <AppText t={t} color={t.textDim} style={styles.centred}>
+            {translate("home.emptyPersonalDesc")}
+          </AppText>
         </View>
-        <AppText t={t} kind="title" style={styles.centred}>
-          {translate("home.emptyPersonalTitle")}
-        </AppText>
-        <AppText t={t} color={t.textDim} style={styles.centred}>
-          {translate("home.emptyPersonalDesc")}
-        </AppText>
+      </ScrollView>
+      <View style={styles.next}>
         {onAdd ? (
           <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
         ) : null}
@@ -52,7 +60,7 @@ export function EmptyHero({ t, onAdd, above }: EmptyHeroProps) {
           QR · ENLACE · ID
         </AppText>
       </View>
-    </ScrollView>
+    </View>
   );
 }
 
@@ -76,7 +84,9 @@ const EMBLEM = 112;
 const PLATE = 68;
 
 const styles = StyleSheet.create({
+  all: { flex: 1 },
   page: { flexGrow: 1 },
+  next: { alignItems: "center", gap: 8, paddingHorizontal: 32, paddingVertical: 12 },
   hero: {
     flexGrow: 1,
     alignItems: "center",

@@ -16,7 +16,7 @@ import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { EmptyHero } from "./EmptyHero";
 import { ContactRow } from "./list/ContactRow";
-import { Notices } from "./list/Notices";
+import { MostUrgentNotice, Notices } from "./list/Notices";
 import { NotifPreviewPrompt } from "./list/NotifPreviewPrompt";
 import { listChats } from "./list/order";
 import { UpdateBanner } from "./list/UpdateBanner";
@@ -63,11 +63,7 @@ export function HomeScreen(props: HomeScreenProps) {
     <>
       <UpdateBanner />
       <NotifPreviewPrompt />
-      {hasNothing ? (
-        <IdentityCard t={t} ownId={ownId} onPress={onProfile} />
-      ) : (
-        <IdentityStrip t={t} ownId={ownId} />
-      )}
+      <IdentityStrip t={t} ownId={ownId} />
       <Notices />
       {showArchived ? (
         <ArchiveHeader t={t} count={archived.length} onBack={() => onShowArchived(false)} />
@@ -78,7 +74,11 @@ export function HomeScreen(props: HomeScreenProps) {
     <View style={styles.page}>
       <Header t={t} {...props} />
       {hasNothing ? (
-        <EmptyHero t={t} onAdd={onAddContact} above={notices} />
+        <EmptyHero t={t} onAdd={onAddContact}>
+          <MostUrgentNotice>
+            <IdentityCard t={t} ownId={ownId} onPress={onProfile} />
+          </MostUrgentNotice>
+        </EmptyHero>
       ) : (
         <FlatList
           ListHeaderComponent={notices}

@@ -19,7 +19,9 @@ test("it shows the contact's words, and the user's own from under the own code",
   });
   const ben = () => useContacts.getState().get(contactId);
   expect(wordsOn()).toEqual(fingerprintWords(fromB64(ben()?.publicKeyB64 ?? "")));
+  screen.getByText(/^These are Ben's words\./);
   press("My QR code");
+  screen.getByText(/^These are your own words\./);
   expect(wordsOn()).toEqual(fingerprintWords(identity.publicKey));
   press("Back");
   press("Mark as verified");

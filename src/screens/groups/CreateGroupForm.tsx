@@ -13,6 +13,7 @@ import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { broadcastGroupMetadata, sendGroupMessage } from "@/socket/groups/send";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
+import { isNameTooLong } from "@/store/groups/name";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import { GROUP_COLORS, LookFields } from "./create/LookFields";
@@ -46,6 +47,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
     const wanted = name.trim();
     const complain = (key: string) => themedAlert(translate("common.error"), translate(key));
     if (!wanted) return complain("groups.errorCreateName");
+    if (isNameTooLong(wanted)) return complain("groups.errorNameTooLong");
     if (chosen.size === 0) return complain("groups.errorCreateMembers");
     if (!identity) return;
     setBusy(true);
@@ -62,6 +64,10 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
       };
       void greet().catch(() => {});
       onClose();
+      themedAlert(
+        translate("groups.createdSuccess"),
+        translate("groups.createdSuccessDesc", { name: wanted }),
+      );
     } catch {
       setBusy(false);
       complain("groups.errorCreate");

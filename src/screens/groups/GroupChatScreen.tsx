@@ -47,7 +47,11 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const search = useChatSearch(groupId);
   const conversation = withGroup(group);
   const list = useRef<MessageListHandle>(null);
-  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, search);
+  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(
+    conversation,
+    search,
+    maySend,
+  );
   const showNewest = () => list.current?.showNewest();
   useOpenChat(groupId);
   useEffect(() => {
@@ -83,7 +87,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
         search={search}
         hasWallpaper={false}
         drawMessage={draw}
-        onReply={setReplyTo}
+        onReply={maySend ? setReplyTo : undefined}
         onLongPress={select}
         onImagePress={view}
       />

@@ -102,6 +102,7 @@ function Settings() {
           t={t}
           label={translate("panic.gestureSection")}
           hint={translate("panic.gestureAction")}
+          hintColor={t.danger}
         >
           <GestureCards value={config.gesture} onChoose={(gesture) => update({ gesture })} />
         </Section>

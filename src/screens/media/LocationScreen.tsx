@@ -11,7 +11,7 @@ import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { sendText } from "@/socket/sendText";
-import { zeroTrustBlocks } from "@/store/contacts";
+import { useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -33,7 +33,8 @@ interface LocationScreenProps {
 }
 
 /** Shares where the phone is now, once, for a while. */
-export function LocationScreen({ contact, onBack, onShare }: LocationScreenProps) {
+export function LocationScreen({ contact: opened, onBack, onShare }: LocationScreenProps) {
+  const contact = useContacts((s) => s.get(opened.orvelId)) ?? opened;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [duration, setDuration] = useState<Duration>("1h");

@@ -31,7 +31,7 @@ const MINUTE_MS = 60_000;
 export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const work = useBackupWork(onRestored);
+  const work = useBackupWork(onBack, onRestored);
   const [hasPhrasePanel, setPhrasePanel] = useState(false);
   const [phrase, setPhrase] = useState("");
 

@@ -8,10 +8,10 @@ import { TabBar, type TabId } from "@/components/TabBar";
 import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
 import { FEDERATION } from "@/config";
-import { useTorConnection } from "@/net/torSettings";
 import { isUnifiedPushAvailable } from "@/notifications/unifiedPush";
 import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
+import { useShownTorConnection } from "@/store/shownTorConnection";
 import { useTheme } from "@/theme";
 import { InviteFriendSheet } from "../contacts/InviteFriendSheet";
 import { CallToggles } from "./CallToggles";
@@ -139,7 +139,7 @@ type Opened = Pick<PrivacyScreenProps, "onTorConnection" | "onRelay" | "onBackup
 function NetworkSection({ onTorConnection, onRelay, onBackup }: Opened) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const transport = useTorConnection((s) => s.transport);
+  const { transport } = useShownTorConnection();
   return (
     <Section t={t} label={translate("privacy.networkSection")}>
       <RowList

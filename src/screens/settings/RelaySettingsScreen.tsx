@@ -13,6 +13,7 @@ import { shortOnion } from "@/net/relay";
 import { type ThemePalette, useTheme } from "@/theme";
 import { useLockConfirm } from "../lock/useLockConfirm";
 import { CurrentRelay } from "./relay/CurrentRelay";
+import { LeftBehindWarning } from "./relay/LeftBehindWarning";
 import { RelayQrScanner } from "./relay/RelayQrScanner";
 import { selfhostGuideUrl } from "./relay/selfhostGuideUrl";
 import { useRelayMove } from "./relay/useRelayMove";
@@ -112,6 +113,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
           <AppText t={t} color={t.textDim}>
             {say("consequences")}
           </AppText>
+          {"target" in move ? <LeftBehindWarning t={t} target={move.target} /> : null}
           {move.kind === "running" ? (
             <View style={styles.line}>
               <ActivityIndicator color={t.accent} />

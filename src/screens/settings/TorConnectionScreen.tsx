@@ -9,12 +9,11 @@ import { Section } from "@/components/Section";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
 import { CONNECTION_MODES, type ConnectionMode } from "@/net/bridges";
-import { setTorConnection, useTorConnection } from "@/net/torSettings";
+import type { SetTorConnectionResult as Result } from "@/net/torSettings";
+import { chooseTorConnection, useShownTorConnection } from "@/store/shownTorConnection";
 import { useTheme } from "@/theme";
 import { SettingsPage } from "./SettingsPage";
 import { Diagnostics } from "./tor/Diagnostics";
-
-type Result = Awaited<ReturnType<typeof setTorConnection>>;
 
 const BRIDGE_EXAMPLE = "obfs4 192.0.2.1:443 FINGERPRINT cert=… iat-mode=0";
 
@@ -25,7 +24,7 @@ const PLAIN_MODES: readonly ConnectionMode[] = ["auto", "direct"];
 export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { bridgesAvailable, mode: storedMode, custom } = useTorConnection();
+  const { bridgesAvailable, mode: storedMode, custom } = useShownTorConnection();
   const [mode, setMode] = useState(storedMode);
   const [bridges, setBridges] = useState(() => custom.join("\n"));
   const [isApplying, setApplying] = useState(false);
@@ -35,7 +34,7 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
   const apply = async () => {
     setApplying(true);
     setResult(null);
-    const answer = await setTorConnection(mode, mode === "custom" ? bridges : null).catch(
+    const answer = await chooseTorConnection(mode, mode === "custom" ? bridges : null).catch(
       (): Result => ({ ok: false, error: "invalid_mode" }),
     );
     if (!isMounted.current) return;
@@ -104,7 +103,7 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
 function Status() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { transport, progress, error } = useTorConnection();
+  const { transport, progress, error } = useShownTorConnection();
   const isConnected = progress >= 100;
   return (
     <Section t={t} label={translate("torConnection.nowSection")}>

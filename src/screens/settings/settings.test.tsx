@@ -8,6 +8,7 @@ import { launcherIcon } from "@/platform/launcherIcon";
 import { installDistributors } from "@/platform/unifiedPush/index.web";
 import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
+import { ss } from "@/utils/secureStore";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { AppIconScreen } from "./AppIconScreen";
 import { NotificationsScreen } from "./NotificationsScreen";
@@ -48,6 +49,22 @@ test("keywords and mutes can be changed, but not while all notifications are off
   expect(unmute.getAttribute("aria-disabled")).toBe("true");
 });
 
+test("a keyword that was being typed is kept when the page is left, but not by the decoy", async () => {
+  const keywords = () => usePreferences.getState().notifKeywords.slice(3);
+  const { unmount } = await renderScreen(<NotificationsScreen onBack={nothing} />);
+  await press("button", "+ add");
+  await userEvent.keyboard("fire");
+  unmount();
+  expect(keywords()).toEqual(["fire"]);
+
+  const next = await renderScreen(<NotificationsScreen onBack={nothing} />);
+  await press("button", "+ add");
+  await userEvent.keyboard("source");
+  usePreferences.getState().setDuress(true);
+  next.unmount();
+  expect(keywords()).toEqual([]);
+});
+
 test("a disguise shows on the page, and one that fails leaves the old icon", async () => {
   await renderScreen(<AppIconScreen onBack={nothing} />);
   await press("radio", "Calculator");
@@ -75,6 +92,26 @@ test("bridges of one's own are checked, and the decoy shows neither log nor erro
   await screen.findByText(/no valid bridge line|could not be applied/);
   usePreferences.setState({ duressActive: true });
   await waitFor(() => expect(screen.queryByText("relay: refused")).toBeNull());
+});
+
+test("bridges chosen in the decoy reach neither Tor nor the real settings, and none shows there", async () => {
+  const own = { mode: "custom", transport: "custom", custom: ["192.0.2.7:443"] } as const;
+  await renderScreen(async () => {
+    setFault("tor", null); // with one that can use bridges
+    useTorConnection.setState({ ...own, custom: [...own.custom], bridgesAvailable: true });
+    usePreferences.setState({ duressActive: true });
+    return <TorConnectionScreen onBack={nothing} />;
+  });
+  expect(screen.getByRole("radio", { checked: true }).textContent).toMatch(/^Automatic/);
+  await press("radio", /^My own bridges/);
+  const field = screen.getByRole("textbox");
+  expect(field).toHaveProperty("value", "");
+  await userEvent.type(field, "192.0.2.8:443");
+  await press("button", "Apply");
+  await screen.findByText(/^Done/);
+  expect(screen.getByText("Your bridges")).toBeTruthy();
+  expect(useTorConnection.getState()).toMatchObject(own);
+  expect(await ss.get("orvel.torConnection")).toBeNull();
 });
 
 test("the settings name the app that wakes this one", async () => {

@@ -1,10 +1,10 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import Svg, { Circle, Line, Path } from "react-native-svg";
 import { AppText } from "@/components/AppText";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
-import { useIdentity } from "@/store/identity";
+import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailure";
 import { type ThemePalette, useTheme } from "@/theme";
 import { Notice } from "./Notice";
 import { type RelayProbe, useRelayProbe } from "./useRelayProbe";
@@ -42,22 +42,17 @@ export function NetworkErrorScreen({ onRetry }: { onRetry: () => void }) {
 }
 
 function RegistrationFailure({ t }: { t: ThemePalette }) {
-  const error = useIdentity((s) => (s.publishStatus === "failed" ? s.publishError : null));
-  if (!error) return null;
+  const { t: translate } = useTranslation();
+  const reason = useRegistrationFailure();
+  if (!reason) return null;
   return (
-    <View
-      role="alert"
-      aria-label={`registration-error: ${error}`}
-      style={[styles.failure, { borderColor: t.danger }]}
-    >
+    <View role="alert" style={[styles.failure, { borderColor: t.danger }]}>
       <AppText t={t} kind="label" color={t.danger}>
-        REGISTRATION FAILED
+        {translate("home.registrationFailed")}
       </AppText>
-      <ScrollView style={styles.reason}>
-        <AppText t={t} kind="mono" selectable>
-          {error}
-        </AppText>
-      </ScrollView>
+      <AppText t={t} kind="secondary">
+        {reason}
+      </AppText>
     </View>
   );
 }
@@ -113,7 +108,6 @@ function NoWay({ t }: { t: ThemePalette }) {
 
 const styles = StyleSheet.create({
   failure: { alignSelf: "stretch", gap: 8, padding: 14, borderWidth: 1, borderRadius: 8 },
-  reason: { maxHeight: 120 },
   relays: { alignSelf: "stretch", borderWidth: 1, borderRadius: 14 },
   relay: { flexDirection: "row", alignItems: "center", gap: 10, padding: 14 },
   dot: { width: 7, height: 7, borderRadius: 4 },

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { relayFetch } from "@/net/relayFetch";
 import { withTimeLimit } from "@/utils/timeLimit";
 
@@ -23,7 +23,7 @@ export function useRelayProbe(): RelayProbe {
     const show = (state: "up" | "down", detail: string) => {
       if (!end.signal.aborted) setProbe({ state, detail });
     };
-    const ask = () => relayFetch(`${homeRelayBaseUrl()}/health`, { signal: end.signal });
+    const ask = () => relayFetch(`${publicRelayBaseUrl()}/health`, { signal: end.signal });
     withTimeLimit(LIMIT_MS, "the relay doesn't answer", ask).then(
       ({ ok, status }) =>
         ok ? show("up", translate("networkError.reachable")) : show("down", `http ${status}`),

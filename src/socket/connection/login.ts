@@ -2,7 +2,7 @@ import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
 import type { Identity } from "@/crypto/identity";
 import { forgetOldMail } from "@/db/local";
-import { fetchTurnConfig, registerForPush } from "@/runtime/services";
+import { registerForPush, renewTurnConfig } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
 import { markRegisteredBySocketAuth } from "@/store/identity";
@@ -51,7 +51,7 @@ export async function followLogin(
   inBackground(() => runMigrationHousekeeping(identity));
   inBackground(forgetOldMail);
   useAppVersion.getState().applyAdvertisement(app);
-  inBackground(() => fetchTurnConfig(orvelId, usePreferences.getState().hideCallIp));
+  inBackground(() => renewTurnConfig(orvelId, usePreferences.getState().hideCallIp));
 
   const deviceId = await getDeviceId(secretKey.slot);
   if (!isCurrent()) return;

@@ -5,12 +5,14 @@ import { isForeign } from "@/net/homeRelay";
 import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
-import { canSignMetadata, resolveRole } from "@/store/groups/roles";
-import { countOf, countsOf, mergeRoster } from "@/store/groups/roster";
+import { nameAfter } from "@/store/groups/name";
+import { diffRoster, type Governed, resolveRole } from "@/store/groups/roles";
+import { countOf, countsOf, infoCounts, mergeRoster, type Newer } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
+import { isOwnNewerList, ownersCountsSig } from "./ownList";
 import type { GroupClaim } from "./payload";
-import { holdsOver, saveGroupAvatarToFile } from "./pictures";
+import { comparePictures, saveGroupAvatarToFile } from "./pictures";
 import { announce, sendAnnouncementsSoon } from "./send";
 
 /** What a message changes in a group that is on this phone. */
@@ -29,7 +31,12 @@ export const isMember = ({ members, adminId }: Group, orvelId: string): boolean 
   members.includes(orvelId) || adminId === orvelId;
 
 /** Roles and permissions, as the owner has signed them. */
-function withGovernance(group: Group, claim: GroupClaim, sender: Sender): Group {
+function withGovernance(
+  identity: Identity,
+  group: Group,
+  claim: GroupClaim,
+  sender: Sender,
+): Group {
   const isOwner = sender.orvelId === group.adminId;
   const { govVersion: known = 0 } = group;
   const decision = decideGovernanceUpdate({
@@ -39,7 +46,12 @@ function withGovernance(group: Group, claim: GroupClaim, sender: Sender): Group 
     localGovVersion: isOwner && !group.ownerKeyB64 ? known - 1 : known,
     claimed: claim.adminId === group.adminId ? claim.governance : null,
     // The relay may have named a false key: it counts once the owner itself has used it.
-    ownerSigningKeyB64: isOwner ? sender.signingKeyB64 : group.ownerKeyB64,
+    ownerSigningKeyB64:
+      group.adminId === identity.orvelId
+        ? identity.signingPublicKeyB64 // newer ones come back after an older backup was restored
+        : isOwner
+          ? sender.signingKeyB64
+          : group.ownerKeyB64,
   });
   if (decision.kind !== "apply") return group;
   const { admins, moderators, permissions, govSig, govVersion } = decision;
@@ -88,73 +100,91 @@ interface RosterChange {
   group: Group;
   /** Nobody has signed these members yet, and this phone's user may. */
   mustTell: boolean;
-  /** The sender may choose it, and has sent one or taken it away. */
   takesPicture: boolean;
+  /** People outside the group who have to hear of it as well. */
+  keptOut: readonly string[];
 }
-
-const MAY_EDIT = { added: [], removed: [], infoChanged: true };
 
 /** Name and members as they are after the message. Null when it changes nothing. */
 function withRoster(
+  identity: Identity,
   group: Group,
   claim: GroupClaim,
+  picture: Newer,
   sender: Sender,
-  ownOrvelId: string,
 ): RosterChange | null {
-  const isOwner = group.adminId === ownOrvelId;
   const isInside = isMember(group, sender.orvelId);
   const mayChange = isInside && resolveRole(group, sender.orvelId) !== "member";
-  const answers = isOwner && (!isInside || hasOldRoles(group, claim));
+  const answers = mayChange || mayAnswer(group, sender.orvelId);
+  const formerRoles = answers ? formerRolesOf(identity, group, claim, isInside) : null;
   if (claim.members && !claim.counts) return null;
-  if (!mayChange && !(answers && mayAnswer(group, sender.orvelId))) return null;
+  if (!mayChange && !formerRoles) return null;
   const merged = mergeRoster(
     // What was written by somebody who has just lost the right to it has reached others as well.
     mayChange ? group : { ...group, admins: [], moderators: [] },
     {
-      name: claim.groupName,
+      name: nameAfter(group.name, claim.groupName),
       members: claim.members ?? group.members,
-      counts: claim.counts ?? { ...countsOf(group), info: claim.infoCount },
+      counts: { people: countsOf(group).people, ...claim.counts, ...claim.infoCounts },
+      picture,
     },
     sender.orvelId,
-    answers,
+    formerRoles,
   );
-  const { name, members, counts, hasNews, hasRefused, lacksSomething, info } = merged;
-  const undoes = answers && hasRefused;
-  if (undoes && !mayChange) noteAnswer(group);
+  const { name, members, counts, hasNews, hasRefused, hasUndone, lacksSomething } = merged;
+  const { takesPicture, keptOut } = merged;
+  if (hasUndone && !mayChange) noteAnswer(group);
   const isAsSigned = !hasRefused && !lacksSomething;
-  const takesPicture =
-    (claim.avatarImage !== null || (info === "received" && !claim.hasPicture)) &&
-    info !== "stored" &&
-    mayChange &&
-    canSignMetadata(group, sender.orvelId, MAY_EDIT);
-  const changes = hasNews || undoes || (isAsSigned && !group.adminSig);
-  if (!changes) return takesPicture ? { group, mustTell: false, takesPicture } : null;
-
   const changed = { ...group, name, members, counts };
+  const countsSig = ownersCountsSig(claim);
+  const isKept = group.adminSig && (group.countsSig || !countsSig);
+  if (!hasNews && !hasUndone && (!isAsSigned || isKept)) {
+    return takesPicture ? { group: changed, mustTell: false, takesPicture, keptOut } : null;
+  }
   if (isAsSigned) {
     const { adminSig, signerId, rosterVersion } = claim;
     const signature = { adminSig: adminSig ?? undefined, adminSigBy: signerId ?? undefined };
-    return { group: { ...changed, ...signature, rosterVersion }, mustTell: false, takesPicture };
+    const signed = { ...changed, ...signature, countsSig, rosterVersion };
+    return { group: signed, mustTell: false, takesPicture, keptOut };
   }
-  const isIn = members.includes(ownOrvelId);
+  const isIn = members.includes(identity.orvelId);
   return {
     group: {
       ...changed,
       rosterVersion: Math.max(group.rosterVersion ?? 1, claim.rosterVersion) + 1,
       adminSig: undefined,
       adminSigBy: undefined,
+      countsSig: undefined,
     },
-    mustTell: isIn && resolveRole(changed, ownOrvelId) !== "member",
+    mustTell: isIn && resolveRole(changed, identity.orvelId) !== "member",
     takesPicture,
+    keptOut,
   };
 }
 
 /**
- * Others may have taken the change as well. With the present roles they haven't: a moderator's list
- * tells of an admin's removals, too, and the admin's own is still to come.
+ * What the sender may have been allowed, and others still allow, while the owner knows better. Null on
+ * other phones, and where the sender knows as much: what it tells beyond its rights is somebody else's
+ * change, whose own list is still to come.
  */
-const hasOldRoles = ({ govVersion = 0 }: Group, { governance }: GroupClaim): boolean =>
-  (governance?.govVersion ?? 0) < govVersion;
+function formerRolesOf(
+  { orvelId, signingPublicKeyB64 }: Identity,
+  { id, adminId, govVersion = 0 }: Group,
+  { governance }: GroupClaim,
+  isInside: boolean,
+): Governed | null {
+  if (adminId !== orvelId || !governance) return null;
+  if (isInside ? governance.govVersion >= govVersion : governance.govVersion > govVersion)
+    return null;
+  const decision = decideGovernanceUpdate({
+    groupId: id,
+    trustedAdminId: adminId,
+    localGovVersion: governance.govVersion - 1,
+    claimed: governance,
+    ownerSigningKeyB64: signingPublicKeyB64,
+  });
+  return decision.kind === "apply" ? { adminId, ...governance } : null;
+}
 
 /** Only somebody who has been in the group can have misled others. */
 const mayAnswer = (group: Group, orvelId: string): boolean =>
@@ -164,15 +194,17 @@ function noteAnswer({ id }: Group): void {
   answersGiven().set(id, (answersGiven().get(id) ?? 0) + 1);
 }
 
-async function pictureAfter(
+/** A picture that can't be kept counts as never received. */
+async function withPicture(
   group: Group,
-  { avatarImage, hasPicture, infoCount }: GroupClaim,
-  isNewer: boolean,
-): Promise<string | undefined> {
-  if (!hasPicture && isNewer && infoCount > 0) return undefined;
-  if (!avatarImage) return group.avatarImage;
-  if (!isNewer && !(await holdsOver(avatarImage, group.avatarImage))) return group.avatarImage;
-  return (await saveGroupAvatarToFile(group.id, avatarImage)) ?? group.avatarImage;
+  stored: Group,
+  { avatarImage }: GroupClaim,
+): Promise<Group> {
+  if (!avatarImage) return { ...group, avatarImage: undefined };
+  const kept = await saveGroupAvatarToFile(group.id, avatarImage);
+  if (kept) return { ...group, avatarImage: kept };
+  const counts = countsOf(group);
+  return { ...group, counts: { ...counts, ...infoCounts(counts.name, countsOf(stored).picture) } };
 }
 
 /** Then an admin may not know how to reach all of them. */
@@ -186,18 +218,22 @@ export async function applyClaim(
   identity: Identity,
   stored: Group,
   claim: GroupClaim,
-  sender: Sender,
+  messenger: Sender,
 ): Promise<Group> {
-  const { orvelId } = identity;
-  let group = isMember(stored, sender.orvelId) ? withGovernance(stored, claim, sender) : stored;
-  const roster = isSigned(group, claim, sender) ? withRoster(group, claim, sender, orvelId) : null;
+  const { orvelId, signingPublicKeyB64 } = identity;
+  const isOwnList = isOwnNewerList(identity, stored, claim);
+  const sender = isOwnList ? { orvelId, signingKeyB64: signingPublicKeyB64 } : messenger;
+  let group = isMember(stored, sender.orvelId)
+    ? withGovernance(identity, stored, claim, sender)
+    : stored;
+  // The owner hasn't signed the picture: anybody could have brought another one.
+  const picture = isOwnList ? "same" : await comparePictures(stored, claim);
+  const roster = isSigned(group, claim, sender)
+    ? withRoster(identity, group, claim, picture, sender)
+    : null;
   if (roster) {
-    const isNewer = (roster.group.counts?.info ?? 0) > (stored.counts?.info ?? 0);
-    group = {
-      ...roster.group,
-      avatarColor: claim.avatarColor ?? stored.avatarColor,
-      ...(roster.takesPicture && { avatarImage: await pictureAfter(stored, claim, isNewer) }),
-    };
+    group = { ...roster.group, avatarColor: claim.avatarColor ?? stored.avatarColor };
+    if (roster.takesPicture) group = await withPicture(group, stored, claim);
     const isOut = !group.members.includes(orvelId);
     group = { ...group, removed: isOut || undefined, pending: isOut ? undefined : group.pending };
   }
@@ -206,8 +242,14 @@ export async function applyClaim(
   const passesOn = group.adminId === orvelId && group.counts !== stored.counts;
   const mustTell = roster?.mustTell || (passesOn && (await isOnSeveralRelays(group)));
   const signed = mustTell ? { ...group, ...signMetadata(identity, group) } : group;
-  const alsoTo = stored.members.filter((id) => !group.members.includes(id));
-  const jobs = mustTell ? await announce(identity, signed, { kind: "metadata", alsoTo }) : null;
+  const { added, removed } = diffRoster(stored.members, group.members);
+  const alsoTo = [...removed, ...(roster?.keptOut ?? [])];
+  // Whoever has added somebody may not know the newest roles.
+  const onlyTo = !mustTell && passesOn && added.length > 0 ? added : undefined;
+  const jobs =
+    mustTell || onlyTo
+      ? await announce(identity, signed, { kind: "metadata", alsoTo, onlyTo })
+      : null;
   await saveGroup(signed, jobs);
   showGroup(signed);
   if (jobs) sendAnnouncementsSoon(identity);

@@ -1,13 +1,17 @@
 import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
-import { ORVEL_ID_RE } from "@/net/relay";
 import type { GovernanceClaim } from "@/store/groups/decisions";
+import { isGroupId, isPersonId } from "@/store/groups/ids";
 import {
   countOf,
+  countsOf,
+  type InfoCounts,
+  infoCounts,
   isCount,
   leavingCountOf,
   MAX_GROUP_MEMBERS,
   parseCounts,
+  parseInfoCounts,
 } from "@/store/groups/roster";
 import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
@@ -22,6 +26,11 @@ import { lineOf } from "../receiving/payload";
 export const GROUP_META_BODY = "[group:meta]";
 export const GROUP_LEFT_BODY = "[group:left]";
 export const GROUP_DISSOLVED_BODY = "[group:dissolved]";
+
+const CONTROL_BODIES = [GROUP_META_BODY, GROUP_LEFT_BODY, GROUP_DISSOLVED_BODY];
+
+/** What changes the group itself. All else is shown. */
+export const isControlBody = (body: string): boolean => CONTROL_BODIES.includes(body);
 
 /** The envelope's id: the same at every attempt, so that nobody gets a message twice. */
 export const groupMessageId = (bubbleId: string, recipientOrvelId: string): string =>
@@ -52,6 +61,7 @@ export async function groupPayload(
   const { body, msgType = null, mediaUri = null, pollId, left, dissolve } = content;
   const hasList = !isLarge(group) || body === GROUP_META_BODY;
   const people = left ? { [orvelId]: leavingCountOf(group, orvelId) } : countsOfAll(group);
+  const counts = countsOf(group);
   return JSON.stringify({
     type: "group_msg",
     groupId: id,
@@ -62,9 +72,12 @@ export async function groupPayload(
       rosterVersion: group.rosterVersion ?? 1,
     }),
     counts: {
-      info: group.counts?.info ?? 0,
+      info: counts.info,
+      name: counts.name,
+      picture: counts.picture,
       hasPicture: Boolean(group.avatarImage),
       ...((hasList || left) && { people }),
+      ...(hasList && { ownerSig: group.countsSig }),
     },
     groupCreatedAt: createdAt,
     adminId,
@@ -104,11 +117,14 @@ const countsOfAll = (group: Group): Record<string, number> => {
 /** What a message says of its group. Whether it is true is still to be found out. */
 export interface GroupClaim {
   groupId: string;
+  /** As it was signed: it may be too long to be kept. */
   groupName: string;
   /** Null where the message carries no list. */
   members: string[] | null;
   counts: GroupCounts | null;
-  infoCount: number;
+  infoCounts: InfoCounts;
+  /** The owner's, over the counts. */
+  countsSig: string | null;
   hasPicture: boolean;
   rosterHash: string | null;
   rosterVersion: number;
@@ -132,23 +148,18 @@ export interface GroupClaim {
   pollId: string | null;
 }
 
-/** Nothing that a peer names can lead to another chat than a group's. */
-const GROUP_ID = /^group_[A-Za-z0-9_-]{1,64}$/;
-const MAX_NAME_LENGTH = 256;
 const MAX_PICTURE_LENGTH = 600_000;
 
-const isGroupId = (value: unknown): value is string => isText(value) && GROUP_ID.test(value);
-const isOrvelId = (value: unknown): value is string => isText(value) && ORVEL_ID_RE.test(value);
 const isLevel = (value: unknown): value is "admins" | "everyone" =>
   value === "admins" || value === "everyone";
 
 function parseIds(value: unknown): string[] | null {
   if (!Array.isArray(value) || value.length > MAX_GROUP_MEMBERS) return null;
-  return value.every(isOrvelId) && new Set(value).size === value.length ? value : null;
+  return value.every(isPersonId) && new Set(value).size === value.length ? value : null;
 }
 
 const countsPeople = ({ people }: Record<string, unknown>): boolean =>
-  isRecord(people) && Object.keys(people).every(isOrvelId);
+  isRecord(people) && Object.keys(people).every(isPersonId);
 
 function parsePermissions(value: unknown): GroupPermissions | null {
   if (!isRecord(value)) return null;
@@ -169,31 +180,31 @@ function parseGovernance(fields: Record<string, unknown>): GovernanceClaim | nul
     : null;
 }
 
-/** Null for what is no message to a group, or carries a list that can't be one. */
+/** Null for what is no message to a group. No other field costs its text: what can't be is left out. */
 export function parseGroupClaim(
   fields: Record<string, unknown>,
   senderId: string,
 ): GroupClaim | null {
   const { groupId, groupName, adminId, metaSignerId, body, groupAvatarImage: image } = fields;
-  const members = fields.members === undefined ? null : parseIds(fields.members);
-  if (!isGroupId(groupId) || !isText(groupName) || groupName.length > MAX_NAME_LENGTH) return null;
-  if (!isText(body) || (fields.members !== undefined && !members)) return null;
-  const owner = isOrvelId(adminId) ? adminId : null;
+  if (!isGroupId(groupId) || !isText(body)) return null;
+  const members = parseIds(fields.members);
+  const owner = isPersonId(adminId) ? adminId : null;
   const told = isRecord(fields.counts) ? fields.counts : {};
   const left = isRecord(told.people) ? told.people[senderId] : null;
   return {
     groupId,
-    groupName,
+    groupName: isText(groupName) ? groupName : "",
     members,
     counts: members && countsPeople(told) ? parseCounts(told, members) : null,
-    infoCount: isCount(told.info) ? told.info : 0,
+    infoCounts: parseInfoCounts(told) ?? infoCounts(0, 0),
+    countsSig: isText(told.ownerSig) ? told.ownerSig : null,
     hasPicture: told.hasPicture === true,
     rosterHash: isText(fields.rosterHash) ? fields.rosterHash : null,
     rosterVersion: Number.isSafeInteger(fields.rosterVersion) ? Number(fields.rosterVersion) : 1,
     createdAt: isNumber(fields.groupCreatedAt) ? fields.groupCreatedAt : null,
     adminId: owner,
     adminSig: isText(fields.adminSig) ? fields.adminSig : null,
-    signerId: isOrvelId(metaSignerId) ? metaSignerId : owner,
+    signerId: isPersonId(metaSignerId) ? metaSignerId : owner,
     governance: parseGovernance(fields),
     avatarColor: isText(fields.groupAvatarColor) ? fields.groupAvatarColor.slice(0, 32) : null,
     avatarImage: isText(image) && image.length <= MAX_PICTURE_LENGTH ? image : null,

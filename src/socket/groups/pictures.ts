@@ -1,7 +1,11 @@
 import { files } from "@/platform/files";
 import { isGroupIcon } from "@/store/groups/icons";
-import { fromB64, toB64 } from "@/utils/encoding";
+import { countsOf, type Newer, newerOf } from "@/store/groups/roster";
+import type { Group } from "@/types/group";
+import { fromB64 } from "@/utils/encoding";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
+import { toDataUri } from "../profile/avatarData";
+import type { GroupClaim } from "./payload";
 
 const dataOf = (dataUri: string): string => dataUri.slice(dataUri.indexOf(",") + 1);
 
@@ -19,13 +23,18 @@ export async function saveGroupAvatarToFile(
   } catch {}
 }
 
-/** Of two that were chosen at the same moment the one that sorts last holds, on every phone. */
-export async function holdsOver(image: string, stored: string | undefined): Promise<boolean> {
-  if (!stored) return true;
-  if (isGroupIcon(stored) || isGroupIcon(image)) return image > stored;
-  try {
-    return dataOf(image) > toB64(await files.readBytes(stored));
-  } catch {
-    return true;
-  }
+/**
+ * Whether the picture that a member has holds over the one that is here. A text doesn't bring it: then
+ * nothing changes until the list does.
+ */
+export async function comparePictures(stored: Group, claim: GroupClaim): Promise<Newer> {
+  const { avatarImage, hasPicture, infoCounts } = claim;
+  if (!avatarImage && hasPicture) return "same";
+  const counts = countsOf(stored);
+  const here = await toDataUri(stored.avatarImage);
+  return newerOf(
+    { value: here && dataOf(here), count: counts.picture },
+    { value: avatarImage && dataOf(avatarImage), count: infoCounts.picture },
+    counts.info,
+  );
 }

@@ -12,8 +12,9 @@ import { runForProfile } from "@/runtime/profileWork";
 import { showIncomingNotification, translateOffScreen } from "@/runtime/services";
 import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";
+import { shortenedName } from "@/store/groups/name";
 import { can, canSignMetadata } from "@/store/groups/roles";
-import { countsOf, leavingCountOf, withoutLeaver } from "@/store/groups/roster";
+import { countsOf, infoCounts, leavingCountOf, withoutLeaver } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
@@ -21,12 +22,13 @@ import { usePreferences } from "@/store/preferences";
 import type { Group } from "@/types/group";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { parseGroupPostMarker } from "../bodyMarkers";
+import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
 import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
 import { applyClaim, isFoundingList, isMember, type Sender } from "./metadata";
-import { type GroupClaim, parseGroupClaim } from "./payload";
+import { ownersCountsSig } from "./ownList";
+import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
@@ -71,10 +73,15 @@ export async function receiveGroupMessage(
   return inTurn(locks.group(claim.groupId), async () => {
     checkProfile();
     const stored = await getGroup(claim.groupId);
-    if (!stored) {
-      const outcome = await joinGroup(received, claim, sender, ownerKeyB64);
+    if (!stored || isOfOther(stored, claim)) {
+      const outcome = await joinGroup(received, claim, sender, ownerKeyB64, stored !== null);
       if (outcome === "wait") {
-        waitForGroup(claim.groupId, received.envelope.id, () => readAgain(received));
+        waitForGroup({
+          groupId: claim.groupId,
+          senderId: sender.orvelId,
+          envelopeId: received.envelope.id,
+          read: () => readAgain(received),
+        });
         return "later";
       }
       if (outcome === "ignore") return "noted";
@@ -87,7 +94,7 @@ export async function receiveGroupMessage(
     }
     if (isDissolved(stored, claim, sender)) {
       const { orvelId } = received.identity;
-      await noteLeftGroup(stored.id, leavingCountOf(stored, orvelId));
+      await noteLeftGroup(stored, leavingCountOf(stored, orvelId));
       await closeGroup(stored.id);
       return "noted";
     }
@@ -100,6 +107,10 @@ const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Pr
   runForProfile(identity.secretKey.slot, () =>
     decryptAndAppend(envelope, inner, contact, identity),
   );
+
+/** Anybody can make a group under the ID of another one. */
+const isOfOther = ({ adminId }: Group, claim: GroupClaim): boolean =>
+  Boolean(adminId && claim.adminId && claim.adminId !== adminId);
 
 function isDissolved(
   { id, adminId, createdAt }: Group,
@@ -129,6 +140,7 @@ async function letGo(
     rosterVersion: (stored.rosterVersion ?? 1) + 1,
     adminSig: undefined,
     adminSigBy: undefined,
+    countsSig: undefined,
   };
   const isOwner = stored.adminId === identity.orvelId && !stored.removed;
   const group = isOwner ? { ...left, ...signMetadata(identity, left) } : left;
@@ -141,22 +153,33 @@ async function letGo(
   void rekeyGroupAfterRemoval(identity, group.id, group.members).catch(() => {});
 }
 
-/** A group that isn't on this phone: the one who signed its list must have sent it. */
+/**
+ * A group that isn't on this phone: the one who signed its list must have sent it. `isIdTaken`: by
+ * another group, which has to go first.
+ */
 async function joinGroup(
   received: ReceivedEnvelope,
   claim: GroupClaim,
   sender: Sender,
   ownerKeyB64: string | null,
+  isIdTaken: boolean,
 ): Promise<Group | "ignore" | "wait"> {
   const { orvelId } = received.identity;
   const { groupId, members, adminId, signerId } = claim;
-  const countWhenLeft = await countAtLeaving(groupId);
+  const countWhenLeft = await countAtLeaving(groupId, adminId ?? "");
   if (claim.hasLeft || claim.dissolveSig) return "ignore";
-  if (members && !members.includes(orvelId)) return "ignore";
   const ownCount = claim.counts?.people[orvelId] ?? 1;
+  if (members && !members.includes(orvelId)) {
+    // The owner has undone an invitation that may still be on its way.
+    const isByOwner = sender.orvelId === adminId && isFoundingList(claim, sender, adminId);
+    if (isByOwner && ownCount > Math.max(1, countWhenLeft ?? 0)) {
+      await noteLeftGroup({ id: groupId, adminId }, ownCount);
+    }
+    return "ignore";
+  }
   const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
   if (hasLeftSince || (!members && countWhenLeft !== null)) return "ignore";
-  if (!members || !adminId || signerId !== sender.orvelId) return "wait";
+  if (isIdTaken || !members || !adminId || signerId !== sender.orvelId) return "wait";
   if (!members.includes(sender.orvelId) || !isFoundingList(claim, sender, orvelId)) return "wait";
 
   const governance = decideGovernanceUpdate({
@@ -177,21 +200,27 @@ async function joinGroup(
       }));
   if (!mayAdd) return "wait";
 
-  const needsApproval = usePreferences.getState().requireGroupApproval;
+  const { requireGroupApproval: needsApproval, leftGroupIds, set } = usePreferences.getState();
+  const name = shortenedName(claim.groupName);
+  const counts = countsOf({ name, members, counts: claim.counts ?? undefined });
+  const avatarImage = claim.avatarImage
+    ? await saveGroupAvatarToFile(groupId, claim.avatarImage)
+    : undefined;
+  // Whoever brings the picture brings it to a phone that has none.
+  const pictureCount = avatarImage || !claim.hasPicture ? counts.picture : 0;
   const group: Group = {
     id: groupId,
-    name: claim.groupName,
+    name,
     members,
     createdAt: claim.createdAt ?? Date.now(),
     adminId,
     adminSig: claim.adminSig ?? undefined,
     adminSigBy: signerId,
     rosterVersion: claim.rosterVersion,
-    counts: claim.counts ?? countsOf({ name: claim.groupName, members }),
+    counts: { ...counts, ...infoCounts(counts.name, pictureCount) },
+    countsSig: ownersCountsSig(claim),
     avatarColor: claim.avatarColor ?? undefined,
-    avatarImage: claim.avatarImage
-      ? await saveGroupAvatarToFile(groupId, claim.avatarImage)
-      : undefined,
+    avatarImage,
     pending: needsApproval || undefined,
     ...(roles && {
       admins: roles.admins.length > 0 ? roles.admins : undefined,
@@ -204,6 +233,12 @@ async function joinGroup(
   };
   await saveGroup(group);
   showGroup(group);
+  if (leftGroupIds.includes(groupId)) {
+    await set(
+      "leftGroupIds",
+      leftGroupIds.filter((id) => id !== groupId),
+    ).catch(() => {});
+  }
   if (needsApproval) await noticePendingInvite(received, group);
   return group;
 }
@@ -228,18 +263,6 @@ async function noticePendingInvite(
   } catch {}
 }
 
-/** "[vote:<poll id>:<option>:<commitment>:<nonce>]" */
-function parseVote(body: string): { pollId: string; option: number; commitment: string } | null {
-  if (!body.startsWith("[vote:") || !body.endsWith("]")) return null;
-  const content = body.slice("[vote:".length, -1);
-  const [pollId = "", option = "", commitment, nonce] = content.split(":");
-  return {
-    pollId,
-    option: /^\d/.test(option) ? Number.parseInt(option, 10) : -1,
-    commitment: commitment && nonce !== undefined ? commitment : `legacy:${content}`,
-  };
-}
-
 async function takeBody(
   group: Group,
   claim: GroupClaim,
@@ -249,7 +272,7 @@ async function takeBody(
 ): Promise<GroupOutcome> {
   const { contact } = received;
   const { body, senderName } = claim;
-  if (body.startsWith("[group:") || group.pending || group.removed) return "noted";
+  if (isControlBody(body) || group.pending || group.removed) return "noted";
   if (!isMember(group, contact.orvelId)) return "noted";
   const vote = parseVote(body);
   if (vote) {
@@ -259,8 +282,10 @@ async function takeBody(
     return isCounted ? "stored" : "noted";
   }
   if (!can(group, contact.orvelId, "send")) return "noted";
-  const isNew = await storeGroupMessage(received, claim, group.id, receipt, isLate);
-  const post = parseGroupPostMarker(body);
+  const text = fromGroupText(body);
+  const message = { ...claim, body: text };
+  const isNew = await storeGroupMessage(received, message, group.id, receipt, isLate);
+  const post = parseGroupPostMarker(text);
   if (isNew && !post.silent) {
     const { orvelId } = contact;
     showIncomingNotification(orvelId, senderName, post.text, true, group.name, group.id).catch(

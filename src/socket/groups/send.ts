@@ -15,6 +15,7 @@ import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { toGroupText } from "../bodyMarkers";
 import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { steeringJobId } from "../outbox/jobs";
 import type { GroupResend } from "../outbox/retryMessage";
@@ -26,6 +27,7 @@ import {
   type GroupContent,
   groupMessageId,
   groupPayload,
+  isControlBody,
 } from "./payload";
 
 /**
@@ -70,28 +72,32 @@ async function needGroup(groupId: string): Promise<Group> {
  */
 function signedToSend(identity: Identity, group: Group): Group {
   const { orvelId } = identity;
-  const { adminId = orvelId, adminSig, adminSigBy = adminId } = group;
-  const isSigned = adminSig && adminSigBy === orvelId;
+  const { adminId = orvelId, adminSig, adminSigBy = adminId, countsSig } = group;
+  const isSigned = adminSig && adminSigBy === orvelId && countsSig;
   return adminId === orvelId && !isSigned ? { ...group, ...signMetadata(identity, group) } : group;
+}
+
+interface Recipients extends Pick<OutgoingGroupMessage, "bubbleId" | "alsoTo"> {
+  onlyTo?: readonly string[];
 }
 
 async function jobsFor(
   identity: Identity,
   group: Group,
   content: GroupContent,
-  { bubbleId = randomUuid(), alsoTo = [] }: Pick<OutgoingGroupMessage, "bubbleId" | "alsoTo">,
+  { bubbleId = randomUuid(), alsoTo = [], onlyTo }: Recipients,
 ): Promise<JobBatch> {
   const { id: groupId, members } = group;
-  const isSteering = content.body.startsWith("[group:");
+  const isSteering = isControlBody(content.body);
   // A change takes the place of one that waits, and may overtake another: each tells all.
   const isChange = content.body === GROUP_META_BODY;
   const withPicture =
     (isChange || !groupAvatarSentTo().has(groupId)) && !content.left && !content.dissolve;
   const signed = signedToSend(identity, group);
   const payload = await groupPayload(identity, signed, content, withPicture);
-  if (withPicture) groupAvatarSentTo().add(groupId);
+  if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
   const createdAt = Date.now();
-  const recipients = new Set([...members, ...alsoTo]);
+  const recipients = new Set(onlyTo ?? [...members, ...alsoTo]);
   recipients.delete(identity.orvelId);
   const jobOf = async (recipientOrvelId: string): Promise<NewJob> => ({
     jobId: isSteering
@@ -146,7 +152,7 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
       const group = await needGroup(groupId);
       // Nobody would show it.
       if (!can(group, identity.orvelId, "send")) throw new Error("group_admins_only");
-      const content = { body, msgType, mediaUri, pollId: message.pollId };
+      const content = { body: toGroupText(body), msgType, mediaUri, pollId: message.pollId };
       const { alsoTo } = message;
       const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
       if (skipLocalAppend) await enqueueOutboxBatch(jobs);
@@ -192,8 +198,7 @@ export async function announce(
 ): Promise<JobBatch> {
   const { kind } = announcement;
   if (kind === "metadata") {
-    const { alsoTo } = announcement;
-    return jobsFor(identity, group, { body: GROUP_META_BODY }, { alsoTo });
+    return jobsFor(identity, group, { body: GROUP_META_BODY }, announcement);
   }
   if (kind === "left") {
     return jobsFor(identity, group, { body: GROUP_LEFT_BODY, left: true }, {});

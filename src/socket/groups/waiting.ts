@@ -6,14 +6,26 @@ import { perProfile } from "@/db/local";
  */
 
 const MAX_WAITING = 200;
+/** So that no stranger takes the room of all others. What finds none comes again after a reconnect. */
+const MAX_WAITING_OF_ONE = 40;
 
 type ReadAgain = () => Promise<unknown>;
 
-/** By group and envelope. */
-const waiting = perProfile(() => new Map<string, { groupId: string; read: ReadAgain }>());
+interface WaitingMessage {
+  groupId: string;
+  senderId: string;
+  envelopeId: string;
+  read: ReadAgain;
+}
 
-export function waitForGroup(groupId: string, envelopeId: string, read: ReadAgain): void {
-  if (waiting().size < MAX_WAITING) waiting().set(`${groupId} ${envelopeId}`, { groupId, read });
+/** By sender and envelope. */
+const waiting = perProfile(() => new Map<string, WaitingMessage>());
+
+export function waitForGroup(message: WaitingMessage): void {
+  const { senderId, envelopeId } = message;
+  const ofSender = [...waiting().values()].filter((one) => one.senderId === senderId);
+  if (waiting().size >= MAX_WAITING || ofSender.length >= MAX_WAITING_OF_ONE) return;
+  waiting().set(`${senderId} ${envelopeId}`, message);
 }
 
 /** In the order in which they came. The caller doesn't wait for it. */

@@ -1,4 +1,5 @@
 import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
+import { oneLine } from "@/utils/oneLine";
 import type { AvatarFields, PayloadType } from "../sending/payload";
 
 /** What a peer tells of itself in every payload. */
@@ -50,8 +51,6 @@ const MAX_LINE_LENGTH = 200;
 const MAX_COLOR_LENGTH = 32;
 /** Ten times a photo as the app makes it. All contacts' photos are held in memory. */
 const MAX_PHOTO_LENGTH = 400_000;
-/** Line breaks, and what turns the direction of the text around it. */
-const NOT_IN_A_LINE = /[\p{Cc}\u2028-\u202e\u2066-\u2069]+/gu;
 
 /** Own messages have such ids, and receipts and deletions name them. */
 const MESSAGE_ID = /^[A-Za-z0-9_-]{1,64}$/;
@@ -66,7 +65,7 @@ const within = (value: unknown, maxLength: number): string | undefined =>
   isText(value) && value.length <= maxLength ? value : undefined;
 
 export const lineOf = (value: unknown): string | undefined =>
-  isText(value) ? value.slice(0, MAX_LINE_LENGTH).replace(NOT_IN_A_LINE, " ") : undefined;
+  isText(value) ? oneLine(value.slice(0, MAX_LINE_LENGTH)) : undefined;
 
 function profileOf(fields: Fields): SenderProfile | null {
   const { senderName, senderColor, senderStatus, senderImage, senderImageCleared } = fields;

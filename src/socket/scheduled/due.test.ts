@@ -20,7 +20,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { cancelOutboxScheduler } from "../outbox";
 import { openChannel } from "./channelPost";
-import { sendDueMessages } from "./due";
+import { planNextRun, sendDueMessages } from "./due";
 import { sendPostPart } from "./groupPost";
 import { nextWeeklyTime } from "./settle";
 
@@ -109,6 +109,35 @@ describe("a text", () => {
     const { envelopes: later } = logInToFakeRelay();
     await runAfter(MINUTE_MS);
     expect(later()).toMatchObject([{ id: row()?.id }]);
+  });
+
+  test("goes out though the clock was a day ahead when others were tried", async () => {
+    logInToFakeRelay(() => {
+      throw new Error("operation has timed out");
+    });
+    await schedule("tried under the wrong date");
+    await runAfter(1440 * MINUTE_MS);
+    const { envelopes } = logInToFakeRelay();
+    pass(-1440 * MINUTE_MS + 2 * MINUTE_MS);
+    planNextRun();
+    await vi.waitFor(() => expect(envelopes()).toHaveLength(1));
+  });
+
+  test.each([
+    ["that may have arrived stands in its chat", "time-out", 1],
+    ["that was refused doesn't", "refusal", 0],
+  ])("that is cancelled and %s", async (_, answer, count) => {
+    logInToFakeRelay(() => {
+      if (answer === "refusal") return { ok: false, error: "busy" };
+      throw new Error("operation has timed out");
+    });
+    await schedule("see you");
+    const id = row()?.id ?? "";
+    await runAfter(MINUTE_MS);
+    await scheduled().cancelScheduled(id);
+    expect(await getScheduled(id)).toBeNull();
+    expect(useMessages.getState().byChat[ana.orvelId] ?? []).toHaveLength(count);
+    expect((await getMessage(id))?.body).toBe(count ? "see you" : undefined);
   });
 
   test("fails with the third refusal, and can be sent again from its chat", async () => {

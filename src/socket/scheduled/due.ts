@@ -35,6 +35,9 @@ interface Try {
   isRefused: boolean;
 }
 
+/** The clock may have been put back: what it said before doesn't count any more. */
+const ifPast = (time: number): number => (time <= Date.now() ? time : 0);
+
 const runs = perProfile(() => ({
   current: null as Promise<void> | null,
   /** Epoch ms. */
@@ -47,8 +50,9 @@ const runs = perProfile(() => ({
 /** A minute after a try. Who didn't answer may do so on a new connection. */
 function nextTryAt(id: string): number {
   const { tries, loginAt } = runs();
-  const { at, isRefused } = tries.get(id) ?? { at: 0, isRefused: false };
-  return isRefused || at > loginAt ? at + RETRY_MS : at;
+  const latest = tries.get(id);
+  const at = ifPast(latest?.at ?? 0);
+  return at > 0 && (latest?.isRefused || at > ifPast(loginAt)) ? at + RETRY_MS : at;
 }
 
 /** To be called at each login. */
@@ -126,18 +130,23 @@ async function send(
   }
 }
 
-const timers = namedTimers<"run">();
+const timers = namedTimers<"run" | "clock">();
+/** Dates are worked out anew so often, as nobody tells when the clock is set. */
+const CLOCK_CHECK_MS = 60_000;
 
 /** To be called whenever the list has changed. */
 export function planNextRun(): void {
-  const { latestAt, loginAt, current } = runs();
-  if (current) return; // and again when it ends
+  if (runs().current) return; // and again when it ends
+  const latestAt = ifPast(runs().latestAt);
+  const loginAt = ifPast(runs().loginAt);
   const dates = useScheduledMessages
     .getState()
     .scheduled.filter(({ status }) => status === "pending")
-    .map(({ id, sendAt, createdAt }) => Math.max(sendAt, createdAt, nextTryAt(id)))
+    .map(({ id, sendAt, createdAt }) => Math.max(sendAt, ifPast(createdAt), nextTryAt(id)))
     // What the latest run had to leave waits for something else than time, such as a login.
     .map((date) => (date <= latestAt && loginAt <= latestAt ? latestAt + RETRY_MS : date));
-  if (dates.length === 0) timers.clear("run");
-  else timers.setDate("run", Math.min(...dates), () => void sendDueMessages());
+  timers.clear();
+  if (dates.length === 0) return;
+  timers.setDate("run", Math.min(...dates), () => void sendDueMessages());
+  timers.set("clock", CLOCK_CHECK_MS, planNextRun);
 }

@@ -1,10 +1,10 @@
 import { PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
-import { DECRYPTION_ERROR, decryptBody, getMessage } from "@/db/local";
+import { DECRYPTION_ERROR, decryptBody, getMessage, setScheduledUnanswered } from "@/db/local";
 import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
+import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
 import type { ScheduledMessage } from "@/types/queue";
 import { fromB64 } from "@/utils/encoding";
 import { isConnected } from "../relaySocket";
@@ -28,19 +28,6 @@ async function loadedContact(orvelId: string): Promise<Contact | null> {
   return findContact(orvelId);
 }
 
-function bubbleOf({ id, recipientOrvelId }: ScheduledMessage, text: string): Message {
-  const createdAt = Date.now();
-  return {
-    id,
-    chatId: recipientOrvelId,
-    direction: "out",
-    body: text,
-    createdAt,
-    type: "direct_msg",
-    expiresAt: useMessages.getState().expiryOfNew(recipientOrvelId, createdAt),
-  };
-}
-
 /**
  * It appears in the chat once a relay has it, or when it has failed for good, to be sent again from
  * there. `checkProfile` is the one of `runForProfile`.
@@ -59,11 +46,12 @@ export async function sendScheduledText(
 
   const text = row.postMeta ? await decryptBody(row.postMeta) : DECRYPTION_ERROR;
   checkProfile();
-  const bubble = text === DECRYPTION_ERROR ? null : bubbleOf(row, text);
+  const bubble = text === DECRYPTION_ERROR ? null : bubbleOfText(row, text);
   const { append } = useMessages.getState();
   try {
     if (await hasUntrustedKey(contact)) return "waits";
     checkProfile();
+    await setScheduledUnanswered(row.id, true);
     if (!bubble) await sendEnvelope(row.encryptedPayload);
     else {
       await sendMessage({
@@ -82,6 +70,7 @@ export async function sendScheduledText(
     checkProfile();
     const isTooLarge = error instanceof PayloadTooLargeError;
     if (!isTooLarge && !(error instanceof RefusedError)) return "unanswered";
+    await setScheduledUnanswered(row.id, false);
     const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
     if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
     return isTooLarge ? "failed" : "refused";

@@ -1,12 +1,16 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { toMessage } from "./fromRecords";
 
+const NOW = 1_700_000_000_000;
+vi.setSystemTime(NOW);
 const RECORD = { id: "1", chatId: "ben", direction: "in", createdAt: 1, body: "hello" };
 
 test.each([
   ["a text", {}, { body: "hello", type: "text" }],
   ["a lost attachment", { attachment: true }, { body: "hello\n(lost)", type: "text" }],
-  ["a picture at an address", { body: "[image:https://a.example/x]" }, { body: "(lost)" }],
+  ["a date beyond all", { createdAt: 2 ** 60 }, null],
+  ["a date to come", { createdAt: NOW + 1 }, { createdAt: NOW }],
+  ["an end that can't be read", { expiresAt: "soon" }, null],
   [
     "reactions of nobody",
     { reactions: { "👍": null, "👎": ["a"] } },

@@ -1,48 +1,58 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
+import { reactionsOf } from "@/db/local";
+import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { files } from "@/platform/files";
 import type { Contact } from "@/types/contact";
-import type { Group } from "@/types/group";
+import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
 import { DELIVERY_STATUSES, type Message } from "@/types/message";
-import { isNumber, isRecord, isText } from "@/utils/json";
+import { tryFromB64 } from "@/utils/encoding";
+import { isRecord, isText, isTime } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
-import { type BackupMessage, hasMediaTag, toBackupContact, toBackupGroup } from "./records";
+import { isGroupId, isPersonId } from "../groups/ids";
+import { isCount } from "../groups/roster";
+import { withoutMedia } from "./mediaMarkers";
+import { type BackupMessage, toBackupContact, toBackupGroup } from "./records";
 
-/** What a backup says, as the app has it. Null for what nobody could use. */
+/**
+ * What a backup says, as the app has it. A value without a meaning is replaced, and null stands for
+ * what nobody could use: no file may make the app unusable.
+ */
+
+const KEY_BYTES = 32;
+const isKey = (value: unknown): value is string => tryFromB64(value, KEY_BYTES) !== null;
 
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
+const isPeople = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every(isPersonId);
 
-const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ? value : otherwise);
-const numberOr = <T>(value: unknown, otherwise: T): number | T =>
-  isNumber(value) ? value : otherwise;
+export const textOr = <T>(value: unknown, otherwise: T): string | T =>
+  isText(value) ? value : otherwise;
+export const timeOr = <T>(value: unknown, otherwise: T): number | T =>
+  isTime(value) ? value : otherwise;
+const versionOf = (value: unknown): number | undefined =>
+  Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
 
 /** Inline data, or the name of a preset: an address would be asked for it. */
 const avatarOr = (value: unknown): string | null =>
   isText(value) && (value.startsWith("data:image/") || !/[:/\\]/.test(value)) ? value : null;
 
-const reactionsOr = (value: unknown): Message["reactions"] =>
-  isRecord(value)
-    ? Object.fromEntries(
-        Object.entries(value).filter((one): one is [string, string[]] => isTexts(one[1])),
-      )
-    : undefined;
-
 export function toContact(record: unknown): Contact | null {
   if (!isRecord(record)) return null;
-  const { orvelId, publicKeyB64 } = record;
-  if (!isText(orvelId) || !isText(publicKeyB64)) return null;
+  const { orvelId, publicKeyB64, signingPublicKeyB64, relayOnion } = record;
+  if (!isPersonId(orvelId) || !isKey(publicKeyB64)) return null;
   if (!keyMatchesOrvelId(publicKeyB64, orvelId)) return null;
   return {
     ...toBackupContact(record as unknown as Contact),
-    signingPublicKeyB64: textOr(record.signingPublicKeyB64, undefined),
+    signingPublicKeyB64: isKey(signingPublicKeyB64) ? signingPublicKeyB64 : undefined,
     name: textOr(record.name, orvelId),
     profileName: textOr(record.profileName, null),
     nickname: textOr(record.nickname, null),
-    addedAt: numberOr(record.addedAt, Date.now()),
+    addedAt: timeOr(record.addedAt, Date.now()),
     color: textOr(record.color, undefined),
     avatarImage: avatarOr(record.avatarImage),
     status: textOr(record.status, undefined),
-    mutedUntil: numberOr(record.mutedUntil, null),
-    relayOnion: textOr(record.relayOnion, null),
+    mutedUntil: timeOr(record.mutedUntil, null),
+    relayOnion: canonicalRelay(relayRefFromOnion(relayOnion))?.onion ?? null,
     caps: isTexts(record.caps) ? record.caps : null,
     profile: record.profile === "work" ? "work" : "personal",
   };
@@ -57,53 +67,71 @@ export async function findPicture(value: unknown): Promise<string | null> {
   return exists ? uri : null;
 }
 
+const LEVELS: readonly unknown[] = [
+  "admins",
+  "everyone",
+] satisfies GroupPermissions[keyof GroupPermissions][];
+
+const isPermissions = (value: unknown): value is GroupPermissions =>
+  isRecord(value) &&
+  [value.whoCanInvite, value.whoCanSend, value.whoCanCall, value.whoCanEditInfo].every((level) =>
+    LEVELS.includes(level),
+  );
+
+const isCounts = (value: unknown): value is GroupCounts => {
+  if (!isRecord(value)) return false;
+  const { people, info, name = info, picture = info, keptOut = {} } = value;
+  return (
+    [info, name, picture].every(isCount) &&
+    [people, keptOut].every((each) => isRecord(each) && Object.values(each).every(isCount))
+  );
+};
+
 export async function toGroup(record: unknown): Promise<Group | null> {
   if (!isRecord(record)) return null;
   const { id, name, members, createdAt, admins, moderators, permissions, counts } = record;
-  if (!isText(id) || !isText(name) || !isTexts(members)) return null;
+  if (!isGroupId(id) || !isText(name) || !isPeople(members)) return null;
   const group = toBackupGroup({ ...record, members } as unknown as Group);
   return {
     ...group,
-    createdAt: numberOr(createdAt, Date.now()),
+    createdAt: timeOr(createdAt, Date.now()),
     avatarColor: textOr(record.avatarColor, undefined),
     avatarImage: (await findPicture(record.avatarImage)) ?? undefined,
     adminId: textOr(record.adminId, undefined),
     adminSig: textOr(record.adminSig, undefined),
     govSig: textOr(record.govSig, undefined),
-    govVersion: numberOr(record.govVersion, undefined),
-    rosterVersion: numberOr(record.rosterVersion, undefined),
-    admins: isTexts(admins) ? admins : undefined,
-    moderators: isTexts(moderators) ? moderators : undefined,
-    permissions: isRecord(permissions) ? group.permissions : undefined,
-    counts: isRecord(counts) && isRecord(counts.people) ? group.counts : undefined,
+    govVersion: versionOf(record.govVersion),
+    rosterVersion: versionOf(record.rosterVersion),
+    admins: isPeople(admins) ? admins : undefined,
+    moderators: isPeople(moderators) ? moderators : undefined,
+    permissions: isPermissions(permissions) ? permissions : undefined,
+    counts: isCounts(counts) ? counts : undefined,
   };
 }
 
 /** `note` stands where an attachment was. */
 export function toMessage(record: unknown, note: string): Message | null {
   if (!isRecord(record)) return null;
-  const { id, chatId, direction, createdAt, body } = record as Partial<BackupMessage>;
-  if (!isText(id) || !isText(chatId) || !isNumber(createdAt)) return null;
+  const { id, chatId, direction, createdAt, expiresAt } = record as Partial<BackupMessage>;
+  if (!isText(id) || !isText(chatId) || !isTime(createdAt)) return null;
   if (direction !== "in" && direction !== "out") return null;
-  const isTagged = isText(body) && hasMediaTag({ body }); // it could name any file, or address
-  const hadAttachment = record.attachment === true || isTagged;
-  const text = isTagged ? "" : textOr(body, "");
-  const expiresAt = numberOr(record.expiresAt, null);
-  if (expiresAt && expiresAt <= Date.now()) return null;
+  if (expiresAt && !(isTime(expiresAt) && expiresAt > Date.now())) return null;
+  const { text, hadMedia } = withoutMedia(textOr(record.body, ""));
+  const hadAttachment = record.attachment === true || hadMedia;
   return {
     id,
     chatId,
     direction,
     body: hadAttachment ? [text, note].filter(Boolean).join("\n") : text,
-    createdAt,
+    createdAt: Math.min(createdAt, Date.now()), // one of tomorrow would stay below all others
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),
-    reactions: reactionsOr(record.reactions),
+    reactions: reactionsOf(record.reactions),
     starred: record.starred === true,
     pinned: record.pinned === true,
     deleted: record.deleted === true,
-    expiresAt,
+    expiresAt: expiresAt || null,
     deliveryStatus: DELIVERY_STATUSES.find((one) => one === record.deliveryStatus) ?? "sent",
   };
 }

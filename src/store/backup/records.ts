@@ -2,6 +2,7 @@ import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import type { Preferences } from "../preferences";
+import { withoutMedia } from "./mediaMarkers";
 
 /** Contacts, groups, messages and settings as they stand in a backup. */
 
@@ -70,7 +71,7 @@ export const toBackupContact = (contact: Contact): BackupContact => ({
   profile: contact.profile,
 });
 
-export type BackupGroup = Omit<Group, "adminSigBy" | "removed" | "ownerKeyB64">;
+export type BackupGroup = Omit<Group, "adminSigBy" | "removed" | "ownerKeyB64" | "countsSig">;
 
 export const toBackupGroup = (group: Group): BackupGroup => ({
   id: group.id,
@@ -106,23 +107,17 @@ export interface BackupMessage
   attachment?: true;
 }
 
-const MEDIA_TAG =
-  /^\[(image|video|audio|gif|sticker|viewonce|location|file|poll|call|join_request|group_invite|multi)[:\]]/;
-
-/** The body says what the message shows, and isn't a text. */
-export const hasMediaTag = ({ body }: Pick<Message, "body">): boolean => MEDIA_TAG.test(body);
-
 /** Undefined for one that has expired. */
 export function toBackupMessage(message: Message): BackupMessage | undefined {
   const { expiresAt = null, deleted, reactions } = message;
   if (expiresAt && expiresAt <= Date.now()) return undefined;
-  const isTagged = hasMediaTag(message);
-  const hasMedia = isTagged || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
+  const { text, hadMedia } = withoutMedia(message.body);
+  const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
   return {
     id: message.id,
     chatId: message.chatId,
     direction: message.direction,
-    body: deleted || isTagged ? "" : message.body,
+    body: deleted ? "" : text,
     createdAt: message.createdAt,
     type: message.type ?? "text",
     senderId: message.senderId ?? null,

@@ -16,6 +16,7 @@ import {
   addMissingContacts,
   addMissingGroups,
   addMissingMessages,
+  DbKeyMismatchError,
   getActiveDbSlot,
   loadContacts,
   loadGroups,
@@ -27,19 +28,28 @@ import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
+import type { Locale } from "@/types/locale";
 import type { Message } from "@/types/message";
-import { isNumber, isRecord, isText } from "@/utils/json";
+import { isRecord, isText } from "@/utils/json";
 import { takeTurns } from "@/utils/slices";
 import { WORDLIST_256 } from "@/wordlist256";
 import { openStored, useIdentity } from "../identity";
 import { goOffline, greetRestored, withdrawPush } from "../identity/engineHooks";
-import { forgetPublished, saveLook, savePhoto, saveStatus } from "../identity/profileItems";
+import {
+  forgetPublished,
+  readProfile,
+  saveLook,
+  savePhoto,
+  saveStatus,
+} from "../identity/profileItems";
 import { loadProfileStores } from "../identity/profileStores";
+import { readSlots } from "../identity/slots";
+import { DEFAULT_AVATAR_COLOR } from "../identity/state";
 import { usePreferences } from "../preferences";
 import { isDuress, rememberShownData } from "../shownData";
-import { findPicture, toContact, toGroup, toMessage } from "./fromRecords";
+import { findPicture, textOr, timeOr, toContact, toGroup, toMessage } from "./fromRecords";
 import { forgetLastBackup } from "./lastBackup";
-import { restorablePreferences } from "./records";
+import { restoreSettings } from "./settings";
 
 /**
  * Brings an identity back, and with a file what belonged to it. The keys are checked first and the
@@ -51,11 +61,21 @@ export interface Restored {
   orvelId: string;
   /** As many as the file has. */
   contacts: number;
-  settings: Partial<ReturnType<typeof restorablePreferences>>;
+  language: Locale | null;
 }
 
 /** Asked when the profile has another identity, which would be gone for good. */
 export type MayReplace = (present: string, restored: string) => Promise<boolean>;
+
+/** Of two profiles with one identity the first would lose what is written to it. */
+export class IdentityInUseError extends Error {
+  constructor(
+    readonly slot: string,
+    readonly profileName: string,
+  ) {
+    super(`another profile has this identity: ${profileName}`);
+  }
+}
 
 /** Null when the user keeps the present identity: then nothing has changed. */
 export async function restoreBackup(
@@ -65,21 +85,21 @@ export async function restoreBackup(
 ): Promise<Restored | null> {
   const backup = await decryptBackup(envelope, passphrase);
   if (isDuress()) throw new WrongPassphraseError(); // after as long as for a wrong one
-  const settings = restorablePreferences(isRecord(backup.preferences) ? backup.preferences : null);
   let written: string[] = [];
+  let language: Locale | null = null;
   const orvelId = await restoreIdentity({
     open: (slot) => identityFromStored(storedIdentityOf(backup), slot),
     mayReplace,
     before: async (slot, isOther) => {
       written = await restoreContacts(backup);
       await restoreGroups(backup);
-      if (Object.keys(settings).length > 0) await usePreferences.getState().restoreFrom(settings);
+      language = await restoreSettings(backup.preferences);
       await restoreMessages(backup);
       await restoreProfile(slot, backup, isOther);
     },
     restoredContacts: () => written,
   });
-  return orvelId === null ? null : { orvelId, contacts: backup.contacts.length, settings };
+  return orvelId === null ? null : { orvelId, contacts: backup.contacts.length, language };
 }
 
 /** The identity alone. Gives its Orvel ID. */
@@ -110,7 +130,7 @@ function storedIdentityOf({ identity }: OpenedBackup): StoredIdentity {
     secretKeyStored: secretKeyB64,
     signingPublicKeyB64: isText(signingPublicKeyB64) ? signingPublicKeyB64 : null,
     signingSecretKeyStored: isText(signingSecretKeyB64) ? signingSecretKeyB64 : null,
-    createdAt: isNumber(createdAt) ? createdAt : Date.now(),
+    createdAt: timeOr(createdAt, Date.now()),
   };
 }
 
@@ -136,6 +156,8 @@ async function restoreIdentity({
   const restored = open(slot);
   try {
     const { orvelId } = restored;
+    await refuseOfOtherProfile(orvelId, slot);
+    checkShown();
     const isOther = present !== undefined && present !== orvelId;
     if (isOther && !(await mayReplace(present, orvelId))) return null;
     checkShown();
@@ -149,6 +171,18 @@ async function restoreIdentity({
     return orvelId;
   } finally {
     releaseIdentity(restored);
+  }
+}
+
+async function refuseOfOtherProfile(orvelId: string, slot: string): Promise<void> {
+  for (const other of await readSlots()) {
+    if (other === slot) continue;
+    const identity = await loadIdentity(other).catch((error: unknown) => {
+      if (error instanceof DbKeyMismatchError) return null; // lost: a backup may be its way back
+      throw error;
+    });
+    if (identity?.orvelId !== orvelId) continue;
+    throw new IdentityInUseError(other, (await readProfile(other, orvelId)).displayName);
   }
 }
 
@@ -211,7 +245,9 @@ async function restoreProfile(
 ): Promise<void> {
   if (!isRecord(profile)) return;
   const { displayName, avatarColor, profileStatus } = profile;
-  if (isText(displayName) && isText(avatarColor)) await saveLook(slot, displayName, avatarColor);
+  if (isText(displayName)) {
+    await saveLook(slot, displayName, textOr(avatarColor, DEFAULT_AVATAR_COLOR));
+  }
   if (isText(profileStatus)) await saveStatus(slot, profileStatus);
   const present = isOther ? null : useIdentity.getState().avatarImage;
   await savePhoto(slot, (await findPicture(profile.avatarImage)) ?? present);

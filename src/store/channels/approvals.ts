@@ -3,9 +3,10 @@ import type { Identity } from "@/crypto/identity";
 import { deleteJoinRequest, getJoinRequest, saveChannelSecrets } from "@/crypto/publicChannelStore";
 import { tryFromB64 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
-import { entryOf, verifiedManifestFor } from "./entries";
+import { entryOf } from "./entries";
 import { guardSteps } from "./guards";
 import { openContentKey, subscribe } from "./joining";
+import { newestManifest } from "./manifests";
 import { pullFirstPage } from "./pulls";
 import { channelRelay } from "./relay";
 import type { ActionsCreator, ChannelsStore, PendingApplication } from "./state";
@@ -52,13 +53,11 @@ async function check(
 
   const token = deriveChannelDeliveryToken(capability, channelId);
   const answer = await step(relay.pubchannelJoin(channelId, token));
-  const manifest = answer.ok ? verifiedManifestFor(answer.manifest, channelId) : null;
+  const manifest = answer.ok ? await step(newestManifest(channelId, answer.manifest)) : null;
   const cek = manifest && openContentKey(answer.contentKeyEnvelope, capability, manifest);
   if (!cek || isText(cek)) return;
   await step(saveChannelSecrets(channelId, { cek, capability }));
-  await step(deleteJoinRequest(channelId));
-  endApplication(store, application);
-  subscribe(store, entryOf(manifest, false));
+  await step(subscribe(store, entryOf(manifest, false)));
   await pullFirstPage(store, channelId, identity);
 }
 

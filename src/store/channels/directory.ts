@@ -1,6 +1,7 @@
 import { listPublicChannels } from "@/api/publicChannels";
 import { isRecord } from "@/utils/json";
 import { takeTurns } from "@/utils/slices";
+import { rememberShownData } from "../shownData";
 import { listedEntryOf, verifiedManifestFor } from "./entries";
 import type { ActionsCreator, ChannelDirectoryEntry } from "./state";
 
@@ -12,6 +13,7 @@ export interface DirectoryActions {
 export const directoryActions: ActionsCreator<DirectoryActions> = (set) => ({
   loadDirectory: async () => {
     set({ loadingDirectory: true });
+    const isStillShown = rememberShownData();
     try {
       const answer = await listPublicChannels();
       const listed = Array.isArray(answer?.channels) ? answer.channels.filter(isRecord) : [];
@@ -22,7 +24,7 @@ export const directoryActions: ActionsCreator<DirectoryActions> = (set) => ({
         if (manifest) directory.set(manifest.channelId, listedEntryOf(manifest));
         await turns();
       }
-      set({ directory: [...directory.values()] });
+      if (isStillShown()) set({ directory: [...directory.values()] });
     } finally {
       set({ loadingDirectory: false });
     }

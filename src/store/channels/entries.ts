@@ -22,10 +22,13 @@ export const metaChannelType = (name: string): ChannelType =>
 
 export const metaAvatarHash = (hashB64: string | null): Uint8Array | null => tryFromB64(hashB64);
 
-/** Null unless the manifest is signed, and its id belongs to its key. */
+/**
+ * Null unless the manifest is signed, and its id belongs to its key. Only a whole number is what the
+ * signature says: others come to the same bytes.
+ */
 export function verifiedManifestFor(text: unknown, expectedId?: string): ChannelManifest | null {
   const manifest = parseAndVerifyManifest(text);
-  if (!manifest) return null;
+  if (!manifest || !Number.isSafeInteger(manifest.manifestSeq)) return null;
   const { channelId, channelEd25519Pub, salt } = manifest;
   const isExpected = expectedId === undefined || expectedId === channelId;
   return isExpected && deriveChannelId(channelEd25519Pub, salt) === channelId ? manifest : null;

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import type { PostRow } from "@/types/channel";
+import { inLanes } from "@/utils/inLanes";
 import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
 import { listenToOwner } from "./ownerEvents";
@@ -20,6 +21,9 @@ export interface FeedActions {
    */
   attachLive(identity: Identity, openChannelId?: string): () => void;
 }
+
+/** One whose relay goes on and on doesn't hold up the others. */
+const LOAD_LANES = 4;
 
 const rowOf = ({ seqNum, ciphertext, nonce }: ChannelEvents["pubchannel:msg"]): PostRow | null =>
   Number.isSafeInteger(seqNum) && isText(ciphertext) && isText(nonce)
@@ -65,12 +69,12 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
         .hydrateSubscribed()
         .catch(() => {});
     let count = 0;
-    for (const { channelId } of get().subscribed) {
+    await inLanes(get().subscribed, LOAD_LANES, async ({ channelId }) => {
       const seqNum = () => get().heads[channelId]?.seqNum ?? -1;
       const before = seqNum();
       await pullFeed(store, channelId, identity).catch(() => {});
       count += Math.max(0, seqNum() - before);
-    }
+    });
     return count;
   },
 

@@ -66,13 +66,13 @@ export async function openFeed(store: ChannelsStore, channelId: string): Promise
   ]);
   const progress = await loadChannelProgress(channelId);
   const posts = await loadChannelFeed(channelId);
-  const { sent } = progress;
+  const { head: readTo, sent } = progress;
+  const isLost = readTo !== null && posts.length === 0; // what can't be read any more is loaded anew
   store.setState((state) => {
     if (state.feeds[channelId]) return state;
     return {
       feeds: { ...state.feeds, [channelId]: posts },
-      // Posts that can't be read any more are loaded anew.
-      progress: { ...state.progress, [channelId]: posts[0] ? progress : { head: null, sent } },
+      progress: { ...state.progress, [channelId]: isLost ? { head: null, sent } : progress },
       heads: head ? { [channelId]: head, ...state.heads } : state.heads,
       banned: banned.length > 0 ? { [channelId]: banned, ...state.banned } : state.banned,
     };

@@ -1,5 +1,6 @@
 import { getPublicChannelManifest } from "@/api/publicChannels";
 import {
+  deleteJoinRequest,
   getBannedMembers,
   getChannelHead,
   getChannelMeta,
@@ -11,8 +12,9 @@ import {
 import { keepOnlyChannelFeeds } from "@/db/local";
 import { inLanes } from "@/utils/inLanes";
 import { isDuress } from "../shownData";
-import { entryOf, entryOfMeta, toChannelMeta, verifiedManifestFor } from "./entries";
+import { entryOf, entryOfMeta, toChannelMeta } from "./entries";
 import { guardSteps, watchMode, watchRemoval } from "./guards";
+import { newestManifest } from "./manifests";
 import {
   type ActionsCreator,
   type ChannelsStore,
@@ -65,6 +67,13 @@ async function readStored(store: ChannelsStore): Promise<void> {
   setState(({ subscribed }) => ({ subscribed: withNew(subscribed, found) }));
 
   const requests = await step(listJoinRequests());
+  const isJoined = (id: string) =>
+    (channelIds.includes(id) && isThere(id)) ||
+    getState().subscribed.some(({ channelId }) => channelId === id);
+  // The app may have ended before this one was deleted. It would bring back a channel that is left.
+  for (const { channelId } of requests.filter((one) => isJoined(one.channelId))) {
+    await step(deleteJoinRequest(channelId).catch(() => {}));
+  }
   const bans = await step(readEach(channelIds, getBannedMembers));
   const heads = await step(readEach(channelIds, getChannelHead));
   const storedBans = bans.filter(([id, members]) => members.length > 0 && isThere(id));
@@ -75,7 +84,9 @@ async function readStored(store: ChannelsStore): Promise<void> {
     heads: { ...Object.fromEntries(storedHeads), ...state.heads },
     pendingApplications: withNew(
       state.pendingApplications,
-      requests.map(({ channelId, name, epkB64 }) => ({ channelId, name, epkB64 })),
+      requests
+        .filter((one) => !isJoined(one.channelId))
+        .map(({ channelId, name, epkB64 }) => ({ channelId, name, epkB64 })),
     ),
   }));
 }
@@ -91,7 +102,8 @@ async function refresh({ getState, setState }: ChannelsStore, channelId: string)
   const before = find();
   const answer = await step(getPublicChannelManifest(channelId));
   refreshed.add(channelId);
-  const manifest = verifiedManifestFor(answer?.signed_manifest_blob, channelId);
+  if (wasRemoved()) return;
+  const manifest = await step(newestManifest(channelId, answer?.signed_manifest_blob));
   if (!manifest) return;
   const owned = await step(isChannelOwned(channelId));
   if (wasRemoved() || find() !== before) return; // the owner may have changed it here

@@ -24,14 +24,16 @@ import { isText, parseRecord } from "@/utils/json";
 import { isDuress } from "../shownData";
 import { entryOf, toChannelMeta, verifiedManifestFor } from "./entries";
 import { guardSteps } from "./guards";
+import { newestManifest } from "./manifests";
 import { pullFirstPage } from "./pulls";
 import { channelRelay } from "./relay";
 import { OFFLINE, refuse, wordOf } from "./results";
-import type {
-  ActionsCreator,
-  ChannelActionResult,
-  ChannelsStore,
-  SubscribedChannel,
+import {
+  type ActionsCreator,
+  type ChannelActionResult,
+  type ChannelsStore,
+  type SubscribedChannel,
+  without,
 } from "./state";
 
 export interface JoiningActions {
@@ -61,15 +63,20 @@ export function openContentKey(
   return contentKeyHash && !nacl.verify(sha256(cek), contentKeyHash) ? "cek_mismatch" : cek;
 }
 
-/** Its keys are stored already. */
-export function subscribe({ setState }: ChannelsStore, channel: SubscribedChannel): void {
+/** Its keys are stored already. Whoever has applied as well waits for nobody any more. */
+export async function subscribe(
+  { setState }: ChannelsStore,
+  channel: SubscribedChannel,
+): Promise<void> {
   const { channelId } = channel;
-  setState(({ subscribed }) =>
-    subscribed.some((one) => one.channelId === channelId)
-      ? {}
-      : { subscribed: [...subscribed, channel] },
-  );
+  const isOther = (one: { channelId: string }) => one.channelId !== channelId;
+  setState(({ subscribed, pendingApplications, endings }) => ({
+    endings: without(endings, channelId),
+    subscribed: subscribed.every(isOther) ? [...subscribed, channel] : subscribed,
+    pendingApplications: pendingApplications.filter(isOther),
+  }));
   void saveChannelMeta(channelId, toChannelMeta(channel)).catch(() => {});
+  await deleteJoinRequest(channelId).catch(() => {});
 }
 
 /** Null for a manifest that isn't the one of the link. */
@@ -143,8 +150,10 @@ async function joinWith(
   if (!answer.ok) return refuse(answer.error);
   const cek = openContentKey(answer.contentKeyEnvelope, capability, manifest);
   if (isText(cek)) return refuse(cek);
+  const newest = await step(newestManifest(channelId, text));
+  if (!newest) return refuse("bad_manifest");
   await step(saveChannelSecrets(channelId, { cek, capability }));
-  subscribe(store, entryOf(manifest, await step(isChannelOwned(channelId))));
+  await step(subscribe(store, entryOf(newest, await step(isChannelOwned(channelId)))));
   await pullFirstPage(store, channelId, identity);
   return { ok: true, channelId } as const;
 }
@@ -165,7 +174,9 @@ export const joiningActions: ActionsCreator<JoiningActions> = (_, __, store) => 
     const token = await step(getChannelDeliveryToken(channelId));
     if (!token) return refuse("no_delivery_token");
     const answer = await step(channelRelay().pubchannelJoin(channelId, token));
-    const manifest = answer.manifest ? verifiedManifestFor(answer.manifest, channelId) : null;
+    const manifest = answer.manifest
+      ? await step(newestManifest(channelId, answer.manifest))
+      : null;
     if (!answer.ok || (answer.manifest && !manifest)) {
       await step(deleteChannel(channelId));
       return refuse(answer.ok ? "bad_manifest" : answer.error);
@@ -180,7 +191,7 @@ export const joiningActions: ActionsCreator<JoiningActions> = (_, __, store) => 
       avatarHash: null,
       channelEd25519PubB64: null,
     };
-    subscribe(store, manifest ? entryOf(manifest, owned) : unnamed);
+    await step(subscribe(store, manifest ? entryOf(manifest, owned) : unnamed));
     return { ok: true };
   },
 });

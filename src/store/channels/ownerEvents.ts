@@ -6,6 +6,7 @@ import { isNumber, isText, parseRecord } from "@/utils/json";
 import { deleteInFeed, hideInFeed, isDeleted } from "./feeds";
 import { guardSteps } from "./guards";
 import { type ChannelEvents, channelRelay } from "./relay";
+import { endChannel } from "./removal";
 import type { ChannelsStore } from "./state";
 
 /** What the relay tells of an owner. It holds only when the channel's own key has signed it. */
@@ -61,14 +62,14 @@ export function listenToOwner(store: ChannelsStore, identity: Identity): () => v
     const [key, signature] = [keyOf(channelId), tryFromB64(banSig)];
     if (!key || !signature || !verifyBan(channelId, String(banRecord), signature, key)) return;
     if (!isOwn) await applyBan(store, channelId, record.banned);
-    else if (!find(channelId)?.owned) await store.getState().removeChannel(channelId);
+    else if (!find(channelId)?.owned) await endChannel(store, channelId, "banned");
   }
 
   async function onTombstone({ channelId, ts, sig }: ChannelEvents["pubchannel:tombstone"]) {
     const [key, signature] = [keyOf(channelId), tryFromB64(sig)];
     if (!isCount(ts) || !key || !signature) return;
     if (verifyTombstone(channelId, ts, signature, key)) {
-      await store.getState().removeChannel(channelId);
+      await endChannel(store, channelId, "deleted");
     }
   }
 

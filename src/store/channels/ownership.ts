@@ -5,6 +5,7 @@ import { getChannelSigningKey } from "@/crypto/publicChannelStore";
 import { toB64 } from "@/utils/encoding";
 import { isText } from "@/utils/json";
 import { useChannels } from "../channels";
+import { endChannel } from "./removal";
 import { changeEntry, publishRevision } from "./revisions";
 import { sendTombstone, uploadAvatar } from "./signedRequests";
 
@@ -42,7 +43,7 @@ export async function removeChannelPhoto(channelId: string, secret: Uint8Array):
 export async function deleteChannelForAll(channelId: string, secret: Uint8Array): Promise<void> {
   const { ok, error } = await sendTombstone(channelId, secret);
   if (!ok) throw new Error(error ?? "");
-  await useChannels.getState().removeChannel(channelId);
+  await endChannel(useChannels, channelId, "deleted");
 }
 
 /** Never with the key of a channel of one's own: nobody could change or end it any more. */

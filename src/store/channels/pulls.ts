@@ -1,113 +1,130 @@
-import { ingestChannelPosts, normalizePullRow, type SignerResolver } from "@/crypto/channels";
+import { normalizePullRow } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
-import { getChannelCEK } from "@/crypto/publicChannelStore";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
-import { inTurn } from "@/utils/inTurn";
-import { locks } from "@/utils/locks";
-import { takeTurns } from "@/utils/slices";
-import { addToFeed, openFeed, ownHead, storeProgress } from "./feeds";
-import { guardFeed } from "./guards";
+import { progressOf, storeProgress } from "./feeds";
 import { listenToOwner } from "./ownerEvents";
-import { channelRelay, notifyOfPosts } from "./relay";
-import { knownSigners } from "./signers";
+import { headOf, type Load, passedRows, rowsToPass } from "./passing";
+import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
+import { channelRelay } from "./relay";
 import type { ChannelsStore } from "./state";
 
-/** Checked at once, between two looks at the clock. */
-const BATCH_ROWS = 8;
 /** While page after page comes. Storing takes longer than checking them. */
 const STORE_INTERVAL_MS = 1_000;
+/** A relay may always have one more row. */
+const MAX_USELESS_PAGES = 20;
+/** Relays give far fewer at once. The rest comes with the next page. */
+const MAX_PAGE_ROWS = 2_000;
 
 export interface Pulled {
   /** False: the relay has refused, and says why if it does. */
   ok: boolean;
   error?: string;
-  /** The last number that the relay has given, whether its post was accepted or not; -1 for none. */
+  /** There is more, which hasn't been looked at. */
+  isCut: boolean;
+  /** All that follows the head has been looked at now, and not partly before. */
+  isWhole: boolean;
+  /**
+   * The channel's last row, whether its post was accepted or not; -1 for none. Of a load that was cut
+   * the last one that no relay can have invented.
+   */
   lastRow: number;
   /** See `Ingested`. */
   isFollowedByStranger: boolean;
 }
 
-interface Reader {
-  store: ChannelsStore;
-  channelId: string;
-  identity: Identity;
-  cek: Uint8Array;
-  signerOf: SignerResolver;
-  check(): void;
+interface PullOptions {
+  onPage?: () => void;
+  /** All up to there has just been looked at. */
+  after?: number;
+  /** In a row, without a post that can be read. */
+  maxUselessPages?: number;
+  /** Asked after each page. */
+  isEnough?: () => boolean;
 }
 
 /** By channel: what the relay has given so far, without a gap. */
 const lastRows = new Map<string, number>();
 
-/** Runs `work` when no other load of the channel does. Null: the user isn't in it. */
-function whileReading<Result>(
-  store: ChannelsStore,
-  channelId: string,
-  identity: Identity,
-  work: (reader: Reader) => Promise<Result>,
-): Promise<Result | null> {
-  const check = guardFeed(channelId);
-  return inTurn(locks.feedOf(channelId), async () => {
-    check();
-    const cek = await getChannelCEK(channelId);
-    check();
-    if (!cek) return null;
-    await openFeed(store, channelId);
-    check();
-    const signerOf = await knownSigners(identity);
-    check();
-    return work({ store, channelId, identity, cek, signerOf, check });
-  });
+/** Until their first loads are over. History is no news. */
+const newChannels = new Set<string>();
+
+const headNumber = ({ store, channelId }: Reader): number => headOf(progressOf(store, channelId));
+
+function beginLoad(reader: Reader, after: number | undefined): Load {
+  const { store, channelId, signers } = reader;
+  const passed = passedRows(progressOf(store, channelId), signers.mark);
+  const head = headNumber(reader);
+  const start = Math.max(head, after ?? passed?.lastRow ?? -1);
+  return {
+    start,
+    lastRow: start,
+    lastInPlace: passed?.isSure ? passed.lastRow : -1,
+    hasGap: false,
+    strangerAfter: passed?.isFollowedByStranger ? head : null,
+  };
 }
 
-/** Takes what follows the profile's head. Gives whether that has a successor by a stranger. */
-async function take(
-  { store, channelId, cek, signerOf, check }: Reader,
-  rows: readonly PostRow[],
-  wasFollowedByStranger: boolean,
-): Promise<{ posts: FeedPost[]; isFollowedByStranger: boolean }> {
-  const ordered = [...rows].sort((a, b) => a.seqNum - b.seqNum);
-  const turns = takeTurns();
-  const opened = [];
-  let head = ownHead(store, channelId);
-  let isFollowedByStranger = wasFollowedByStranger;
-  for (let at = 0; at < ordered.length; at += BATCH_ROWS) {
-    const batch = ordered.slice(at, at + BATCH_ROWS);
-    const next = ingestChannelPosts(channelId, batch, cek, signerOf, head);
-    isFollowedByStranger =
-      next.isFollowedByStranger || (isFollowedByStranger && next.posts.length === 0);
-    head = next.head;
-    opened.push(...next.posts);
-    await turns();
-    check();
+/** Notes where the next load goes on. */
+function endLoad(reader: Reader, load: Load, isCut: boolean): Promise<void> {
+  const { store, channelId, signers } = reader;
+  const before = progressOf(store, channelId);
+  const head = headOf(before);
+  const rows = rowsToPass(load, head, isCut);
+  const since = passedRows(before, signers.mark)?.since ?? Date.now();
+  const passed = rows && { ...rows, head, signers: signers.mark, since };
+  if (JSON.stringify(passed) === JSON.stringify(before.passed ?? null)) return Promise.resolve();
+  store.setState(({ progress }) => ({
+    progress: { ...progress, [channelId]: { ...before, passed } },
+  }));
+  return storeProgress(store, channelId);
+}
+
+type Page = Pick<Pulled, "ok" | "error"> & {
+  posts: FeedPost[];
+  isAnyRead: boolean;
+  isLast: boolean;
+};
+
+async function readPage(reader: Reader, load: Load): Promise<Page> {
+  const { channelId, check } = reader;
+  const since = Math.max(load.lastRow, headNumber(reader)); // another load may have gone further
+  const { ok, error, posts } = await channelRelay().pubchannelPull(channelId, since);
+  check();
+  const rows = (posts ?? [])
+    .map(normalizePullRow)
+    .filter((row) => row !== null)
+    .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since)
+    .sort((a, b) => a.seqNum - b.seqNum)
+    .slice(0, MAX_PAGE_ROWS);
+  load.lastRow = rows.at(-1)?.seqNum ?? since;
+  lastRows.set(channelId, load.lastRow);
+  if (!ok || rows.length === 0) {
+    return { ok, error, posts: [], isAnyRead: false, isLast: true };
   }
-  if (!head || opened.length === 0) return { posts: [], isFollowedByStranger };
-  return { posts: addToFeed(store, channelId, opened, head), isFollowedByStranger };
+  const taken = await take(reader, rows, load.strangerAfter === headNumber(reader));
+  const head = headNumber(reader);
+  const following = new Set(rows.map(({ seqNum }) => seqNum).filter((seqNum) => seqNum > head));
+  const isWhole = following.size === load.lastRow - Math.max(since, head);
+  load.hasGap = !isWhole || (load.hasGap && !taken.isAnyRead);
+  load.lastInPlace = Math.max(load.lastInPlace, taken.lastInPlace);
+  load.strangerAfter = taken.isFollowedByStranger ? head : null;
+  return { ok, posts: taken.posts, isAnyRead: taken.isAnyRead, isLast: false };
 }
 
-function notifyNewPosts(
-  { store, channelId, identity }: Reader,
-  posts: readonly FeedPost[],
-  lastKnown: number,
-): void {
-  const { subscribed } = store.getState();
-  const name = subscribed.find((one) => one.channelId === channelId)?.name ?? channelId;
-  const news = posts.filter(({ from, seqNum }) => from !== identity.orvelId && seqNum > lastKnown);
-  if (news.length > 0) notifyOfPosts(channelId, name, news);
-}
-
-/** Page after page, until the relay has no more. */
-async function readOn(reader: Reader, onPage?: () => void): Promise<Pulled> {
+/** Page after page, until the relay has no more, or nothing that can be read. */
+async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
   const { store, channelId, check } = reader;
-  const known = store.getState().heads[channelId]; // history is no news
-  let lastRow = ownHead(store, channelId)?.seqNum ?? -1;
+  const { onPage, after, maxUselessPages = MAX_USELESS_PAGES, isEnough } = options;
+  const before = store.getState().heads[channelId];
+  if (!before) newChannels.add(channelId);
+  const known = newChannels.has(channelId) ? null : before;
+  const load = beginLoad(reader, after);
   lastRows.delete(channelId); // another profile's, or from before an answer that doesn't come now
-  let isFollowedByStranger = false;
-  const stored = { at: Date.now(), seqNum: lastRow };
+  const stored = { at: Date.now(), seqNum: headNumber(reader) };
   let news: FeedPost[] = [];
   const keep = async () => {
-    const { seqNum } = ownHead(store, channelId) ?? stored;
+    const seqNum = headNumber(reader);
     if (seqNum === stored.seqNum) return;
     await storeProgress(store, channelId);
     check();
@@ -115,29 +132,38 @@ async function readOn(reader: Reader, onPage?: () => void): Promise<Pulled> {
     if (known) notifyNewPosts(reader, news, known.seqNum);
     news = [];
   };
+  const end = async (isCut: boolean) => {
+    await keep();
+    await endLoad(reader, load, isCut);
+    check();
+  };
+  let uselessPages = 0;
   for (;;) {
-    const pull = channelRelay().pubchannelPull(channelId, lastRow);
-    const { ok, error, posts } = await pull.catch(async (failure) => {
-      await keep();
+    const page = await inReading(reader, () => readPage(reader, load)).catch(async (failure) => {
+      check();
+      await (load.lastRow > load.start ? end(true) : keep());
       throw failure;
     });
-    check();
-    const since = lastRow;
-    const rows = (posts ?? [])
-      .map(normalizePullRow)
-      .filter((row) => row !== null)
-      .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since);
-    if (!ok || rows.length === 0) {
-      await keep();
-      return { ok, error, lastRow, isFollowedByStranger };
+    news.push(...page.posts);
+    uselessPages = page.isAnyRead ? 0 : uselessPages + 1;
+    const isEndless = !page.isLast && uselessPages === maxUselessPages;
+    const isCut = isEndless || (!page.isLast && isEnough?.() === true);
+    if (!page.isLast && !isCut) {
+      onPage?.();
+      if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
+      continue;
     }
-    const taken = await take(reader, rows, isFollowedByStranger);
-    isFollowedByStranger = taken.isFollowedByStranger;
-    news.push(...taken.posts);
-    lastRow = Math.max(...rows.map(({ seqNum }) => seqNum));
-    lastRows.set(channelId, lastRow);
-    onPage?.();
-    if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
+    await end(isEndless);
+    const { ok, error } = page;
+    const head = headNumber(reader);
+    return {
+      ok,
+      error,
+      isCut,
+      isWhole: !isCut && load.start <= head,
+      lastRow: isCut ? Math.max(head, load.lastInPlace) : load.lastRow,
+      isFollowedByStranger: load.strangerAfter === head,
+    };
   }
 }
 
@@ -146,24 +172,43 @@ export const readFeed = (
   store: ChannelsStore,
   channelId: string,
   identity: Identity,
-): Promise<unknown> => whileReading(store, channelId, identity, async () => {});
+): Promise<unknown> => openReader(store, channelId, identity);
+
+/** Tells screens that it runs. */
+async function whileLoading<Result>(
+  { getState, setState }: ChannelsStore,
+  channelId: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  setState(({ loading }) => ({ loading: [...loading, channelId] }));
+  try {
+    return await work();
+  } finally {
+    setState(({ loading }) => {
+      const at = loading.indexOf(channelId);
+      return { loading: loading.filter((_, i) => i !== at) };
+    });
+    if (!getState().loading.includes(channelId)) newChannels.delete(channelId);
+  }
+}
 
 /** Brings the feed up to date. Fails when no answer comes; null: the user isn't in the channel. */
-export const pullFeed = (
+export async function pullFeed(
   store: ChannelsStore,
   channelId: string,
   identity: Identity,
-  onPage?: () => void,
-): Promise<Pulled | null> =>
-  whileReading(store, channelId, identity, async (reader) => {
-    // The relay tells what the owner has done while the user was away.
-    const stopListening = listenToOwner(store, identity);
-    try {
-      return await readOn(reader, onPage);
-    } finally {
-      stopListening();
-    }
-  });
+  options: PullOptions = {},
+): Promise<Pulled | null> {
+  const reader = await openReader(store, channelId, identity);
+  if (!reader) return null;
+  // The relay tells what the owner has done while the user was away.
+  const stopListening = listenToOwner(store, identity);
+  try {
+    return await whileLoading(store, channelId, () => readOn(reader, options));
+  } finally {
+    stopListening();
+  }
+}
 
 /** For whoever has just joined: a long history goes on loading. Never fails. */
 export const pullFirstPage = (
@@ -172,8 +217,8 @@ export const pullFirstPage = (
   identity: Identity,
 ): Promise<void> =>
   new Promise((resolve) => {
-    const done = () => resolve();
-    pullFeed(store, channelId, identity, done).then(done, done);
+    const onPage = () => resolve();
+    pullFeed(store, channelId, identity, { onPage }).then(onPage, onPage);
   });
 
 /** A post that the relay has pushed. Gives whether one before it was missed. */
@@ -183,19 +228,17 @@ export async function takePushed(
   identity: Identity,
   row: PostRow,
 ): Promise<boolean> {
-  const isMissing = await whileReading(store, channelId, identity, async (reader) => {
+  const reader = await openReader(store, channelId, identity);
+  if (!reader) return false;
+  return inReading(reader, async () => {
     const known = store.getState().heads[channelId]?.seqNum ?? -1;
-    const lastRow = Math.max(
-      lastRows.get(channelId) ?? -1,
-      ownHead(store, channelId)?.seqNum ?? -1,
-    );
-    const { posts } = await take(reader, [row], false);
-    if (posts.length > 0) await storeProgress(store, channelId);
+    const lastRow = Math.max(lastRows.get(channelId) ?? -1, headNumber(reader));
+    const { posts, isAnyRead } = await take(reader, [row], false);
+    if (isAnyRead) await storeProgress(store, channelId);
     reader.check();
     notifyNewPosts(reader, posts, known);
-    if (row.seqNum > lastRow + 1) return ownHead(store, channelId)?.seqNum !== row.seqNum;
+    if (row.seqNum > lastRow + 1) return headNumber(reader) !== row.seqNum;
     lastRows.set(channelId, Math.max(lastRow, row.seqNum));
     return false;
   });
-  return isMissing ?? false;
 }

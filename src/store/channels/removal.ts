@@ -1,12 +1,24 @@
+import { evictChannelAvatar } from "@/api/channelAvatars";
 import { deleteChannel } from "@/crypto/publicChannelStore";
 import { deleteChannelFeed } from "@/db/local";
 import { isDuress } from "../shownData";
 import { guardSteps, noteRemoval } from "./guards";
-import { type ActionsCreator, without } from "./state";
+import { type ActionsCreator, type ChannelEnding, type ChannelsStore, without } from "./state";
 
 export interface RemovalActions {
   /** From this phone, with its keys. The relay isn't told. Fails when they can't be deleted. */
   removeChannel(channelId: string): Promise<void>;
+}
+
+/** By the owner's will. */
+export async function endChannel(
+  { getState, setState }: ChannelsStore,
+  channelId: string,
+  ending: ChannelEnding,
+): Promise<void> {
+  if (isDuress()) return;
+  setState(({ endings }) => ({ endings: { ...endings, [channelId]: ending } }));
+  await getState().removeChannel(channelId);
 }
 
 export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
@@ -16,6 +28,7 @@ export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
     noteRemoval(channelId); // a load under way ends, and stores nothing any more
     await step(deleteChannel(channelId));
     await step(deleteChannelFeed(channelId).catch(() => {}));
+    await step(evictChannelAvatar(channelId)); // its name tells which channel it was
     set(({ subscribed, feeds, heads, banned, progress }) => ({
       subscribed: subscribed.filter((channel) => channel.channelId !== channelId),
       feeds: without(feeds, channelId),

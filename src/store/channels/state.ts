@@ -52,7 +52,13 @@ interface ChannelsData {
   banned: Record<string, string[]>;
   /** Belongs to `feeds`, and changes with it. */
   progress: Record<string, FeedProgress>;
+  /** Channel ids, once for each load that runs. */
+  loading: readonly string[];
+  /** Why channels have gone without the user's doing. Kept until the app ends. */
+  endings: Record<string, ChannelEnding>;
 }
+
+export type ChannelEnding = "banned" | "deleted";
 
 export type ChannelsState = ChannelsData &
   HydrationActions &
@@ -76,14 +82,22 @@ export const NO_CHANNELS = {
   heads: {},
   banned: {},
   progress: {},
+  endings: {},
 } satisfies Partial<ChannelsData>;
 
 export const INITIAL_DATA: ChannelsData = {
   directory: [],
   loadingDirectory: false,
   hydrated: false,
+  loading: [],
   ...NO_CHANNELS,
 };
+
+/** Posts that only those can read who know their authors. */
+export const hasHiddenPosts =
+  (channelId: string) =>
+  ({ progress }: Pick<ChannelsData, "progress">): boolean =>
+    progress[channelId]?.passed?.isFollowedByStranger ?? false;
 
 export function without<Value>(
   values: Readonly<Record<string, Value>>,

@@ -52,12 +52,18 @@ function keepSame(before: readonly Contact[], now: readonly Contact[]): Contact[
 
 export const listActions: ActionsCreator<ListActions> = (set, get) => ({
   hydrate: async () => {
+    if (get().isDecoyLoaded) return;
     set({ loading: true, error: null });
     const isStillShown = rememberShownData();
+    const isDecoyLoaded = isDuress();
     try {
-      const loaded = isDuress() ? (await getOrCreateDecoyBlob()).contacts : await loadContacts();
+      const loaded = isDecoyLoaded ? (await getOrCreateDecoyBlob()).contacts : await loadContacts();
       if (!isStillShown()) return get().hydrate();
-      set(({ contacts }) => ({ contacts: keepSame(contacts, loaded), loading: false }));
+      set(({ contacts, ...state }) => ({
+        contacts: state.isDecoyLoaded ? contacts : keepSame(contacts, loaded),
+        loading: false,
+        isDecoyLoaded,
+      }));
     } catch (error) {
       if (!isStillShown()) return get().hydrate();
       set({ loading: false, error: messageOf(error) });

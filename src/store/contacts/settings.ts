@@ -59,9 +59,18 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
     updateContactCaps: (orvelId, caps) => change(orvelId, { caps: caps?.length ? caps : null }),
 
     setBlocked: async (orvelId, blocked) => {
-      const block = ifStillShown(() => change(orvelId, { blocked }));
+      let wasBlocked = false;
+      const block = ifStillShown(() =>
+        get().changeContact(orvelId, (contact) => {
+          wasBlocked = contact.blocked === true;
+          return { blocked };
+        }),
+      );
       if (blocked) await useMessages.getState().failWaiting(orvelId);
-      await block();
+      const contact = await block();
+      // Whoever was blocked has lost our photo.
+      const isBack = contact && wasBlocked && !blocked && !contact.pending;
+      if (isBack && !isDuress()) welcomeContact(contact);
     },
 
     acceptContact: async (orvelId) => {

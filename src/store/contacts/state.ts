@@ -15,6 +15,8 @@ interface ContactsData {
   changedKeys: Record<string, string>;
   /** The same for signing keys. One that opens a readable message was right. */
   otherSigningKeys: Record<string, string>;
+  /** Whether the decoy's contacts are shown. They aren't loaded again: their changes aren't stored. */
+  isDecoyLoaded: boolean;
 }
 
 export type ContactsState = ContactsData &
@@ -31,6 +33,7 @@ export const INITIAL_DATA: ContactsData = {
   error: null,
   changedKeys: {},
   otherSigningKeys: {},
+  isDecoyLoaded: false,
 };
 
 /** How a contact is kept that was removed and blocked: its messages are still dropped. */

@@ -13,6 +13,8 @@ const group: Group = {
   moderators: ["mod"],
 };
 
+const BEN_WAS_ADMIN = { adminId: "owner", admins: ["ben"] };
+
 test("roles say who may change what", () => {
   const nothing = { added: [], removed: [], infoChanged: false };
   const may = (signer: string, change: object, fields: Partial<Group> = {}) =>
@@ -42,32 +44,32 @@ test("of two lists the later change of each person holds, whichever comes last",
     [removal, addition],
     [addition, removal],
   ] as const) {
-    const one = mergeRoster(group, first, "admin", false);
-    const merged = mergeRoster({ ...group, ...one }, second, "admin2", false);
+    const one = mergeRoster(group, first, "admin", null);
+    const merged = mergeRoster({ ...group, ...one }, second, "admin2", null);
     expect(merged.members).toEqual(both);
     expect(merged).toMatchObject({ hasNews: true, lacksSomething: true, hasRefused: false });
   }
-  const stale = mergeRoster({ ...group, ...removal }, { ...listAfter(group, {}) }, "owner", false);
+  const stale = mergeRoster({ ...group, ...removal }, { ...listAfter(group, {}) }, "owner", null);
   expect(stale).toMatchObject({ members: without("ben"), hasNews: false });
   const back = listAfter({ ...group, ...removal }, { members: group.members });
-  expect(mergeRoster({ ...group, ...removal }, back, "mod", false).members).toContain("ben");
+  expect(mergeRoster({ ...group, ...removal }, back, "mod", null).members).toContain("ben");
 });
 
 test("of two names given at once the one that sorts last holds", () => {
   const [a, b] = ["Alpha", "Beta"].map((name) => listAfter(group, { name }));
   if (!a || !b) throw new Error();
-  expect(mergeRoster({ ...group, ...a }, b, "admin", false).name).toBe("Beta");
-  expect(mergeRoster({ ...group, ...b }, a, "admin", false).name).toBe("Beta");
+  expect(mergeRoster({ ...group, ...a }, b, "admin", null).name).toBe("Beta");
+  expect(mergeRoster({ ...group, ...b }, a, "admin", null).name).toBe("Beta");
 });
 
 test("what somebody may not do changes nothing, and the owner takes it back for all", () => {
   const forged = listAfter(group, { members: [...without("admin"), "friend"], name: "Mine" });
-  const seen = mergeRoster(group, forged, "ben", false);
+  const seen = mergeRoster(group, forged, "ben", null);
   expect(seen).toMatchObject({ members: group.members, name: "Friends", hasRefused: true });
-  const answer = mergeRoster(group, forged, "ben", true);
+  const answer = mergeRoster(group, forged, "ben", BEN_WAS_ADMIN);
   expect(answer).toMatchObject({ members: group.members, name: "Friends" });
   const misled = { ...group, ...forged };
-  expect(mergeRoster(misled, answer, "owner", false)).toMatchObject({
+  expect(mergeRoster(misled, answer, "owner", null)).toMatchObject({
     members: [...without("admin"), "admin"],
     name: "Friends",
   });
@@ -96,7 +98,7 @@ test("nobody uses up the counts, or the room for people", () => {
     counts: { people: { ...countsOf(group).people, ...people }, info },
   });
   for (const signer of ["ben", "admin"]) {
-    const merged = mergeRoster(group, list({ mod: MAX_COUNT }, MAX_COUNT), signer, true);
+    const merged = mergeRoster(group, list({ mod: MAX_COUNT }, MAX_COUNT), signer, BEN_WAS_ADMIN);
     expect(merged).toMatchObject({ members, counts: countsOf(group) });
   }
   let crowded = group;
@@ -104,9 +106,10 @@ test("nobody uses up the counts, or the room for people", () => {
     const ghosts = Array.from({ length: 1000 }, (_, at) => [`ghost ${i} ${at}`, 2]);
     crowded = {
       ...crowded,
-      ...mergeRoster(crowded, list(Object.fromEntries(ghosts)), "ben", true),
+      ...mergeRoster(crowded, list(Object.fromEntries(ghosts)), "ben", BEN_WAS_ADMIN),
     };
   }
+  expect(Object.keys(countsOf(crowded).people)).toHaveLength(members.length + 20);
   const added = listAfter(crowded, { members: [...members, "new"] });
   expect(parseCounts(added.counts, added.members)).not.toBeNull();
 });

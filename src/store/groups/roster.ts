@@ -1,6 +1,6 @@
 import type { Group, GroupCounts } from "@/types/group";
 import { isNumber, isRecord } from "@/utils/json";
-import { canSignMetadata, type RosterChange } from "./roles";
+import { canSignMetadata, type Governed, type RosterChange } from "./roles";
 
 /**
  * Two people can change a group at once, and a list can arrive weeks after it was written. So lists
@@ -17,8 +17,11 @@ const MAX_PEOPLE = 4 * MAX_GROUP_MEMBERS;
  * there are, so that nobody can answer it.
  */
 const MAX_RISE = 1000;
+/** For each who brings them. All that the owner keeps out is told to everybody, for good. */
+const MAX_KEPT_OUT = 20;
 
 type Roster = Pick<Group, "members" | "name" | "counts">;
+export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">>;
 
 const isIn = (count: number): boolean => count % 2 === 1;
 
@@ -33,22 +36,34 @@ export const countOf = ({ members, counts }: Roster, orvelId: string): number =>
 export const leavingCountOf = (group: Roster, orvelId: string): number =>
   nextCount(countOf(group, orvelId), false);
 
-export function countsOf({ members, counts }: Roster): GroupCounts {
+export const infoCounts = (name: number, picture: number): InfoCounts => ({
+  info: Math.max(name, picture),
+  name,
+  picture,
+});
+
+export function countsOf({ members, counts }: Roster): GroupCounts & InfoCounts {
   const joined = Object.fromEntries(members.map((id) => [id, 1]));
-  return { people: { ...joined, ...counts?.people }, info: counts?.info ?? 0 };
+  const { info = 0, name = info, picture = info } = counts ?? {};
+  return { ...counts, people: { ...joined, ...counts?.people }, ...infoCounts(name, picture) };
 }
 
 /** The counts after a change that this phone makes. */
 export function countChange(before: Group, after: Group): GroupCounts {
-  const { people, info } = countsOf(before);
+  const counts = countsOf(before);
+  const { people, name, picture } = counts;
   const members = new Set(after.members);
   const counted = new Set([...Object.keys(people), ...after.members]);
-  const changesInfo = before.name !== after.name || before.avatarImage !== after.avatarImage;
+  const next = Math.min(MAX_COUNT, counts.info + 1);
   return {
+    ...counts,
+    ...infoCounts(
+      before.name === after.name ? name : next,
+      before.avatarImage === after.avatarImage ? picture : next,
+    ),
     people: Object.fromEntries(
       Array.from(counted, (id) => [id, nextCount(people[id] ?? 0, members.has(id))]),
     ),
-    info: changesInfo ? Math.min(MAX_COUNT, info + 1) : info,
   };
 }
 
@@ -63,15 +78,38 @@ export function hasRoomFor(group: Roster, orvelId: string): boolean {
 export const isCount = (value: unknown): value is number =>
   isNumber(value) && Number.isInteger(value) && value >= 0 && value <= MAX_COUNT;
 
+/** Of a peer's name and picture. */
+export function parseInfoCounts(value: Record<string, unknown>): InfoCounts | null {
+  const { info, name = info, picture = info } = value;
+  return isCount(name) && isCount(picture) ? infoCounts(name, picture) : null;
+}
+
 /** Of a peer's list. Null when they are none, or say other than the list itself. */
 export function parseCounts(value: unknown, members: readonly string[]): GroupCounts | null {
-  if (!isRecord(value) || !isRecord(value.people) || !isCount(value.info)) return null;
+  const info = isRecord(value) ? parseInfoCounts(value) : null;
+  if (!info || !isRecord(value) || !isRecord(value.people)) return null;
   const people = Object.entries(value.people);
   if (people.length > MAX_PEOPLE) return null;
   const list = new Set(members);
   const fits = ([id, count]: [string, unknown]) => isCount(count) && isIn(count) === list.has(id);
   if (!people.every(fits) || members.some((id) => !(id in (value.people as object)))) return null;
-  return { people: Object.fromEntries(people) as Record<string, number>, info: value.info };
+  return { people: Object.fromEntries(people) as Record<string, number>, ...info };
+}
+
+/** Which of two holds: what is here, or what has come. */
+export type Newer = "stored" | "received" | "same";
+
+/** Of two that were chosen at the same moment the one that sorts last holds, on every phone. */
+export function newerOf<T extends string | null>(
+  stored: { value: T; count: number },
+  received: { value: T; count: number },
+  /** Of name and picture. */
+  highestStored: number,
+): Newer {
+  if (received.count > highestStored + MAX_RISE) return "stored";
+  if (received.count !== stored.count) return received.count > stored.count ? "received" : "stored";
+  if (received.value === stored.value) return "same";
+  return (received.value ?? "") > (stored.value ?? "") ? "received" : "stored";
 }
 
 interface Merged extends Required<Roster> {
@@ -79,31 +117,40 @@ interface Merged extends Required<Roster> {
   hasNews: boolean;
   /** Something stored is newer than the list. */
   lacksSomething: boolean;
-  /** Of name and picture, which of the two holds. */
-  info: "stored" | "received" | "same";
+  takesPicture: boolean;
   /** The signer may not have made some of the changes. */
   hasRefused: boolean;
+  /** Others may have taken some of these. */
+  hasUndone: boolean;
+  /** Whom the owner has kept out. They may believe that they are in the group. */
+  keptOut: string[];
 }
 
 const NO_CHANGE: RosterChange = { added: [], removed: [], infoChanged: false };
 
 /**
  * What holds after the list of a signer was read. Its changes count where the signer may make them.
- * `undoesRefused`: on the owner's phone, which brings back those who took a refused one for good.
+ * `formerRoles`: on the owner's phone, what the signer went by. It undoes what that allowed, for those
+ * who still go by it, too.
  */
 export function mergeRoster(
   stored: Group,
-  received: Required<Roster>,
+  received: Required<Roster> & { picture?: Newer },
   signerId: string,
-  undoesRefused: boolean,
+  formerRoles: Governed | null,
 ): Merged {
-  const may = (change: Partial<RosterChange>) =>
-    canSignMetadata(stored, signerId, { ...NO_CHANGE, ...change });
+  const isAllowedBy = (roles: Governed, change: Partial<RosterChange>) =>
+    canSignMetadata(roles, signerId, { ...NO_CHANGE, ...change });
+  const may = (change: Partial<RosterChange>) => isAllowedBy(stored, change);
+  const mustUndo = (change: Partial<RosterChange>) =>
+    formerRoles !== null && isAllowedBy(formerRoles, change);
   const own = countsOf(stored);
   const people = { ...own.people };
-  const changes = { hasNews: false, lacksSomething: false, hasRefused: false };
+  const changes = { hasNews: false, lacksSomething: false, hasRefused: false, hasUndone: false };
   let size = stored.members.length;
   let counted = Object.keys(people).length;
+  const keptOut: string[] = [];
+  let unknown = own.keptOut?.[signerId] ?? 0;
 
   for (const [id, theirs] of Object.entries(received.counts.people)) {
     const ours = people[id] ?? 0;
@@ -113,7 +160,8 @@ export function mergeRoster(
     }
     const comesIn = isIn(theirs) && !isIn(ours);
     const isNew = !(id in people);
-    const mayChange = may(isIn(theirs) ? { added: [id] } : { removed: [id] });
+    const change = isIn(theirs) ? { added: [id] } : { removed: [id] };
+    const mayChange = may(change);
     // Those who may add nobody can't take the room of those who may.
     const hasRoom = !isNew || counted < (mayChange ? MAX_PEOPLE : MAX_PEOPLE / 2);
     if (theirs - ours > MAX_RISE || !hasRoom) {
@@ -121,51 +169,63 @@ export function mergeRoster(
       continue;
     }
     const isAllowed = mayChange && !(comesIn && size >= MAX_GROUP_MEMBERS);
-    if (isNew && (isAllowed || undoesRefused)) counted++;
     if (isAllowed) {
       people[id] = theirs;
       changes.hasNews = true;
       size += Number(isIn(theirs)) - Number(isIn(ours));
     } else {
       changes.hasRefused = true;
-      if (undoesRefused) people[id] = nextCount(theirs, isIn(ours));
+      if (!mustUndo(change) || (isNew && unknown >= MAX_KEPT_OUT)) continue;
+      people[id] = nextCount(theirs, isIn(ours));
+      changes.hasUndone = true;
+      if (isNew) unknown++;
+      if (comesIn) keptOut.push(id);
     }
+    if (isNew) counted++;
   }
   if (Object.keys(people).some((id) => !(id in received.counts.people))) {
     changes.lacksSomething = true;
   }
 
-  const info = newerInfo(stored, own.info, received);
-  const mayEditInfo = info === "received" && may({ infoChanged: true });
-  if (info === "received" && !mayEditInfo) changes.hasRefused = true;
-  if (mayEditInfo) changes.hasNews = true;
-  if (info === "stored") changes.lacksSomething = true;
-  const infoCount = mayEditInfo
-    ? received.counts.info
-    : info === "received" && undoesRefused
-      ? Math.min(MAX_COUNT, received.counts.info + 1)
-      : own.info;
+  const theirs = countsOf(received);
+  const newerName = newerOf(
+    { value: stored.name, count: own.name },
+    { value: received.name, count: theirs.name },
+    own.info,
+  );
+  const mayEditInfo = may({ infoChanged: true });
+  const countAfter = (newer: Newer | undefined, ours: number, count: number): number => {
+    if (newer !== "received") return ours;
+    if (mayEditInfo) return count;
+    changes.hasRefused = true;
+    if (!mustUndo({ infoChanged: true })) return ours;
+    changes.hasUndone = true;
+    return Math.min(MAX_COUNT, count + 1);
+  };
+  const info = infoCounts(
+    countAfter(newerName, own.name, theirs.name),
+    countAfter(received.picture, own.picture, theirs.picture),
+  );
+  const takesName = newerName === "received" && mayEditInfo;
+  if (takesName) changes.hasNews = true;
+  if (newerName === "stored") changes.lacksSomething = true;
 
   const isMember = (id: string) => isIn(people[id] ?? 0);
   const members = stored.members.filter(isMember);
   const known = new Set(members);
   return {
     ...changes,
-    name: mayEditInfo ? received.name : stored.name,
+    name: takesName ? received.name : stored.name,
     members: [...members, ...received.members.filter((id) => isMember(id) && !known.has(id))],
-    counts: { people, info: infoCount },
-    info: info === "received" && !mayEditInfo ? "stored" : info,
+    counts: {
+      ...own,
+      people,
+      ...info,
+      ...(unknown > 0 && { keptOut: { ...own.keptOut, [signerId]: unknown } }),
+    },
+    takesPicture: received.picture === "received" && mayEditInfo,
+    keptOut,
   };
-}
-
-/** Two names given at the same moment: the one that sorts last. */
-function newerInfo(stored: Group, ownCount: number, received: Required<Roster>): Merged["info"] {
-  const { info } = received.counts;
-  if (info !== ownCount) {
-    return info > ownCount && info - ownCount <= MAX_RISE ? "received" : "stored";
-  }
-  if (received.name === stored.name) return "same";
-  return received.name > stored.name ? "received" : "stored";
 }
 
 /** Somebody has left. Null when that is known, or was written before a return. */
@@ -178,9 +238,9 @@ export function withoutLeaver(
   const isTold = theirCount !== null && theirCount - ours <= MAX_RISE;
   const left = isTold ? theirCount : nextCount(ours, false);
   if (!isIn(ours) || isIn(left) || left <= ours) return null;
-  const { people, info } = countsOf(group);
+  const counts = countsOf(group);
   return {
     members: group.members.filter((id) => id !== orvelId),
-    counts: { people: { ...people, [orvelId]: left }, info },
+    counts: { ...counts, people: { ...counts.people, [orvelId]: left } },
   };
 }

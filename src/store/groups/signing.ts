@@ -1,5 +1,6 @@
 import {
   computeRosterHash,
+  signGroupCounts,
   signGroupGovernance,
   signGroupMetadata,
   signGroupMetadataV2,
@@ -7,6 +8,7 @@ import {
 import type { Identity } from "@/crypto/identity";
 import type { Group } from "@/types/group";
 import { canSignMetadata, diffRoster, effectivePermissions } from "./roles";
+import { countsOf } from "./roster";
 
 export { computeRosterHash };
 
@@ -16,7 +18,8 @@ export const LARGE_GROUP_THRESHOLD = 64;
 export const isLarge = ({ members }: Pick<Group, "members">): boolean =>
   members.length > LARGE_GROUP_THRESHOLD;
 
-type MetadataSignature = Required<Pick<Group, "adminId" | "adminSig" | "adminSigBy">>;
+type MetadataSignature = Required<Pick<Group, "adminId" | "adminSig" | "adminSigBy">> &
+  Pick<Group, "countsSig">;
 
 /** Over name and members as they are in the group. */
 export function signMetadata(identity: Identity, group: Group): MetadataSignature {
@@ -33,7 +36,11 @@ export function signMetadata(identity: Identity, group: Group): MetadataSignatur
         key,
       )
     : signGroupMetadata({ ...names, members }, key);
-  return { adminId: group.adminId ?? orvelId, adminSig, adminSigBy: orvelId };
+  const { adminId = orvelId } = group;
+  const { people, name: nameCount } = countsOf(group);
+  const countsSig =
+    adminId === orvelId ? signGroupCounts({ ...names, people, nameCount }, key) : undefined;
+  return { adminId, adminSig, adminSigBy: orvelId, countsSig };
 }
 
 /** For a change by the user. Null when that isn't the user's right. */

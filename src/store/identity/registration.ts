@@ -17,6 +17,8 @@ const COOLDOWN_ITEM = "orvel.reg.cooldown.v1";
 const MINUTE_MS = 60_000;
 const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
 const KEY_MISMATCH = /key mismatch/i;
+/** The relay has another key for the identity: trying again can't help. */
+export const isKeyMismatch = (error: string | null): boolean => KEY_MISMATCH.test(error ?? "");
 
 const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
 
@@ -88,7 +90,7 @@ export function createRegistration({
     }
     const { error, retryAfterMs = null } = result;
     if (retryAfterMs) await startCooldown(retryAfterMs);
-    const isMismatch = KEY_MISMATCH.test(error);
+    const isMismatch = isKeyMismatch(error);
     if (silent && !isMismatch) return;
     if (provenId === identity.orvelId && !isMismatch) {
       show(PUBLISHED);
@@ -169,7 +171,7 @@ export function createRegistration({
     provenId = orvelId;
     const { identity, activeSlotId, publishStatus, publishError } = getState();
     if (isDuress() || identity?.orvelId !== orvelId) return;
-    if (publishStatus === "failed" && KEY_MISMATCH.test(publishError ?? "")) return;
+    if (publishStatus === "failed" && isKeyMismatch(publishError)) return;
     if (publishStatus !== "published") setState(PUBLISHED);
     void markPublished(activeSlotId).catch(() => {});
   }

@@ -1,10 +1,10 @@
 import { appendDecoyMessage } from "@/db/decoyData";
 import {
-  getAllUnreadCounts,
-  incrementUnread,
+  getAllUnread,
   insertReceivedMessage,
   type JobBatch,
   MESSAGE_PAGE_SIZE,
+  markUnread,
   type Receipt,
   resetUnread,
   saveMessage,
@@ -18,7 +18,7 @@ import {
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
-import type { ActionsCreator, MessagesData } from "./state";
+import { type ActionsCreator, type MessagesData, withAside, without } from "./state";
 
 export interface ArrivalActions {
   /**
@@ -70,28 +70,49 @@ const addToChat = (state: MessagesData, message: Message): Partial<MessagesData>
   const kept = state.loadedChats[chatId] ? list : list.slice(-MESSAGE_PAGE_SIZE);
   return {
     byChat: { ...state.byChat, [chatId]: kept },
+    ...(state.aside[chatId]?.[message.id] && withAside(state, chatId, [message])),
     ...(isNewest(state, message) && { previews: { ...state.previews, [chatId]: message } }),
   };
 };
 
-const setUnread = (
-  { unreadCounts }: MessagesData,
-  chatId: string,
-  count: number,
-): Partial<MessagesData> =>
-  unreadCounts[chatId] === count ? {} : { unreadCounts: { ...unreadCounts, [chatId]: count } };
+const withoutUnread = (state: MessagesData, chatId: string): Partial<MessagesData> =>
+  state.unreadCounts[chatId] === 0
+    ? {}
+    : {
+        unreadCounts: { ...state.unreadCounts, [chatId]: 0 },
+        firstUnread: without(state.firstUnread, chatId),
+      };
+
+/** A message that came late may stand before the others. */
+function addUnread(state: MessagesData, { chatId, id, createdAt }: Message): Partial<MessagesData> {
+  const { unreadCounts, firstUnread, byChat } = state;
+  const knownId = firstUnread[chatId];
+  const known = byChat[chatId]?.find((message) => message.id === knownId);
+  const isFirst = !knownId || (known !== undefined && known.createdAt > createdAt);
+  return {
+    unreadCounts: { ...unreadCounts, [chatId]: (unreadCounts[chatId] ?? 0) + 1 },
+    firstUnread: isFirst ? { ...firstUnread, [chatId]: id } : firstUnread,
+  };
+}
 
 const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() === chatId;
 
 export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
+  /** Pages bring it with them. */
+  function showAnswered(message: Message): void {
+    const { loadedChats, loadAnswered } = get();
+    if (loadedChats[message.chatId]) void loadAnswered(message.chatId, [message]).catch(() => {});
+  }
+
   function showIncoming(message: Message, isSeen: boolean): void {
     const { chatId } = message;
     const before = get().unreadCounts[chatId];
     if (isSeen && before !== 0) void resetUnread(chatId).catch(() => {});
     set((state) => ({
       ...addToChat(state, message),
-      ...setUnread(state, chatId, isSeen ? 0 : (state.unreadCounts[chatId] ?? 0) + 1),
+      ...(isSeen ? withoutUnread(state, chatId) : addUnread(state, message)),
     }));
+    showAnswered(message);
     void syncAppBadge();
     void showHiddenChat(chatId).catch(() => {});
   }
@@ -99,6 +120,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   function showOutgoing(message: Message): void {
     const { chatId } = message;
     set((state) => addToChat(state, message));
+    showAnswered(message);
     const { hasNewer, loadNewest } = get();
     // whoever writes while an older stretch is shown wants to see the new message
     if (hasNewer[chatId]) void loadNewest(chatId).catch(() => {});
@@ -116,7 +138,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       }
       const stored = await saveMessage(message, job, "end");
       const isSeen = direction === "out" || isOnScreen(chatId);
-      if (!isSeen) void incrementUnread(chatId).catch(() => {});
+      if (!isSeen) void markUnread(message.id).catch(() => {});
       if (!isStillShown()) return;
       if (direction === "in") showIncoming(stored, isSeen);
       else showOutgoing(stored);
@@ -136,7 +158,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
     markRead: async (chatId) => {
       await storeThenShow(
         () => resetUnread(chatId),
-        () => set((state) => setUnread(state, chatId, 0)),
+        () => set((state) => withoutUnread(state, chatId)),
       );
       void syncAppBadge();
       if (!isDuress()) void dismissNotificationsForChat(chatId);
@@ -144,9 +166,16 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
 
     loadAllUnreads: async () => {
       if (isDuress()) return;
-      const stored = await readToShow(getAllUnreadCounts);
+      const stored = await readToShow(getAllUnread);
       if (!stored) return;
-      set(({ unreadCounts }) => ({ unreadCounts: { ...unreadCounts, ...stored } }));
+      const chats = Object.entries(stored);
+      set(({ unreadCounts }) => ({
+        unreadCounts: {
+          ...Object.fromEntries(Object.keys(unreadCounts).map((chatId) => [chatId, 0])),
+          ...Object.fromEntries(chats.map(([chatId, { count }]) => [chatId, count])),
+        },
+        firstUnread: Object.fromEntries(chats.map(([chatId, { firstId }]) => [chatId, firstId])),
+      }));
       void syncAppBadge();
     },
   };

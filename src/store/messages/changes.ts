@@ -16,7 +16,13 @@ import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { ifStillShown, isDuress, rememberShownData, storeThenShow } from "../shownData";
-import { type ActionsCreator, changeMessage, type MessagesData } from "./state";
+import {
+  type ActionsCreator,
+  changeMessage,
+  findShown,
+  type MessagesData,
+  withAside,
+} from "./state";
 
 /** Changes of one message, wherever it is: in memory, or only in the database. */
 export interface ChangeActions {
@@ -68,7 +74,14 @@ function showPinned(state: MessagesData, message: Message, pinned: boolean): Par
     const isPinned = pinned && m.id === id;
     return Boolean(m.pinned) === isPinned ? m : { ...m, pinned: isPinned };
   });
-  return list ? { pinnedMsg, byChat: { ...state.byChat, [chatId]: list } } : { pinnedMsg };
+  const aside = Object.values(state.aside[chatId] ?? {})
+    .filter((m) => Boolean(m.pinned) !== (pinned && m.id === id))
+    .map((m) => ({ ...m, pinned: !m.pinned }));
+  return {
+    pinnedMsg,
+    ...withAside(state, chatId, aside),
+    ...(list && { byChat: { ...state.byChat, [chatId]: list } }),
+  };
 }
 
 function withReaction(
@@ -87,7 +100,7 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
     set((state) => changeMessage(state, chatId, id, fields));
 
   async function findMessage(chatId: string, messageId: string): Promise<Message | null> {
-    const shown = get().byChat[chatId]?.find(({ id }) => id === messageId);
+    const shown = findShown(get(), chatId, messageId);
     if (shown || isDuress()) return shown ?? null;
     const stored = await getMessage(messageId);
     return stored?.chatId === chatId ? stored : null;
@@ -183,6 +196,10 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
       const isDeleted = await setRemoteMessageDeleted(messageId, chatId, senderId);
       if (!isDeleted || !isStillShown()) return;
       set((state) => changeWithPreview(state, chatId, messageId, DELETED));
+      if (get().unreadCounts[chatId])
+        await get()
+          .loadAllUnreads()
+          .catch(() => {});
     },
   };
 };

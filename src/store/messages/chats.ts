@@ -23,6 +23,7 @@ export interface ChatActions {
 
 const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData> => ({
   byChat: without(state.byChat, chatId),
+  aside: without(state.aside, chatId),
   loadedChats: without(state.loadedChats, chatId),
   hasOlder: without(state.hasOlder, chatId),
   hasNewer: without(state.hasNewer, chatId),
@@ -30,6 +31,7 @@ const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData>
   pinnedMsg: without(state.pinnedMsg, chatId),
   ephemeralTimers: without(state.ephemeralTimers, chatId),
   unreadCounts: without(state.unreadCounts, chatId),
+  firstUnread: without(state.firstUnread, chatId),
   drafts: without(state.drafts, chatId),
 });
 

@@ -1,6 +1,7 @@
 import {
   deleteExpiredMessages,
   getAllChatEphemeralTimers,
+  hasExpiredUnread,
   setChatEphemeralTimer,
 } from "@/db/local";
 import { isDuress, readToShow, storeThenShow } from "../shownData";
@@ -24,10 +25,22 @@ function withoutExpired(state: MessagesData, now: number): Partial<MessagesData>
     list.some((message) => hasExpired(message, now)),
   );
   const pins = Object.entries(state.pinnedMsg).filter(([, pin]) => pin && hasExpired(pin, now));
-  if (lists.length + pins.length === 0) return state;
+  const asides = Object.entries(state.aside).filter(([, aside]) =>
+    Object.values(aside).some((message) => hasExpired(message, now)),
+  );
+  if (lists.length + pins.length + asides.length === 0) return state;
   const left = lists.map(([chatId, list]) => [chatId, list.filter((m) => !hasExpired(m, now))]);
   return {
     byChat: { ...state.byChat, ...Object.fromEntries(left) },
+    aside: {
+      ...state.aside,
+      ...Object.fromEntries(
+        asides.map(([chatId, aside]) => [
+          chatId,
+          Object.fromEntries(Object.entries(aside).filter(([, m]) => !hasExpired(m, now))),
+        ]),
+      ),
+    },
     pinnedMsg: {
       ...state.pinnedMsg,
       ...Object.fromEntries(pins.map(([chatId]) => [chatId, null])),
@@ -41,7 +54,12 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
   async function deleteExpired(chatsToRefresh: readonly string[]): Promise<void> {
     if (isDeleting) return;
     isDeleting = true;
+    const isUnread = await hasExpiredUnread().catch(() => false);
     await deleteExpiredMessages().catch(() => {}); // the next second tries again
+    if (isUnread)
+      await get()
+        .loadAllUnreads()
+        .catch(() => {});
     await Promise.allSettled(chatsToRefresh.map((chatId) => get().refreshPreview(chatId)));
     isDeleting = false;
   }

@@ -1,12 +1,14 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import {
+  countUnreadIn,
   getAllDrafts,
-  getChatState,
+  getChatDraft,
   getPinnedMessage,
   lastMessageByChat,
   loadChatPreviews,
-  loadMessagePage,
   loadMessagesAround,
+  loadMessagesOf,
+  loadPageToShow,
   loadPinnedMessages,
   MESSAGE_PAGE_SIZE,
   perProfile,
@@ -15,7 +17,14 @@ import type { Message, MessagePreview } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
-import { type ActionsCreator, hasExpired, type MessagesData, without } from "./state";
+import {
+  type ActionsCreator,
+  findShown,
+  hasExpired,
+  type MessagesData,
+  withAside,
+  without,
+} from "./state";
 
 /**
  * What memory holds of the stored chats. Reading is safe beside appends without a check: the
@@ -35,6 +44,10 @@ export interface PageActions {
   /** Moves back to the newest page. */
   loadNewest(chatId: string): Promise<Message[]>;
   refreshPreview(chatId: string): Promise<void>;
+  /** Brings what these messages answer, where memory doesn't have it. Pages come with it. */
+  loadAnswered(chatId: string, messages: readonly Message[]): Promise<void>;
+  /** See `aside`. */
+  keepAside(chatId: string, messages: readonly Message[]): void;
 }
 
 const MAX_FIRST_PAGE = 1000;
@@ -56,10 +69,11 @@ function withoutOtherChats(state: MessagesData): MessagesData {
     Object.fromEntries(
       Object.entries(byChat).filter(([id]) => lastOpened().has(id) || !state.loadedChats[id]),
     );
-  const { byChat, loadedChats, hasOlder, hasNewer } = state;
+  const { byChat, aside, loadedChats, hasOlder, hasNewer } = state;
   return {
     ...state,
     byChat: keep(byChat),
+    aside: keep(aside),
     loadedChats: keep(loadedChats),
     hasOlder: keep(hasOlder),
     hasNewer: keep(hasNewer),
@@ -128,15 +142,16 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
 
   async function loadNewestPage(chatId: string): Promise<Message[]> {
     const read = await readToShow(async () => {
-      const unread = get().unreadCounts[chatId] ?? (await getChatState(chatId)).unreadCount;
+      const unread = get().unreadCounts[chatId] ?? (await countUnreadIn(chatId));
       const limit = Math.min(MESSAGE_PAGE_SIZE + unread, MAX_FIRST_PAGE);
-      const page = loadMessagePage(chatId, { limit });
-      return Promise.all([limit, page, getPinnedMessage(chatId), getChatState(chatId)]);
+      const page = loadPageToShow(chatId, { limit });
+      return Promise.all([limit, page, getPinnedMessage(chatId), getChatDraft(chatId)]);
     });
     if (!read) return [];
-    const [limit, page, pinned, { draft, unreadCount }] = read;
-    const list = page.reverse();
+    const [limit, { messages, answered }, pinned, draft] = read;
+    const list = messages.reverse();
     set((state) => ({
+      ...withAside(state, chatId, answered),
       ...showList(withoutOtherChats(state), chatId, list, {
         hasOlder: list.length === limit,
         hasNewer: false,
@@ -144,7 +159,6 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       ...withPreview(state, chatId, list.at(-1)),
       pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
       drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
-      unreadCounts: { ...state.unreadCounts, [chatId]: unreadCount },
     }));
     return list;
   }
@@ -159,15 +173,19 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       const list = loadedList(get(), chatId);
       if (!list || !get()[edge][chatId] || isDuress()) return;
       const next = isOlder ? { before: list[0] } : { after: list.at(-1) };
-      const page = (await readToShow(() => loadMessagePage(chatId, next)))?.reverse();
-      if (!page) return;
+      const read = await readToShow(() => loadPageToShow(chatId, next));
+      if (!read) return;
+      const page = read.messages.reverse();
       set((state) => {
         const current = loadedList(state, chatId);
         if (!current) return state; // cleared meanwhile
         const others = withoutThose(current, page);
-        return showList(state, chatId, isOlder ? [...page, ...others] : [...others, ...page], {
-          [edge]: page.length === MESSAGE_PAGE_SIZE,
-        });
+        return {
+          ...withAside(state, chatId, read.answered),
+          ...showList(state, chatId, isOlder ? [...page, ...others] : [...others, ...page], {
+            [edge]: page.length === MESSAGE_PAGE_SIZE,
+          }),
+        };
       });
     });
 
@@ -210,12 +228,27 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       return inChatsTurn(chatId, async () => {
         if (loadedList(get(), chatId)?.some(({ id }) => id === messageId)) return true;
         if (isDuress()) return false;
-        const list = (await readToShow(() => loadMessagesAround(chatId, messageId)))?.reverse();
-        if (!list?.length) return false;
-        set((state) => showList(state, chatId, list, { hasOlder: true, hasNewer: true }));
+        const page = await readToShow(() => loadMessagesAround(chatId, messageId));
+        if (!page?.messages.length) return false;
+        const list = page.messages.reverse();
+        set((state) => ({
+          ...withAside(state, chatId, page.answered),
+          ...showList(state, chatId, list, { hasOlder: true, hasNewer: true }),
+        }));
         return true;
       });
     },
+
+    loadAnswered: async (chatId, messages) => {
+      const missing = messages.flatMap(({ replyToId }) =>
+        replyToId && !findShown(get(), chatId, replyToId) ? [replyToId] : [],
+      );
+      if (missing.length === 0 || isDuress()) return;
+      const answered = await readToShow(() => loadMessagesOf(chatId, missing));
+      if (answered) get().keepAside(chatId, answered);
+    },
+
+    keepAside: (chatId, messages) => set((state) => withAside(state, chatId, messages)),
 
     refreshPreview: async (chatId) => {
       if (isDuress()) return;

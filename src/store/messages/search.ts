@@ -16,6 +16,12 @@ export interface SearchActions {
    * `loadAround` shows it in its place.
    */
   searchChat(chatId: string, text: string, signal?: AbortSignal): Promise<Message[]>;
+  /** The same among the first ones that came after this one. */
+  searchNewer(
+    chatId: string,
+    text: string,
+    after: Pick<Message, "id" | "createdAt">,
+  ): Promise<Message[]>;
 }
 
 const STEP = 250;
@@ -54,5 +60,12 @@ export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
       if (!isStillShown() || signal?.aborted) return [];
     } while (before);
     return [...found.values()].reverse();
+  },
+
+  searchNewer: async (chatId, text, after) => {
+    const isWanted = holds(text.toLowerCase());
+    if (isDuress()) return [];
+    const newer = (await readToShow(() => loadMessagePage(chatId, { after, limit: STEP }))) ?? [];
+    return newer.reverse().filter(isWanted);
   },
 });

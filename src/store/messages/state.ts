@@ -14,6 +14,11 @@ export interface MessagesData {
    * since the start.
    */
   byChat: Record<string, Message[]>;
+  /**
+   * Messages that may lie outside that stretch, and are shown all the same: what others answer, what
+   * a search has found, what the user is about to answer. By chat id and their own.
+   */
+  aside: Record<string, Readonly<Record<string, Message>>>;
   loadedChats: Record<string, boolean>;
   /** Whether the database may hold messages before, or after, those in memory. */
   hasOlder: Record<string, boolean>;
@@ -23,6 +28,8 @@ export interface MessagesData {
   /** Seconds until a message disappears. */
   ephemeralTimers: Record<string, number>;
   unreadCounts: Record<string, number>;
+  /** The oldest unread message; missing where there is none. */
+  firstUnread: Record<string, string>;
   drafts: Record<string, string>;
   /** A picture and a video that were picked for the chat, and haven't been taken over yet. */
   pendingMediaUri: Record<string, string>;
@@ -41,6 +48,7 @@ export type ActionsCreator<Actions> = StateCreator<MessagesState, [], [], Action
 
 export const INITIAL_DATA: MessagesData = {
   byChat: {},
+  aside: {},
   loadedChats: {},
   hasOlder: {},
   hasNewer: {},
@@ -48,6 +56,7 @@ export const INITIAL_DATA: MessagesData = {
   pinnedMsg: {},
   ephemeralTimers: {},
   unreadCounts: {},
+  firstUnread: {},
   drafts: {},
   pendingMediaUri: {},
   pendingVideoUri: {},
@@ -61,6 +70,24 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
 export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
   expiresAt != null && expiresAt <= now;
 
+export const findShown = (
+  { byChat, aside }: Pick<MessagesData, "byChat" | "aside">,
+  chatId: string,
+  messageId: string,
+): Message | undefined =>
+  byChat[chatId]?.find(({ id }) => id === messageId) ?? aside[chatId]?.[messageId];
+
+/** Keeps them as they are from now on, wherever the chat moves. */
+export function withAside(
+  { aside }: Pick<MessagesData, "aside">,
+  chatId: string,
+  messages: readonly Message[],
+): Pick<MessagesData, "aside"> {
+  if (messages.length === 0) return { aside };
+  const added = Object.fromEntries(messages.map((message) => [message.id, message]));
+  return { aside: { ...aside, [chatId]: { ...aside[chatId], ...added } } };
+}
+
 /**
  * Changes a message wherever memory shows it. Gives the state itself when it doesn't, so that
  * nothing is drawn anew.
@@ -73,10 +100,16 @@ export function changeMessage(
 ): Partial<MessagesData> {
   const list = state.byChat[chatId];
   const pinned = state.pinnedMsg[chatId];
+  const aside = state.aside[chatId];
   const changed: Partial<MessagesData> = {};
   if (list?.some(({ id }) => id === messageId)) {
     const next = list.map((m) => (m.id === messageId ? { ...m, ...change(m) } : m));
     changed.byChat = { ...state.byChat, [chatId]: next };
+  }
+  const beside = aside?.[messageId];
+  if (beside) {
+    const next = { ...aside, [messageId]: { ...beside, ...change(beside) } };
+    changed.aside = { ...state.aside, [chatId]: next };
   }
   if (pinned?.id === messageId) {
     changed.pinnedMsg = { ...state.pinnedMsg, [chatId]: { ...pinned, ...change(pinned) } };

@@ -2,25 +2,47 @@ import { useId } from "react";
 import { Pressable, StyleSheet, View } from "react-native";
 import Svg, { LinearGradient, Rect, Stop } from "react-native-svg";
 import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import { webrtc } from "@/platform/webrtc";
 import { StreamView } from "@/platform/webrtc/StreamView";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
+import { Backdrop } from "../Backdrop";
+import type { Caller } from "../caller";
 
 /** The other one fills the screen, and the user until they are there. */
-export function CallVideo() {
-  const isInCall = useCall((s) => s.status === "in-call");
+export function CallVideo({ caller }: { caller: Caller }) {
+  const status = useCall((s) => s.status);
+  const isRemoteOff = useCall((s) => s.remoteCameraOff);
   const remote = useCall((s) => (WEBRTC_AVAILABLE ? s.remoteStream : null));
   const local = useOwnPicture();
-  const shown = isInCall && remote ? remote : local;
-  if (!shown) return null;
+  const shown = status === "in-call" && remote ? !isRemoteOff && remote : local;
+  if (!shown || status === "ended") return <NoPicture caller={caller} />;
   return (
     <View style={styles.full}>
       <StreamView stream={shown} isMirrored={shown === local} style={styles.full} />
       <Shade />
     </View>
+  );
+}
+
+function NoPicture({ caller: { contact, name, photoUri, seed } }: { caller: Caller }) {
+  return (
+    <>
+      <Backdrop top={contact?.color ?? t.surface2} bottom={t.accent} />
+      <View style={styles.noPicture}>
+        <Avatar
+          t={t}
+          size={160}
+          name={name}
+          color={contact?.color}
+          photoUri={photoUri}
+          seed={seed}
+        />
+      </View>
+    </>
   );
 }
 
@@ -84,6 +106,7 @@ const useOwnPicture = () =>
 
 const styles = StyleSheet.create({
   full: { position: "absolute", inset: 0 },
+  noPicture: { position: "absolute", inset: 0, alignItems: "center", justifyContent: "center" },
   self: {
     position: "absolute",
     top: 16,

@@ -1,20 +1,25 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useCopy } from "@/components/useCopy";
+import { randomUuid } from "@/crypto/uuid";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
-import { useTheme } from "@/theme";
+import { type ThemePalette, useTheme } from "@/theme";
 import { discardFiles } from "@/utils/discardFiles";
 import { alertError } from "../alerts";
-import { postGif, postLater, postText, postVoice } from "./posting";
+import { postGif, postLater, postSticker, postText } from "./posting";
+import { useVoiceNotes } from "./useVoiceNotes";
+import { VoiceNotes } from "./VoiceNotes";
 
 /** A picture that is neither sent nor taken away goes with the composer. */
 function useStagedImage() {
@@ -39,10 +44,19 @@ function useStagedImage() {
   return [image, replace, giveAway] as const;
 }
 
-export function Composer({ channelId }: { channelId: string }) {
+interface ComposerProps {
+  channelId: string;
+  /** Whoever may not any more keeps the words. */
+  mayPost: boolean;
+}
+
+export function Composer({ channelId, mayPost }: ComposerProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const { top } = useSafeAreaInsets();
   const [text, setText] = useState("");
+  const draftId = useRef(randomUuid());
+  const voice = useVoiceNotes(channelId);
   const [image, setImage, giveImageAway] = useStagedImage();
   const [isSending, setSending] = useState(false);
   const [isPickingGif, setPickingGif] = useState(false);
@@ -62,7 +76,8 @@ export function Composer({ channelId }: { channelId: string }) {
   const send = async () => {
     if (isSending || isEmpty) return;
     setSending(true);
-    if (await postText(channelId, text.trim(), image)) {
+    if (await postText(channelId, draftId.current, text.trim(), image)) {
+      draftId.current = randomUuid();
       setText((now) => (now === text ? "" : now)); // the next one may have been begun
       setImage(null);
     }
@@ -81,8 +96,10 @@ export function Composer({ channelId }: { channelId: string }) {
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
   };
 
+  if (!mayPost) return text.trim() ? <UnsentText t={t} text={text.trim()} /> : null;
   return (
     <View>
+      <VoiceNotes t={t} notes={voice.notes} onSendAgain={voice.sendAgain} onRemove={voice.remove} />
       {image ? (
         <View style={styles.staged}>
           <Picture uri={image.path} style={styles.preview} />
@@ -168,7 +185,7 @@ export function Composer({ channelId }: { channelId: string }) {
         }}
         onSelectSticker={(token) => {
           setPickingGif(false);
-          void postText(channelId, token, null);
+          void postSticker(channelId, token);
         }}
       />
       <SchedulePicker
@@ -176,13 +193,18 @@ export function Composer({ channelId }: { channelId: string }) {
         onClose={() => setScheduling(false)}
         onConfirm={(sendAt) => void schedule(sendAt)}
       />
-      <Modal visible={isRecording} animationType="slide" onRequestClose={() => setRecording(false)}>
-        <View style={[styles.recorder, { backgroundColor: t.bg }]}>
+      <Modal
+        statusBarTranslucent
+        visible={isRecording}
+        animationType="slide"
+        onRequestClose={() => setRecording(false)}
+      >
+        <View style={[styles.recorder, { paddingTop: top, backgroundColor: t.bg }]}>
           <VoiceRecorderScreen
             onBack={() => setRecording(false)}
             onSend={(file, durationMs) => {
               setRecording(false);
-              void postVoice(channelId, file, durationMs);
+              voice.sendNew(file, durationMs);
             }}
           />
         </View>
@@ -191,7 +213,33 @@ export function Composer({ channelId }: { channelId: string }) {
   );
 }
 
+const COPIED_MS = 2_000;
+
+function UnsentText({ t, text }: { t: ThemePalette; text: string }) {
+  const { t: translate } = useTranslation();
+  const { copied, copy } = useCopy(COPIED_MS);
+  return (
+    <View style={[styles.unsent, { borderTopColor: t.divider }]}>
+      <View style={styles.recorder}>
+        <AppText t={t} kind="label">
+          {translate("channels.unsentPost")}
+        </AppText>
+        <AppText t={t} selectable numberOfLines={6}>
+          {text}
+        </AppText>
+      </View>
+      <IconButton
+        t={t}
+        icon={copied ? "Check" : "Copy"}
+        label={translate("messageActions.copy")}
+        onPress={() => copy(text)}
+      />
+    </View>
+  );
+}
+
 const styles = StyleSheet.create({
+  unsent: { flexDirection: "row", alignItems: "center", gap: 8, padding: 16, borderTopWidth: 1 },
   staged: { flexDirection: "row", alignItems: "center", gap: 8, padding: 12, paddingBottom: 0 },
   preview: { width: 120, height: 120, borderRadius: 12 },
   line: {

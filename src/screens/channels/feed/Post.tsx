@@ -6,8 +6,8 @@ import { Avatar } from "@/components/Avatar";
 import { MediaImage } from "@/components/MediaImage";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { parseBlobUri } from "@/crypto/media";
-import { MAX_SHOWN_LENGTH } from "@/screens/chats/bubble/FormattedText";
-import type { ThemePalette } from "@/theme";
+import { FormattedText } from "@/screens/chats/bubble/FormattedText";
+import { FONTS, type ThemePalette } from "@/theme";
 import type { ChannelPostMedia, FeedPost } from "@/types/feed";
 import { ChannelAudioBubble } from "./ChannelAudioBubble";
 
@@ -35,11 +35,20 @@ export const Post = memo(function Post({ t, post, isOwn, onDelete }: PostProps) 
       delayLongPress={DELETE_PRESS_MS}
       onLongPress={() => onDelete?.(post)}
       accessibilityHint={onDelete ? translate("channels.deletePostHint") : undefined}
-      style={[styles.post, { backgroundColor: t.surface, borderColor: t.border }]}
+      style={[
+        styles.post,
+        { backgroundColor: t.surface, borderColor: isOwn ? t.accent : t.border },
+      ]}
     >
       <View style={styles.header}>
         <Avatar t={t} seed={from} size={24} />
-        <AppText t={t} kind="strong" numberOfLines={1} style={styles.author}>
+        <AppText
+          t={t}
+          kind="strong"
+          color={isOwn ? t.accent : undefined}
+          numberOfLines={1}
+          style={styles.author}
+        >
           {isOwn ? translate("channels.you") : (senderName ?? from)}
         </AppText>
         <AppText t={t} kind="mono" color={t.textFaint} style={styles.number}>
@@ -84,13 +93,18 @@ function Body({ t, body, canSelect }: BodyProps) {
     );
   }
   return body ? (
-    <AppText t={t} selectable={canSelect}>
-      {body.slice(0, MAX_SHOWN_LENGTH)}
-    </AppText>
+    <FormattedText
+      t={t}
+      body={body}
+      isPlain
+      selectable={canSelect}
+      style={[styles.body, { color: t.text }]}
+    />
   ) : null;
 }
 
 const styles = StyleSheet.create({
+  body: { fontFamily: FONTS.regular, fontSize: 16, lineHeight: 22 },
   post: { gap: 10, borderWidth: 1, borderRadius: 14, padding: 14 },
   header: { flexDirection: "row", alignItems: "center", gap: 8 },
   author: { flex: 1 },

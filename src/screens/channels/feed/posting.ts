@@ -1,6 +1,7 @@
 import { encryptAndUploadMedia } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
+import i18n from "@/i18n";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import type { StagedPicture } from "@/screens/media/stagePicture";
@@ -10,38 +11,48 @@ import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { ChannelPostMedia } from "@/types/feed";
 import { toB64, utf8 } from "@/utils/encoding";
 import { alertError, alertFailure } from "../alerts";
+import type { VoiceNote } from "./useVoiceNotes";
 
 const MAX_GIF_BYTES = 10 << 20;
 const removeQuietly = (file: string): Promise<void> => files.remove(file).catch(() => {});
 
-/** Says what went wrong. True: the post stands in the channel. */
+/**
+ * Says what went wrong. True: the post stands in the channel. With the same `draftId` it never
+ * appears there twice, though its media are uploaded anew for each try.
+ */
 async function send(
   channelId: string,
+  draftId: string,
   text: string,
   upload?: () => Promise<ChannelPostMedia>,
-  attemptId?: string,
 ): Promise<boolean> {
   const { identity, displayName } = useIdentity.getState();
   if (!identity) return false;
   try {
     const media = await upload?.();
     const { sendPost } = useChannels.getState();
-    const result = await sendPost(channelId, text, identity, displayName, media, attemptId);
-    if (!result.ok) alertFailure("channels.postFailed", result);
-    return result.ok;
+    const result = await sendPost(channelId, text, identity, displayName, media, draftId);
+    if (result.ok) return true;
+    const isAfterStranger = result.error === "unknown_author";
+    const error = isAfterStranger ? i18n.t("channels.strangerBefore") : result.error;
+    alertFailure("channels.postFailed", { ok: false, error });
+    return false;
   } catch (error) {
     alertError("channels.postFailed", error);
     return false;
   }
 }
 
+/** `draftId` is for all tries of one draft. Once it was changed, it is another post. */
 export const postText = (
   channelId: string,
+  draftId: string,
   text: string,
   image: StagedPicture | null,
 ): Promise<boolean> =>
   send(
     channelId,
+    toB64(sha256(utf8(JSON.stringify([draftId, text, image?.path])))),
     text,
     image
       ? async () => {
@@ -49,9 +60,10 @@ export const postText = (
           return { kind: "image", uri, mime: "image/jpeg", w: image.w, h: image.h };
         }
       : undefined,
-    // It is uploaded anew for each try, and would be another post.
-    image ? toB64(sha256(utf8(image.path + text))) : undefined,
   );
+
+export const postSticker = (channelId: string, token: string): Promise<boolean> =>
+  send(channelId, randomUuid(), token);
 
 /** The picture is uploaded when the time has come, and belongs to the scheduled post until then. */
 export const postLater = (
@@ -73,7 +85,7 @@ export const postLater = (
 
 /** `tooBig` is what the user reads about a GIF that is. */
 export const postGif = (channelId: string, url: string, tooBig: string): Promise<boolean> =>
-  send(channelId, "", async () => {
+  send(channelId, randomUuid(), "", async () => {
     const file = `${files.cacheDirectory}chgif_${randomUuid()}.gif`;
     try {
       if ((await torDownloadTo(url, file)) !== 200) throw new Error("gif_download_failed");
@@ -88,12 +100,11 @@ export const postGif = (channelId: string, url: string, tooBig: string): Promise
     }
   });
 
-export const postVoice = (channelId: string, file: string, durationMs: number): Promise<boolean> =>
-  send(channelId, "", async () => {
-    try {
-      const uri = await encryptAndUploadMedia(file, "audio/m4a");
-      return { kind: "audio", uri, mime: "audio/m4a", durationMs };
-    } finally {
-      await removeQuietly(file);
-    }
+export const postVoice = (
+  channelId: string,
+  { id, file, durationMs }: Omit<VoiceNote, "isSending">,
+): Promise<boolean> =>
+  send(channelId, id, "", async () => {
+    const uri = await encryptAndUploadMedia(file, "audio/m4a");
+    return { kind: "audio", uri, mime: "audio/m4a", durationMs };
   });

@@ -11,11 +11,18 @@ const SHOWN_KEY_LENGTH = 16;
 /** Anybody can apply, as often as they like. The next ones show as these are answered. */
 const MAX_SHOWN = 50;
 
-export function JoinRequestsSection({ channelId }: { channelId: string }) {
+interface JoinRequestsSectionProps {
+  channelId: string;
+  /** Else only while somebody waits: the channel may have been private before. */
+  isAlwaysShown: boolean;
+}
+
+export function JoinRequestsSection({ channelId, isAlwaysShown }: JoinRequestsSectionProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [requests, setRequests] = useState<readonly PendingJoin[]>([]);
-  const [isLoading, setLoading] = useState(false);
+  /** Null until the relay has answered. */
+  const [listed, setListed] = useState<readonly PendingJoin[] | null>(null);
+  const [isLoading, setLoading] = useState(true);
   const [answering, setAnswering] = useState<string | null>(null);
 
   const load = useCallback(async () => {
@@ -24,7 +31,7 @@ export function JoinRequestsSection({ channelId }: { channelId: string }) {
       .getState()
       .listPendingJoins(channelId)
       .catch(() => null);
-    if (result?.ok) setRequests(result.pending);
+    if (result?.ok) setListed(result.pending);
     setLoading(false);
   }, [channelId]);
   useEffect(() => void load(), [load]);
@@ -35,7 +42,7 @@ export function JoinRequestsSection({ channelId }: { channelId: string }) {
     try {
       const { answerJoinRequest } = useChannels.getState();
       const result = await answerJoinRequest(channelId, joinEpk, approve);
-      if (result.ok) setRequests((all) => all.filter((one) => one.joinEpk !== joinEpk));
+      if (result.ok) setListed((all) => all?.filter((one) => one.joinEpk !== joinEpk) ?? null);
       else alertFailure("common.error", result);
     } catch (error) {
       alertError("common.error", error);
@@ -43,10 +50,12 @@ export function JoinRequestsSection({ channelId }: { channelId: string }) {
     setAnswering(null);
   };
 
+  const requests = listed ?? [];
+  if (!isAlwaysShown && requests.length === 0) return null;
   const count = requests.length > 0 ? ` · ${requests.length}` : "";
   return (
     <Section t={t} label={translate("channelInfo.joinRequestsSection") + count}>
-      {requests.length === 0 ? (
+      {requests.length === 0 && (isLoading || listed) ? (
         <View style={styles.row}>
           {isLoading ? (
             <ActivityIndicator color={t.accent} />

@@ -4,7 +4,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
-import { previewLabel } from "@/notifications/previewLabel";
+import { bodyOfPost, previewLabel } from "@/notifications/previewLabel";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
 import type { PendingApplication, SubscribedChannel } from "@/store/channels";
 import { useChannels } from "@/store/channels";
@@ -43,7 +43,7 @@ export const ChannelRow = memo(function ChannelRow({ t, channel, onOpen }: Chann
         </View>
         {post ? (
           <AppText t={t} kind="secondary" numberOfLines={1}>
-            {previewLabel(post.body, translate)}
+            {previewLabel(bodyOfPost(post), translate)}
           </AppText>
         ) : (
           <AppText t={t} kind="mono" color={t.textDim} style={styles.type}>
@@ -71,7 +71,7 @@ export function WaitingRows({ t, applications }: WaitingRowsProps): ReactNode {
   const { t: translate } = useTranslation();
   if (applications.length === 0) return null;
   return (
-    <View>
+    <View style={[styles.section, { borderBottomColor: t.divider }]}>
       <AppText t={t} kind="label" role="heading" style={styles.heading}>
         {translate("channels.pendingApplications")}
       </AppText>
@@ -102,6 +102,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 16,
     paddingVertical: 8,
   },
+  section: { borderBottomWidth: 1 },
   waiting: { opacity: 0.7 },
   texts: { flex: 1, gap: 2 },
   line: { flexDirection: "row", alignItems: "center", gap: 6 },

@@ -2,9 +2,9 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
-import type { ThemePalette } from "@/theme";
+import { FONTS, type ThemePalette } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
-import { MAX_SHOWN_LENGTH } from "./FormattedText";
+import { FormattedText } from "./FormattedText";
 import { inkOf, shapeOf } from "./Frame";
 import { plainLabel } from "./plainLabel";
 
@@ -65,9 +65,13 @@ export function AttachmentGrid(props: AttachmentGridProps) {
         />
       ))}
       {caption ? (
-        <AppText t={t} color={ink} style={styles.caption}>
-          {caption.slice(0, MAX_SHOWN_LENGTH)}
-        </AppText>
+        <FormattedText
+          t={t}
+          body={caption}
+          isPlain
+          onAccent={isMe}
+          style={[styles.caption, { color: ink }]}
+        />
       ) : null}
     </View>
   );
@@ -172,5 +176,11 @@ const styles = StyleSheet.create({
   file: { flexDirection: "row", alignItems: "center", gap: 10, minHeight: 48, padding: 10 },
   filePressed: { opacity: 0.75 },
   shrink: { flexShrink: 1 },
-  caption: { fontSize: 14, lineHeight: 19, paddingHorizontal: 12, paddingVertical: 8 },
+  caption: {
+    fontFamily: FONTS.regular,
+    fontSize: 14,
+    lineHeight: 19,
+    paddingHorizontal: 12,
+    paddingVertical: 8,
+  },
 });

@@ -33,6 +33,7 @@ export interface BubbleProps {
   quotedMsg?: Message;
   /** False while the author may not learn that the message is being read. */
   mayFetch: boolean;
+  onQuotePress?: (quoted: Message) => void;
   onLongPress: (message: Message) => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
   onImagePress: OnImagePress;
@@ -68,7 +69,7 @@ interface ContentProps extends BubbleProps {
 }
 
 function Content(props: ContentProps) {
-  const { context, kind, m, quotedMsg, mayFetch, onViewOnce, onImagePress } = props;
+  const { context, kind, m, quotedMsg, onQuotePress, mayFetch, onViewOnce, onImagePress } = props;
   switch (kind.kind) {
     case "deleted":
       return <DeletedBubble context={context} />;
@@ -107,6 +108,13 @@ function Content(props: ContentProps) {
     case "oldGif":
       return <OldGif context={context} />;
     case "text":
-      return <TextBubble context={context} quoted={quotedMsg} mayPreview={mayFetch} />;
+      return (
+        <TextBubble
+          context={context}
+          quoted={quotedMsg}
+          onQuotePress={onQuotePress}
+          mayPreview={mayFetch}
+        />
+      );
   }
 }

@@ -1,5 +1,7 @@
 import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { longPress, unlessTouched } from "@/components/longPress";
 import type { ThemePalette } from "@/theme";
 import type { Message } from "@/types/message";
 import { timeOfDay } from "./dayLabel";
@@ -43,14 +45,15 @@ interface FrameProps {
 export function Frame(props: FrameProps) {
   const { context, children, onPress, label, isBare = false, style } = props;
   const { t, ground, m, me, sendState, onLongPress } = context;
+  const { t: translate } = useTranslation();
   const isDimmed = (props.isDimmed ?? true) && sendState !== null;
   return (
     <View testID="message" style={[styles.column, me && styles.own]}>
       <Pressable
         role={onPress ? "button" : undefined}
         aria-label={label}
-        onPress={onPress}
-        onLongPress={onLongPress}
+        onPress={onPress ?? unlessTouched(onLongPress)}
+        {...longPress(translate("chat.messageOptions"), onLongPress)}
         style={({ pressed }) => [
           styles.bubble,
           !isBare && shapeOf(context),

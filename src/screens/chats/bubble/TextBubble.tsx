@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { FONTS } from "@/theme";
 import type { Message } from "@/types/message";
@@ -7,6 +7,7 @@ import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { LinkPreview } from "./LinkPreview";
 import { linkToPreview } from "./markup";
+import { nameInPlaceOfWords } from "./quotedText";
 
 /** A longer text isn't searched: the preview is for messages that are about their link. */
 const MAX_SEARCHED_LENGTH = 10_000;
@@ -14,38 +15,55 @@ const MAX_SEARCHED_LENGTH = 10_000;
 interface TextBubbleProps {
   context: BubbleContext;
   quoted?: Message;
+  onQuotePress?: (quoted: Message) => void;
   /** False while nobody outside may learn that the message was read. */
   mayPreview: boolean;
 }
 
-export function TextBubble({ context, quoted, mayPreview }: TextBubbleProps) {
+export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBubbleProps) {
   const { t, m, me } = context;
   const ink = inkOf(context);
   const link = mayPreview ? linkToPreview(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
   return (
     <Frame context={context} style={styles.text}>
-      {quoted ? <Quote context={context} quoted={quoted} /> : null}
+      {quoted ? (
+        <Quote
+          context={context}
+          quoted={quoted}
+          onPress={onQuotePress && (() => onQuotePress(quoted))}
+        />
+      ) : null}
       <FormattedText t={t} body={m.body} onAccent={me} style={[styles.body, { color: ink }]} />
       {link ? <LinkPreview url={link} t={t} /> : null}
     </Frame>
   );
 }
 
-function Quote({ context, quoted }: { context: BubbleContext; quoted: Message }) {
-  const { t, me } = context;
+interface QuoteProps {
+  context: BubbleContext;
+  quoted: Message;
+  onPress?: () => void;
+}
+
+function Quote({ context, quoted, onPress }: QuoteProps) {
+  const { t, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
-  const text = quoted.deleted
-    ? translate("chat.deletedMessage")
-    : quoted.type === "image"
-      ? "📷 Imagen"
-      : quoted.body.slice(0, 300);
+  const text =
+    nameInPlaceOfWords(quoted, translate) ??
+    (quoted.type === "image" ? "📷 Imagen" : quoted.body.slice(0, 300));
   return (
-    <View style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}>
+    <Pressable
+      role={onPress && "button"}
+      disabled={!onPress}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}
+    >
       <AppText t={t} kind="caption" color={ink} numberOfLines={2}>
         {text}
       </AppText>
-    </View>
+    </Pressable>
   );
 }
 

@@ -107,6 +107,7 @@ function MapDrawing({ t }: { t: ThemePalette }) {
 const CALL_LABELS = {
   missed: ["chat.callNoAnswer", "chat.missedCall"],
   declined: ["chat.callDeclinedByThem", "chat.declinedCall"],
+  failed: ["call.failedTitle", "chat.missedCall"],
   video: ["chat.videoCallMade", "chat.videoCall"],
   audio: ["chat.voiceCallMade", "chat.voiceCall"],
 } as const;
@@ -115,7 +116,7 @@ export function CallLine({ context, call }: { context: BubbleContext; call: Of<"
   const { ground: t, m, me } = context;
   const { t: translate } = useTranslation();
   const { status, media, duration } = call;
-  const isUnanswered = status === "missed" || status === "declined";
+  const isUnanswered = status === "missed" || status === "declined" || status === "failed";
   const [made, received] =
     CALL_LABELS[isUnanswered ? status : media === "video" ? "video" : "audio"];
   const isMissed = isUnanswered && !me;

@@ -27,6 +27,10 @@ const CASES: [kind: string, message: Partial<Message>][] = [
   ["text", { body: "[sticker:other]" }],
   ["oldGif", { body: "[gif:https://a.example]" }],
   ["text", { body: "[gif:]" }],
+  ["text", { chatId: "group_1", body: "[join_request:group_1:Tea]" }],
+  ["text", { chatId: "group_1", body: "[group_invite:group_1]" }],
+  ["image", { chatId: "group_1", body: "[viewonce]", type: "image", mediaUri: "blob:x" }],
+  ["contact", { chatId: "group_1", body: "[contact:Ben:ABC]" }],
   ["text", { body: `[call:${"x".repeat(4 << 20)}]` }],
 ];
 

@@ -1,3 +1,5 @@
+import { isBetweenTwo } from "@/socket/bodyMarkers";
+import { isGroupId } from "@/store/groups/ids";
 import type { Message, MessageAttachment } from "@/types/message";
 import { type ParsedLocation, parseLocationMessage } from "./locationText";
 import { plainLabel } from "./plainLabel";
@@ -25,7 +27,8 @@ function contentOf(body: string, tag: string): string | null {
 }
 
 export function bubbleKind(message: Message): BubbleKind {
-  const { body, type, mediaUri, attachments } = message;
+  const { body, type, mediaUri, attachments, chatId } = message;
+  const isTyped = isGroupId(chatId) && isBetweenTwo(body);
   if (message.deleted) return { kind: "deleted" };
   const place = parseLocationMessage(body);
   if (place) return { kind: "location", place };
@@ -33,12 +36,12 @@ export function bubbleKind(message: Message): BubbleKind {
   if (type === "video") return { kind: "video" };
   if (type === "audio" && mediaUri) return { kind: "audio" };
   if (type === "file") return { kind: "file" };
-  if (body.startsWith("[viewonce:audio:")) {
+  if (!isTyped && body.startsWith("[viewonce:audio:")) {
     return { kind: "viewOnceAudio", durationS: Number(/^\d+/.exec(body.slice(16))?.[0] ?? 0) };
   }
-  if (body.startsWith("[viewonce]") || body.startsWith("[viewonce:")) return { kind: "viewOnce" };
+  if (!isTyped && /^\[viewonce[\]:]/.test(body)) return { kind: "viewOnce" };
   if (type === "image" && mediaUri) return { kind: "image" };
-  const isMarker = body.startsWith("[") && body.length <= MAX_MARKER_LENGTH;
+  const isMarker = !isTyped && body.startsWith("[") && body.length <= MAX_MARKER_LENGTH;
   return isMarker ? markerKind(body) : { kind: "text" };
 }
 

@@ -1,8 +1,7 @@
-import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { isSecureUrl } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
 import { isRecord, isText } from "@/utils/json";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 export interface LinkPreviewData {
   title?: string;
@@ -10,12 +9,14 @@ export interface LinkPreviewData {
   image?: string;
 }
 
-const LIMIT_MS = 5_000;
 /** More can't be read at a glance, and would only hold up the chat. */
 const MAX_TEXT_LENGTH = 500;
 
 /** Until the app ends. Null: there is nothing to show, and nobody asks again. */
 const previews = new Map<string, LinkPreviewData | null>();
+
+/** Of what is being asked for. */
+const requests = new Map<string, Promise<LinkPreviewData | null>>();
 
 /** Undefined: not known yet. */
 export const linkPreviewOf = (url: string): LinkPreviewData | null | undefined => previews.get(url);
@@ -33,12 +34,23 @@ function parsePreview(value: unknown): LinkPreviewData | null {
 }
 
 /** Asks the home relay, which is told the page but not what stands behind its "#". */
-export async function fetchLinkPreview(url: string): Promise<LinkPreviewData | null> {
+async function request(url: string): Promise<LinkPreviewData | null> {
   const page = encodeURIComponent(url.split("#")[0] ?? "");
-  const preview = await withTimeLimit(LIMIT_MS, "no preview", async () => {
-    const answer = await relayFetch(`${homeRelayBaseUrl()}/proxy/linkpreview?url=${page}`);
-    return answer.ok ? parsePreview(await answer.json()) : null;
-  }).catch(() => null);
-  previews.set(url, preview);
-  return preview;
+  const answer = await relayFetch(`${publicRelayBaseUrl()}/proxy/linkpreview?url=${page}`);
+  return answer.ok ? parsePreview(await answer.json()) : null;
+}
+
+/** However long it takes: whoever has gone on meanwhile finds it on the way back. */
+export function fetchLinkPreview(url: string): Promise<LinkPreviewData | null> {
+  const asked =
+    requests.get(url) ??
+    request(url)
+      .catch(() => null)
+      .then((preview) => {
+        previews.set(url, preview);
+        requests.delete(url);
+        return preview;
+      });
+  requests.set(url, asked);
+  return asked;
 }

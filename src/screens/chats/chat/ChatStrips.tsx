@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
@@ -51,7 +51,17 @@ export function ChatStrips(props: ChatStripsProps) {
 
 export function SearchResults({ t, search }: { t: ThemePalette; search: ChatSearch }) {
   const { t: translate } = useTranslation();
-  const { matches, current, move } = search;
+  const { matches, isSearching, current, move } = search;
+  if (isSearching) {
+    return (
+      <View role="status" style={[styles.line, { backgroundColor: t.surface }]}>
+        <ActivityIndicator size="small" color={t.accent} />
+        <AppText t={t} kind="secondary">
+          {translate("chat.searching")}
+        </AppText>
+      </View>
+    );
+  }
   if (!matches) return null;
   return (
     <View role="status" style={[styles.line, { backgroundColor: t.surface }]}>

@@ -4,6 +4,7 @@ import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-nat
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { longPress } from "@/components/longPress";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
@@ -71,7 +72,7 @@ export function Composer(props: ComposerProps) {
     }
   };
 
-  const schedule = async (sendAt: number) => {
+  const sendLater = async (sendAt: number) => {
     const { identity } = useIdentity.getState();
     const plaintext = text.trim();
     if (!identity || !contact || !plaintext || refusedByZeroTrust(chatId)) return;
@@ -89,7 +90,9 @@ export function Composer(props: ComposerProps) {
   };
 
   const { onSchedulePost } = props;
-  const schedulePost = onSchedulePost && (() => onSchedulePost(text.trim()));
+  const schedule = contact
+    ? () => setOpen("schedule")
+    : onSchedulePost && (() => onSchedulePost(text.trim()));
 
   const selectGif = (url: string) => {
     const { identity } = useIdentity.getState();
@@ -168,7 +171,7 @@ export function Composer(props: ComposerProps) {
           disabled={!hasText}
           onPress={() => void send()}
           delayLongPress={LONG_PRESS_MS}
-          onLongPress={contact ? () => setOpen("schedule") : schedulePost}
+          {...(schedule && longPress(translate("chat.schedule"), schedule))}
           style={({ pressed }) => [
             styles.send,
             { backgroundColor: hasText && online ? t.accent : t.surface3 },
@@ -190,7 +193,7 @@ export function Composer(props: ComposerProps) {
       <SchedulePicker
         visible={open === "schedule"}
         onClose={close}
-        onConfirm={(sendAt) => void schedule(sendAt)}
+        onConfirm={(sendAt) => void sendLater(sendAt)}
       />
     </View>
   );

@@ -8,6 +8,7 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
 import { bubbleKind } from "../bubble/kind";
+import { nameInPlaceOfWords } from "../bubble/quotedText";
 import { MessageActionsSheet } from "./MessageActionsSheet";
 
 /** Sent again as people see it. Of media only the caption would go. */
@@ -23,8 +24,9 @@ interface MessageActionsProps {
   /** Members keep their copies, and nothing is pinned for them. */
   isGroup?: boolean;
   onClose: () => void;
-  onReply: (message: Message) => void;
-  onForward: (body: string) => void;
+  /** Missing where nothing can be written. */
+  onReply?: (message: Message) => void;
+  onForward: (message: Message, body: string) => void;
 }
 
 export function MessageActions(props: MessageActionsProps) {
@@ -75,13 +77,13 @@ export function MessageActions(props: MessageActionsProps) {
   return (
     <MessageActionsSheet
       visible
-      body={body}
+      body={nameInPlaceOfWords(message, translate) ? "" : body}
       starred={message.starred ?? false}
       pinned={message.pinned ?? false}
       canDelete={isOwn}
       onClose={onClose}
-      onReply={() => onReply(message)}
-      onForward={isForwardable({ ...message, body }) ? () => onForward(body) : undefined}
+      onReply={onReply && (() => onReply(message))}
+      onForward={isForwardable({ ...message, body }) ? () => onForward(message, body) : undefined}
       onStar={() => void toggleStar(chatId, id).catch(failed)}
       onPin={isGroup ? undefined : () => void togglePin(chatId, id).catch(failed)}
       onDelete={remove}

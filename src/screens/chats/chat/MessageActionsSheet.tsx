@@ -10,12 +10,13 @@ const QUICK_REACTIONS = ["👍", "❤️", "😂", "😮", "😢", "🙏"] as co
 
 interface MessageActionsSheetProps {
   visible: boolean;
+  /** To be copied; empty where it can't be. */
   body: string;
   starred: boolean;
   pinned: boolean;
   canDelete: boolean;
   onClose: () => void;
-  onReply: () => void;
+  onReply?: () => void;
   /** Missing for what can't be sent again as people see it. */
   onForward?: () => void;
   onStar: () => void;

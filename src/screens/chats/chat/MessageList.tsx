@@ -46,7 +46,8 @@ interface MessageListProps {
   drawMessage?: (message: BubbleProps) => ReactNode;
   search: ChatSearch;
   hasWallpaper: boolean;
-  onReply: (message: Message) => void;
+  /** Missing where nothing can be written. */
+  onReply?: (message: Message) => void;
   onLongPress: (message: Message) => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
   onImagePress: OnImagePress;
@@ -69,21 +70,30 @@ export function MessageList(props: MessageListProps) {
   const { t } = useTheme();
   const ground = hasWallpaper ? VAULT_DARK : t;
   const online = useConnection((s) => s.online);
-  const { messages, isLoaded, hasNewer, firstNewId, byId, loadOlder, loadNewer } =
+  const { messages, isLoaded, hasNewer, firstNewId, find, loadOlder, loadNewer } =
     useChatMessages(chatId);
   const { matches, current } = search;
   const { from, to, showOlder, showNewer } = useMatchRange(search);
   const rows = useMemo(() => {
-    const shown = matches?.slice(from, to).map((match) => byId.get(match.id) ?? match);
-    return rowsOf(shown ?? messages, shown ? null : firstNewId, byId);
-  }, [matches, from, to, messages, firstNewId, byId]);
+    const shown = matches?.slice(from, to);
+    return rowsOf(shown ?? messages, shown ? null : firstNewId, find);
+  }, [matches, from, to, messages, firstNewId, find]);
+  useEffect(() => {
+    const { loadAnswered } = useMessages.getState();
+    if (matches) void loadAnswered(chatId, matches.slice(from, to)).catch(() => {});
+  }, [chatId, matches, from, to]);
   const found = matches?.[current]?.id;
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatList<ChatRow>>(null);
   const [isAway, setAway] = useState(false);
-  const { jumpTo, isJumping, onScrollToIndexFailed } = useJump(list, rows);
+  const frame = useRef<View>(null);
+  const { jumpTo, jumpToNewest, isJumping, stop, holdRow, onScrollToIndexFailed } = useJump(
+    list,
+    frame,
+    rows,
+  );
   const unlessJumping = (load: () => void) => () => {
-    if (!isJumping.current) load();
+    if (!isJumping()) load();
   };
 
   const showNewest = async () => {
@@ -91,16 +101,20 @@ export function MessageList(props: MessageListProps) {
       .getState()
       .loadNewest(chatId)
       .catch(() => {});
-    list.current?.scrollToOffset({ offset: 0, animated: true });
+    void jumpToNewest();
   };
-  useImperativeHandle(ref, () => ({
-    show: async ({ id }) => {
+  const show = useCallback(
+    async ({ id }: Message) => {
       const isThere = await useMessages
         .getState()
         .loadAround(chatId, id)
         .catch(() => false);
       if (isThere) jumpTo(id);
     },
+    [chatId, jumpTo],
+  );
+  useImperativeHandle(ref, () => ({
+    show: (message) => void show(message),
     showNewest: () => void showNewest(),
   }));
   useEffect(() => {
@@ -117,7 +131,9 @@ export function MessageList(props: MessageListProps) {
         isFound={item.message.id === found}
         mayFetch={mayFetch}
         draw={drawMessage}
+        hold={holdRow}
         onReply={onReply}
+        onQuotePress={show}
         onLongPress={onLongPress}
         onViewOnce={onViewOnce}
         onImagePress={onImagePress}
@@ -130,7 +146,9 @@ export function MessageList(props: MessageListProps) {
       found,
       mayFetch,
       drawMessage,
+      holdRow,
       onReply,
+      show,
       onLongPress,
       onViewOnce,
       onImagePress,
@@ -139,7 +157,7 @@ export function MessageList(props: MessageListProps) {
 
   if (rows.length === 0) return isLoaded ? <NoMessages t={ground} /> : <View style={styles.all} />;
   return (
-    <View style={[styles.all, !hasWallpaper && { backgroundColor: t.bg }]}>
+    <View ref={frame} style={[styles.all, !hasWallpaper && { backgroundColor: t.bg }]}>
       <FlatList
         ref={list}
         inverted
@@ -152,6 +170,7 @@ export function MessageList(props: MessageListProps) {
         onStartReachedThreshold={1}
         maintainVisibleContentPosition={KEEP_PLACE}
         onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
+        onScrollBeginDrag={stop}
         scrollEventThrottle={100}
         onScrollToIndexFailed={onScrollToIndexFailed}
         refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
@@ -179,7 +198,9 @@ interface RowProps extends ChatRow {
   isFound: boolean;
   mayFetch: boolean;
   draw?: (message: BubbleProps) => ReactNode;
-  onReply: (message: Message) => void;
+  hold: (id: string, view: View | null) => void;
+  onReply?: (message: Message) => void;
+  onQuotePress: (message: Message) => void;
   onLongPress: (message: Message) => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
   onImagePress: OnImagePress;
@@ -188,24 +209,27 @@ interface RowProps extends ChatRow {
 /** Drawn anew only when something in it has changed, not with every message that comes. */
 const Row = memo(function Row(props: RowProps) {
   const { t, ground, message, quoted, startsDay, startsNews, online, isFound, onReply } = props;
-  const { onLongPress, onViewOnce, onImagePress, mayFetch, draw } = props;
+  const { onQuotePress, onLongPress, onViewOnce, onImagePress, mayFetch, draw, hold } = props;
   const bubble: BubbleProps = {
     t,
     ground,
     m: message,
     online,
     mayFetch,
+    onQuotePress,
     onLongPress,
     onViewOnce,
     onImagePress,
   };
-  const reply = useCallback(() => onReply(message), [onReply, message]);
+  const { id } = message;
+  const reply = useCallback(() => onReply?.(message), [onReply, message]);
+  const holdThis = useCallback((view: View | null) => hold(id, view), [hold, id]);
   return (
-    <View style={styles.row}>
+    <View ref={holdThis} style={styles.row}>
       {startsNews ? <NewsLine t={ground} /> : null}
       {startsDay ? <DayPill t={t} time={message.createdAt} /> : null}
-      <View style={isFound && { backgroundColor: ground.accentDeep, borderRadius: t.radiusS }}>
-        <SwipeableMessage disabled={message.deleted} onReply={reply}>
+      <View style={isFound && { backgroundColor: `${ground.accent}33`, borderRadius: t.radiusS }}>
+        <SwipeableMessage disabled={message.deleted || !onReply} onReply={reply}>
           {draw ? draw(bubble) : <Bubble {...bubble} quotedMsg={quoted} />}
         </SwipeableMessage>
       </View>

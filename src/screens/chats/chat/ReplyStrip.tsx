@@ -5,6 +5,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import type { ThemePalette } from "@/theme";
 import type { Message } from "@/types/message";
+import { nameInPlaceOfWords } from "../bubble/quotedText";
 
 interface ReplyStripProps {
   t: ThemePalette;
@@ -20,14 +21,14 @@ const MEDIA_KEYS: Record<string, string> = {
 /** What the next text answers. */
 export function ReplyStrip({ t, message, onClose }: ReplyStripProps) {
   const { t: translate } = useTranslation();
-  const { deleted, body, type = "" } = message;
+  const { body, type = "" } = message;
   const key = MEDIA_KEYS[type];
   const media = key ? `${type === "image" ? "📷" : "📹"} ${translate(key)}` : "…";
   return (
     <View style={[styles.reply, { borderLeftColor: t.accent, backgroundColor: t.surface }]}>
       <Icon name="Reply" size={16} color={t.accent} />
       <AppText t={t} kind="secondary" numberOfLines={1} style={styles.grow}>
-        {deleted ? translate("chat.deletedMessage") : body.slice(0, 300) || media}
+        {nameInPlaceOfWords(message, translate) ?? (body.slice(0, 300) || media)}
       </AppText>
       <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
     </View>

@@ -164,4 +164,7 @@ const Circuit = () => (
   </>
 );
 
-const styles = StyleSheet.create({ drawing: { pointerEvents: "none" } });
+/** Without a size a browser keeps to the form of the drawing, which then lies under the composer. */
+const styles = StyleSheet.create({
+  drawing: { width: "100%", height: "100%", pointerEvents: "none" },
+});

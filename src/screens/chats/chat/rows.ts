@@ -3,11 +3,11 @@ import { isSameLocalDay } from "../bubble/dayLabel";
 
 export interface ChatRow {
   message: Message;
-  /** What it answers, if that is in memory. */
+  /** What it answers, if that is still there. */
   quoted: Message | undefined;
   /** It is the first of its day. */
   startsDay: boolean;
-  /** All from here on came while the chat was closed, and there are others above. */
+  /** The first one that came while the chat was closed; there are others above. */
   startsNews: boolean;
 }
 
@@ -15,14 +15,14 @@ export interface ChatRow {
 export function rowsOf(
   messages: readonly Message[],
   firstNewId: string | null,
-  byId: ReadonlyMap<string, Message>,
+  find: (id: string) => Message | undefined,
 ): ChatRow[] {
   return messages
     .map((message, index) => {
       const before = messages[index - 1];
       return {
         message,
-        quoted: message.replyToId ? byId.get(message.replyToId) : undefined,
+        quoted: message.replyToId ? find(message.replyToId) : undefined,
         startsDay: !before || !isSameLocalDay(before.createdAt, message.createdAt),
         startsNews: before !== undefined && message.id === firstNewId,
       };

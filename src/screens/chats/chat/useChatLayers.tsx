@@ -25,29 +25,34 @@ interface ChatLayers {
 }
 
 /** What opens over the messages of a chat: their actions, forwarding, and pictures in full. */
-export function useChatLayers({ kind, chatId }: Conversation, { matches }: ChatSearch): ChatLayers {
+export function useChatLayers(
+  { kind, chatId }: Conversation,
+  { matches }: ChatSearch,
+  mayReply: boolean,
+): ChatLayers {
   const { t } = useTheme();
   const messages = useMessages(messagesOf(chatId));
-  const [replyTo, setReplyTo] = useState<Message | null>(null);
-  const [selected, setSelected] = useState<Message | null>(null);
-  const [forwarded, setForwarded] = useState<string | null>(null);
+  const [replyTo, setReplyTo] = useKept(chatId);
+  const [selected, setSelected] = useKept(chatId);
+  const [forwarded, setForwarded] = useKept(chatId);
+  const [forwardedBody, setForwardedBody] = useState("");
   const [viewed, setViewed] = useState<Viewed | null>(null);
-  const select = useCallback((message: Message) => {
-    if (!message.deleted) setSelected(message);
-  }, []);
   const view = useCallback<OnImagePress>((images, index) => setViewed({ images, index }), []);
   const layers = (
     <>
       <MessageActions
-        message={selected}
+        message={selected?.deleted ? null : selected}
         isGroup={kind === "group"}
         onClose={() => setSelected(null)}
-        onReply={setReplyTo}
-        onForward={setForwarded}
+        onReply={mayReply ? setReplyTo : undefined}
+        onForward={(message, body) => {
+          setForwarded(message);
+          setForwardedBody(body);
+        }}
       />
       <ForwardModal
-        visible={forwarded !== null}
-        body={forwarded ?? ""}
+        visible={forwarded !== null && !forwarded.deleted}
+        body={forwardedBody}
         onClose={() => setForwarded(null)}
       />
       <ImageViewerModal
@@ -59,7 +64,21 @@ export function useChatLayers({ kind, chatId }: Conversation, { matches }: ChatS
       />
     </>
   );
-  return { replyTo, setReplyTo, select, view, layers };
+  return { replyTo: mayReply ? replyTo : null, setReplyTo, select: setSelected, view, layers };
+}
+
+/** A message as it is now, wherever the chat moves: its author may delete it meanwhile. */
+function useKept(chatId: string): [Message | null, (message: Message | null) => void] {
+  const [id, setId] = useState<string | null>(null);
+  const message = useMessages((s) => (id ? s.aside[chatId]?.[id] : null)) ?? null;
+  const keep = useCallback(
+    (next: Message | null) => {
+      if (next) useMessages.getState().keepAside(chatId, [next]);
+      setId(next?.id ?? null);
+    },
+    [chatId],
+  );
+  return [message, keep];
 }
 
 const videosIn = (messages: readonly Message[]): string[] =>

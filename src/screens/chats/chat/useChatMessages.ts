@@ -3,17 +3,6 @@ import { SoundFX } from "@/sound/soundFX";
 import { messagesOf, useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
 
-/** The first message that came while the chat was closed; fixed as long as the screen lives. */
-function useFirstNew(chatId: string, messages: readonly Message[]): string | null {
-  const [unreadAtOpen] = useState(() => useMessages.getState().unreadCounts[chatId] ?? 0);
-  const found = useRef<string | null>(null);
-  const isAtNewest = useMessages((s) => (s.loadedChats[chatId] && !s.hasNewer[chatId]) ?? false);
-  if (found.current === null && unreadAtOpen > 0 && isAtNewest) {
-    found.current = messages.at(-unreadAtOpen)?.id ?? null;
-  }
-  return found.current;
-}
-
 /** Only for what arrives: not for older pages, nor for the way back to the newest. */
 function useArrivalSound(messages: readonly Message[], isAtNewest: boolean): void {
   const last = useRef<Message | undefined>(undefined);
@@ -35,9 +24,14 @@ export function useChatMessages(chatId: string) {
   const messages = useMessages(messagesOf(chatId));
   const isLoaded = useMessages((s) => s.loadedChats[chatId] ?? false);
   const hasNewer = useMessages((s) => s.hasNewer[chatId] ?? false);
-  const firstNewId = useFirstNew(chatId, messages);
+  // As it was when the chat was opened.
+  const [firstNewId] = useState(() => useMessages.getState().firstUnread[chatId] ?? null);
   useArrivalSound(messages, isLoaded && !hasNewer);
-  const byId = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
+  const aside = useMessages((s) => s.aside[chatId]);
+  const find = useMemo(() => {
+    const byId = new Map(messages.map((message) => [message.id, message]));
+    return (id: string) => byId.get(id) ?? aside?.[id];
+  }, [messages, aside]);
   const { loadOlder, loadNewer } = useMessages.getState();
   const ignore = () => {};
   return {
@@ -45,7 +39,7 @@ export function useChatMessages(chatId: string) {
     isLoaded,
     hasNewer,
     firstNewId,
-    byId,
+    find,
     loadOlder: () => void loadOlder(chatId).catch(ignore),
     loadNewer: () => void loadNewer(chatId).catch(ignore),
   };

@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useMessages } from "@/store/messages";
-import type { Message } from "@/types/message";
+import type { Message, MessagePreview } from "@/types/message";
 
 const QUIET_MS = 200;
 
@@ -8,51 +8,92 @@ export interface ChatSearch {
   text: string;
   /** Oldest first; null while nothing is searched for, and until the first answer. */
   matches: readonly Message[] | null;
+  isSearching: boolean;
   current: number;
   setText: (text: string) => void;
   move: (step: 1 | -1) => void;
 }
 
+interface Found {
+  text: string;
+  ids: readonly string[];
+  /** The newest message that was looked at. */
+  upTo: MessagePreview | undefined;
+}
+
 /** Finds messages of one chat, also those that aren't in memory. */
 export function useChatSearch(chatId: string): ChatSearch {
   const [text, setText] = useState("");
-  const [found, setFound] = useState<readonly Message[] | null>(null);
+  const [found, setFound] = useState<Found | null>(null);
   const [current, setCurrent] = useState(0);
-  const newest = useMessages((s) => s.previews[chatId]?.id);
   const isOn = text.trim() !== "";
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message may be a match
   useEffect(() => {
     if (!isOn) return;
     const end = new AbortController();
     const timer = setTimeout(() => {
-      useMessages
-        .getState()
-        .searchChat(chatId, text, end.signal)
-        .then(
-          (matches) => {
-            if (end.signal.aborted) return;
-            setFound(matches);
-            setCurrent(0);
-          },
-          () => {},
-        );
+      const { searchChat, keepAside, previews } = useMessages.getState();
+      const upTo = previews[chatId];
+      searchChat(chatId, text, end.signal).then(
+        (matches) => {
+          if (end.signal.aborted) return;
+          keepAside(chatId, matches);
+          setFound({ text, ids: matches.map(({ id }) => id), upTo });
+          setCurrent(0);
+        },
+        () => {},
+      );
     }, QUIET_MS);
     return () => {
       clearTimeout(timer);
       end.abort();
     };
-  }, [chatId, text, isOn, newest]);
+  }, [chatId, text, isOn]);
+  useNewMatches(chatId, isOn && found?.text === text ? found : null, setFound);
 
-  const last = (found?.length ?? 0) - 1;
+  const aside = useMessages((s) => s.aside[chatId]);
+  const matches = useMemo(
+    () => found?.ids.flatMap((id) => aside?.[id] ?? []).filter(({ deleted }) => !deleted) ?? null,
+    [found, aside],
+  );
+  const last = (matches?.length ?? 0) - 1;
   return {
     text,
-    matches: isOn ? found : null,
-    current,
+    matches: isOn ? matches : null,
+    isSearching: isOn && found?.text !== text,
+    current: Math.max(0, Math.min(current, last)),
     setText(next) {
       setText(next);
       if (next.trim() === "") setFound(null);
     },
     move: (step) => setCurrent((at) => Math.min(last, Math.max(0, at + step))),
   };
+}
+
+/** Of what arrives after a search, only that is looked at. */
+function useNewMatches(
+  chatId: string,
+  found: Found | null,
+  setFound: (change: (found: Found | null) => Found | null) => void,
+): void {
+  const newest = useMessages((s) => s.previews[chatId]);
+  const isLooking = useRef(false);
+  useEffect(() => {
+    const { text, upTo } = found ?? {};
+    if (!text || !newest || newest.id === upTo?.id || isLooking.current) return;
+    isLooking.current = true;
+    const { searchNewer, keepAside } = useMessages.getState();
+    const after = upTo ?? { id: "", createdAt: 0 };
+    searchNewer(chatId, text, after)
+      .catch(() => [])
+      .then((matches) => {
+        isLooking.current = false;
+        keepAside(chatId, matches);
+        setFound((before) => {
+          if (before?.text !== text) return before;
+          const others = before.ids.filter((id) => matches.every((match) => match.id !== id));
+          return { text, ids: [...others, ...matches.map(({ id }) => id)], upTo: newest };
+        });
+      });
+  }, [chatId, found, newest, setFound]);
 }

@@ -1,21 +1,47 @@
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useIsShown } from "@/components/shown";
 import { areNotificationsBlocked, requestNotificationPermission } from "@/notifications/push";
 import { appState } from "@/platform/appState";
+import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailure";
 import { useIdentity } from "@/store/identity";
 import { type ThemePalette, useTheme } from "@/theme";
+import { NotifPreviewPrompt, useAsksForPreview } from "./NotifPreviewPrompt";
+import { UpdateBanner, useNewVersion } from "./UpdateBanner";
 
 /** What stands between the user and new messages, above the list. */
 export function Notices() {
   const { t } = useTheme();
+  const notifications = useBlockedNotifications();
   return (
     <>
       <Registering t={t} />
-      <NotificationsBlocked t={t} />
+      {notifications.areBlocked ? <NotificationsBlocked t={t} {...notifications} /> : null}
       <RegistrationFailed t={t} />
+    </>
+  );
+}
+
+/**
+ * The one that can wait least, for a page that has room for no more. `children`: what stands there
+ * when there is none.
+ */
+export function MostUrgentNotice({ children }: { children: ReactNode }) {
+  const { t } = useTheme();
+  const hasFailed = useRegistrationFailure() !== null;
+  const notifications = useBlockedNotifications();
+  const hasUpdate = useNewVersion() !== null;
+  const asksForPreview = useAsksForPreview();
+  if (hasFailed) return <RegistrationFailed t={t} />;
+  if (notifications.areBlocked) return <NotificationsBlocked t={t} {...notifications} />;
+  if (hasUpdate) return <UpdateBanner />;
+  if (asksForPreview) return <NotifPreviewPrompt />;
+  return (
+    <>
+      <Registering t={t} />
+      {children}
     </>
   );
 }
@@ -36,8 +62,8 @@ function Registering({ t }: { t: ThemePalette }) {
   );
 }
 
-function useNotificationsBlocked() {
-  const [isBlocked, setBlocked] = useState(false);
+function useBlockedNotifications() {
+  const [areBlocked, setBlocked] = useState(false);
   const isShown = useIsShown();
   useEffect(() => {
     if (!isShown) return;
@@ -56,13 +82,6 @@ function useNotificationsBlocked() {
       stop();
     };
   }, [isShown]);
-  return { isBlocked, setBlocked };
-}
-
-function NotificationsBlocked({ t }: { t: ThemePalette }) {
-  const { t: translate } = useTranslation();
-  const { isBlocked, setBlocked } = useNotificationsBlocked();
-  if (!isBlocked) return null;
   const enable = async () => {
     const isAllowed = await requestNotificationPermission();
     try {
@@ -70,6 +89,16 @@ function NotificationsBlocked({ t }: { t: ThemePalette }) {
     } catch {} // browsers have no such page, and this couldn't do anything there
     setBlocked(false);
   };
+  return { areBlocked, enable };
+}
+
+interface NotificationsBlockedProps {
+  t: ThemePalette;
+  enable: () => Promise<void>;
+}
+
+function NotificationsBlocked({ t, enable }: NotificationsBlockedProps) {
+  const { t: translate } = useTranslation();
   return (
     <Pressable
       role="button"
@@ -86,30 +115,21 @@ function NotificationsBlocked({ t }: { t: ThemePalette }) {
   );
 }
 
-const MINUTE_MS = 60_000;
-
 function RegistrationFailed({ t }: { t: ThemePalette }) {
   const { t: translate } = useTranslation();
-  const hasFailed = useIdentity((s) => s.publishStatus === "failed");
-  const retryAfterMs = useIdentity((s) => s.publishRetryAfterMs);
-  const error = useIdentity((s) => s.publishError);
-  if (!hasFailed) return null;
-  const minutes = Math.max(1, Math.ceil((retryAfterMs ?? 0) / MINUTE_MS));
+  const reason = useRegistrationFailure();
+  if (!reason) return null;
   return (
     <View
       role="alert"
       style={[styles.failure, { backgroundColor: `${t.danger}1a`, borderColor: t.danger }]}
     >
-      <AppText t={t} kind="secondary" color={t.text}>
-        {retryAfterMs === null
-          ? translate("home.registrationFailed")
-          : translate("home.registrationRateLimited", { minutes })}
+      <AppText t={t} kind="label" color={t.text}>
+        {translate("home.registrationFailed")}
       </AppText>
-      {retryAfterMs === null && error ? (
-        <AppText t={t} kind="mono" color={t.textDim} numberOfLines={3} style={styles.reason}>
-          {error}
-        </AppText>
-      ) : null}
+      <AppText t={t} kind="secondary">
+        {reason}
+      </AppText>
       <Pressable
         role="button"
         onPress={() => void useIdentity.getState().retryPublish()}
@@ -150,7 +170,6 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 14,
   },
-  reason: { fontSize: 12, lineHeight: 17 },
   retry: {
     alignSelf: "flex-start",
     minHeight: 40,

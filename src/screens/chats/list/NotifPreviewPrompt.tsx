@@ -27,12 +27,9 @@ export const shouldAskNotifPreview = (facts: Facts): boolean =>
   !facts.duress &&
   !facts.disguise;
 
-/** Asks once whether notifications may show who wrote, and what. */
-export function NotifPreviewPrompt() {
-  const { t } = useTheme();
-  const { t: translate } = useTranslation();
+export function useAsksForPreview(): boolean {
   const published = useIdentity((s) => s.publishStatus === "published");
-  const asks = usePreferences((s) =>
+  return usePreferences((s) =>
     shouldAskNotifPreview({
       hydrated: s.hydrated,
       published,
@@ -43,7 +40,13 @@ export function NotifPreviewPrompt() {
       disguise: isDisguiseActive(),
     }),
   );
-  if (!asks) return null;
+}
+
+/** Asks once whether notifications may show who wrote, and what. */
+export function NotifPreviewPrompt() {
+  const { t } = useTheme();
+  const { t: translate } = useTranslation();
+  if (!useAsksForPreview()) return null;
   const { set } = usePreferences.getState();
   const show = async () => {
     await set("notifPreview", true);

@@ -6,11 +6,15 @@ import { IconButton } from "@/components/IconButton";
 import { isUpdateAvailable, STORE_URL, useAppVersion } from "@/store/appVersion";
 import { useTheme } from "@/theme";
 
+/** Null: there is none, or the user has seen enough of it. */
+export const useNewVersion = (): string | null =>
+  useAppVersion((s) => (isUpdateAvailable(s) ? s.latestVersion : null));
+
 /** The relay knows of a newer version of the app. */
 export function UpdateBanner() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const version = useAppVersion((s) => (isUpdateAvailable(s) ? s.latestVersion : null));
+  const version = useNewVersion();
   const dismiss = useAppVersion((s) => s.dismissBanner);
   if (!version) return null;
   return (

@@ -1,4 +1,4 @@
-import { previewLabel } from "@/notifications/previewLabel";
+import { lineLabel } from "@/notifications/previewLabel";
 import type { MessagePreview } from "@/types/message";
 
 type Translate = (key: string) => string;
@@ -13,7 +13,7 @@ const BY_TYPE: Record<string, { icon: string; key: string }> = {
 /** A message in one line. */
 export function messageLine({ body, type }: MessagePreview, translate: Translate): string {
   const kind = BY_TYPE[type ?? ""];
-  return previewLabel(body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+  return lineLabel(body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
 }
 
 /** What a row says of the newest message of its chat. */

@@ -57,7 +57,14 @@ export function ContactView({ contact, onBack, onScan, onShowOwn }: ContactViewP
         />
       </View>
       {words.length ? (
-        <SafetyWords t={t} words={words} />
+        <SafetyWords
+          t={t}
+          words={words}
+          note={translate("verify.theirWords", {
+            name,
+            button: translate("addContact.myQrTitle"),
+          })}
+        />
       ) : (
         <AppText t={t} color={t.textDim} style={styles.unavailable}>
           {translate("verify.keyUnavailable")}

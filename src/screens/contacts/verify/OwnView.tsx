@@ -39,7 +39,7 @@ export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
       <AppText t={t} kind="mono" selectable style={styles.id}>
         {orvelId}
       </AppText>
-      <SafetyWords t={t} words={words} />
+      <SafetyWords t={t} words={words} note={translate("verify.ownWords")} />
       <View style={styles.fingerprint}>
         <AppText t={t} kind="label">
           {translate("verify.keyFingerprint")}

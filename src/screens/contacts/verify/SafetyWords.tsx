@@ -6,8 +6,15 @@ import type { ThemePalette } from "@/theme";
 
 const ROWS = 4;
 
+interface SafetyWordsProps {
+  t: ThemePalette;
+  words: readonly string[];
+  /** Whose they are, and where the other one finds the same. */
+  note: string;
+}
+
 /** In two columns where they fit, numbered, to be read out in order. */
-export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly string[] }) {
+export function SafetyWords({ t, words, note }: SafetyWordsProps) {
   const { t: translate } = useTranslation();
   const isLarge = useLargeText();
   const numbered = words.map((word, index) => ({
@@ -38,6 +45,9 @@ export function SafetyWords({ t, words }: { t: ThemePalette; words: readonly str
           </View>
         ))}
       </View>
+      <AppText t={t} kind="secondary">
+        {note}
+      </AppText>
     </View>
   );
 }

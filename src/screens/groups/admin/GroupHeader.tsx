@@ -10,6 +10,7 @@ import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useGroups } from "@/store/groups";
 import { isGroupIcon } from "@/store/groups/icons";
+import { isNameTooLong } from "@/store/groups/name";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { useGroupPhoto } from "../useGroupPhoto";
@@ -108,6 +109,9 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
   }
   const submit = () => {
     const name = text.trim();
+    if (isNameTooLong(name)) {
+      return themedAlert(translate("common.error"), translate("groups.errorNameTooLong"));
+    }
     setText(null);
     if (!name || name === group.name) return;
     useGroups

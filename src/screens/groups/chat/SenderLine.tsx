@@ -2,15 +2,15 @@ import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import type { ThemePalette } from "@/theme";
-import type { Sender } from "./sender";
+import { inkFromId, type Sender } from "./sender";
 
 /** Over a received message. */
 export function SenderLine({ t, sender }: { t: ThemePalette; sender: Sender }) {
   const { t: translate } = useTranslation();
-  const { name, color, badge } = sender;
+  const { name, id, badge } = sender;
   return (
     <View style={styles.line}>
-      <AppText t={t} kind="caption" color={color} numberOfLines={1} style={styles.name}>
+      <AppText t={t} kind="caption" color={inkFromId(id, t)} numberOfLines={1} style={styles.name}>
         {name}
       </AppText>
       {badge ? (

@@ -1,4 +1,5 @@
 import { resolveRole } from "@/store/groups/roles";
+import type { ThemePalette } from "@/theme";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 
@@ -22,9 +23,27 @@ export function colorFromId(text: string): string {
   return COLORS[Math.abs(hash) % COLORS.length] ?? COLORS[0];
 }
 
+const ON_LIGHT: Readonly<Record<string, string>> = {
+  "#5bf2b9": "#0f766e",
+  "#06b6d4": "#04768a",
+  "#a78bfa": "#725faa",
+  "#f59e0b": "#956007",
+  "#ec4899": "#ba3979",
+  "#3b82f6": "#2f68c5",
+  "#10b981": "#0b7a55",
+  "#8b5cf6": "#7950d6",
+};
+
+/** Of a name that is to be read. */
+export const inkFromId = (text: string, { dark }: Pick<ThemePalette, "dark">): string => {
+  const color = colorFromId(text);
+  return dark ? color : (ON_LIGHT[color] ?? color);
+};
+
 export interface Sender {
   name: string;
-  color: string;
+  /** What its colour comes from. */
+  id: string;
   badge: "ADMIN" | "mod" | null;
 }
 
@@ -45,12 +64,12 @@ export function senderOf(
   if (direction === "out") return null;
   if (!senderId) {
     const [name = ""] = body.split(": ", 1);
-    return name === body ? null : { name, color: colorFromId(name), badge: null };
+    return name === body ? null : { name, id: name, badge: null };
   }
   const role = resolveRole(group, senderId);
   return {
     name: nameOf(senderId) || senderId.slice(0, 8),
-    color: colorFromId(senderId),
+    id: senderId,
     badge: role === "owner" ? "ADMIN" : role === "mod" ? "mod" : null,
   };
 }

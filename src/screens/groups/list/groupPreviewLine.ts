@@ -1,4 +1,4 @@
-import { previewLabel } from "@/notifications/previewLabel";
+import { groupPreviewLabel } from "@/notifications/previewLabel";
 import type { MessagePreview } from "@/types/message";
 
 const SHOWN_NAME_LENGTH = 8;
@@ -11,7 +11,7 @@ export function groupPreviewLine(
   if (!preview) return translate("groups.noMessagesPreview");
   const { body, direction } = preview;
   const nameEnd = direction === "in" ? body.indexOf(": ") : -1;
-  if (nameEnd < 0) return previewLabel(body, translate);
+  if (nameEnd < 0) return groupPreviewLabel(body, translate);
   const name = body.slice(0, Math.min(nameEnd, SHOWN_NAME_LENGTH));
-  return `${name}: ${previewLabel(body.slice(nameEnd + 2), translate)}`;
+  return `${name}: ${groupPreviewLabel(body.slice(nameEnd + 2), translate)}`;
 }

@@ -37,11 +37,13 @@ export function complaintAbout({
 export const pollBody = ({ question, options }: Poll): string =>
   `[poll:${[question, ...options].join("|")}]`;
 
+/** A longer list than anybody can vote on is a text: drawn as options it would hold up the whole chat. */
 export function parsePollBody(text: string): Poll | null {
   if (!text.startsWith("[poll:") || !text.endsWith("]")) return null;
   const [question = "", ...options] = text
     .slice("[poll:".length, -1)
     .split("|")
     .map((part) => part.trim());
-  return options.length < MIN_OPTIONS ? null : { question, options };
+  const isPoll = options.length >= MIN_OPTIONS && options.length <= MAX_OPTIONS;
+  return isPoll ? { question, options } : null;
 }

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { Identicon } from "@/components/Identicon";
 import { TOUCH_SIZE } from "@/components/metrics";
@@ -55,20 +56,22 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
   return (
     <Stage
       buttons={
-        <>
-          <PrimaryButton
-            t={t}
-            label={translate("onboarding.continueBtn")}
-            onPress={() => void save()}
-            disabled={isSaving}
-          />
+        <ButtonRow>
           <GhostButton
             t={t}
             label={translate("onboarding.skipNickname")}
             onPress={onEnter}
             disabled={isSaving}
+            style={styles.button}
           />
-        </>
+          <PrimaryButton
+            t={t}
+            label={translate("onboarding.continueBtn")}
+            onPress={() => void save()}
+            disabled={isSaving}
+            style={styles.button}
+          />
+        </ButtonRow>
       }
     >
       <View style={styles.header}>
@@ -123,6 +126,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
 
 const styles = StyleSheet.create({
   header: { flexDirection: "row", alignItems: "center", gap: 10 },
+  button: { flexGrow: 1, paddingHorizontal: 12 },
   title: { fontSize: 28, lineHeight: 34 },
   look: { gap: 12, alignItems: "center", marginVertical: 4 },
   swatches: { flexDirection: "row", justifyContent: "center" },

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useBackStep } from "@/components/backSteps";
 import { themedAlert } from "@/components/themedAlert";
 import { useIdentity } from "@/store/identity";
 import { messageOf } from "@/utils/messageOf";
@@ -26,6 +27,8 @@ export function OnboardingScreen({ onDone, onRestore, dbReady = true }: Onboardi
   const [stage, setStage] = useState<Stage>("welcome");
   const [startedAt, setStartedAt] = useState(0);
 
+  useBackStep(stage === "nickname" ? () => setStage("show") : undefined);
+
   const isDone = stage === "generating" && identity !== null;
   useEffect(() => {
     if (stage !== "generating") return;
@@ -50,7 +53,7 @@ export function OnboardingScreen({ onDone, onRestore, dbReady = true }: Onboardi
   const enter = () => {
     const { identity: own, retryPublish } = useIdentity.getState();
     if (!own) return; // it is still being made
-    void retryPublish();
+    void retryPublish(false, { isAutomatic: true }); // the chats tell when it fails
     onDone();
   };
 

@@ -2,22 +2,28 @@ import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
 
-/** A page whose buttons stand at its end, and scroll with it on a small phone. */
+/** A page whose buttons are always in sight, unless large letters leave no room for the rest. */
 export function Stage({ children, buttons }: { children: ReactNode; buttons?: ReactNode }) {
   const { t } = useTheme();
   const { bottom } = useSafeAreaInsets();
+  const scrollsAll = useLargeText();
+  const end = { paddingBottom: bottom + 24 };
+  const row = buttons ? <View style={styles.buttons}>{buttons}</View> : null;
   return (
     <AboveKeyboard style={[styles.all, { backgroundColor: t.bg }]}>
       <ScrollView
-        contentContainerStyle={[styles.page, { paddingBottom: bottom + 24 }]}
+        style={styles.all}
+        contentContainerStyle={[styles.page, scrollsAll || !row ? end : null]}
         keyboardShouldPersistTaps="handled"
         alwaysBounceVertical={false}
       >
         <View style={styles.content}>{children}</View>
-        {buttons ? <View style={styles.buttons}>{buttons}</View> : null}
+        {scrollsAll ? row : null}
       </ScrollView>
+      {row && !scrollsAll ? <View style={[styles.foot, end]}>{row}</View> : null}
     </AboveKeyboard>
   );
 }
@@ -27,4 +33,5 @@ const styles = StyleSheet.create({
   page: { flexGrow: 1, paddingHorizontal: 24, paddingTop: 20, gap: 28 },
   content: { flexGrow: 1, gap: 20 },
   buttons: { gap: 12 },
+  foot: { paddingHorizontal: 24, paddingTop: 16 },
 });

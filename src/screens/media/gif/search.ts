@@ -1,4 +1,4 @@
-import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { isSecureUrl } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
 import { isNumber, isRecord, isText } from "@/utils/json";
@@ -52,7 +52,7 @@ export function parseGif(value: unknown): GifResult | null {
 export async function searchGifs(query: string): Promise<GifResult[]> {
   const words = query.trim() ? `?q=${encodeURIComponent(query)}` : "";
   return withTimeLimit(LIMIT_MS, "no answer", async () => {
-    const answer = await relayFetch(`${homeRelayBaseUrl()}/proxy/gif${words}`);
+    const answer = await relayFetch(`${publicRelayBaseUrl()}/proxy/gif${words}`);
     if (answer.status === 503) throw new NoGifServiceError();
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
     const body: unknown = await answer.json();

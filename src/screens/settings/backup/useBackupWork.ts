@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import type { BackupEnvelope } from "@/crypto/backup";
-import { SUPPORTED_LOCALES, useLocale } from "@/i18n/language";
+import { type Locale, useLocale } from "@/i18n/language";
 import { translate } from "@/runtime/services"; // also right when the language has just changed
 import {
+  IdentityInUseError,
   type MayReplace,
   noteBackup,
   readLastBackup,
@@ -13,6 +14,7 @@ import {
 } from "@/store/backup";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
+import { useProfiles } from "@/store/profiles";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import { messageOf } from "@/utils/messageOf";
@@ -24,7 +26,7 @@ type Dialog = { mode: "backup" } | { mode: "restore"; envelope: BackupEnvelope }
 const PHRASE_WORDS = 32;
 
 /** What the screen does, one thing at a time. */
-export function useBackupWork(onRestored?: () => void) {
+export function useBackupWork(onBack: () => void, onRestored?: () => void) {
   const slot = useIdentity((s) => s.activeSlotId);
   const showSettings = useRestoredSettings();
   const [dialog, setDialog] = useState<Dialog | null>(null);
@@ -49,12 +51,33 @@ export function useBackupWork(onRestored?: () => void) {
       setDialog(null);
       return true;
     } catch (error) {
-      if (isStillShown()) themedAlert(translate(failure), messageOf(error));
+      if (!isStillShown()) return false;
+      if (error instanceof IdentityInUseError) offerProfile(error);
+      else themedAlert(translate(failure), messageOf(error));
       return false;
     } finally {
       setWorking(false);
     }
   }
+
+  const offerProfile = ({ slot: other, profileName: name }: IdentityInUseError) => {
+    const open = async () => {
+      setWorking(true);
+      try {
+        await useProfiles.getState().switchProfile(other);
+        setDialog(null);
+        (onRestored ?? onBack)();
+      } catch (error) {
+        themedAlert(translate("common.error"), messageOf(error));
+      } finally {
+        setWorking(false);
+      }
+    };
+    themedAlert(translate("backup.inUseTitle"), translate("backup.inUseBody", { name }), [
+      { text: translate("common.cancel"), style: "cancel" },
+      { text: translate("backup.inUseBtn"), onPress: () => void open() },
+    ]);
+  };
 
   const mayReplace: MayReplace = (present, restored) =>
     new Promise((resolve) =>
@@ -104,7 +127,7 @@ export function useBackupWork(onRestored?: () => void) {
     run("backup.restoreFailed", async (isStillShown) => {
       const restored = await restoreBackup(envelope, passphrase, mayReplace);
       if (!restored || !isStillShown()) return;
-      await showSettings(restored.settings);
+      await showSettings(restored.language);
       setLastAt(await readLastBackup(slot));
       const { orvelId, contacts: count } = restored;
       if (onRestored) {
@@ -172,11 +195,10 @@ export function useBackupWork(onRestored?: () => void) {
 function useRestoredSettings() {
   const { setLocale } = useLocale();
   const { setDark, setAutoMode } = useTheme();
-  return async ({ language }: { language?: string }) => {
+  return async (language: Locale | null) => {
     const { themeDark, themeAutoMode } = usePreferences.getState();
     if (themeAutoMode) setAutoMode(true);
     else setDark(themeDark);
-    const locale = SUPPORTED_LOCALES.find((one) => one === language);
-    if (locale) await setLocale(locale);
+    if (language) await setLocale(language);
   };
 }

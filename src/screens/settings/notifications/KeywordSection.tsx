@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, TextInput, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Section } from "@/components/Section";
 import { usePreferences } from "@/store/preferences";
+import { rememberShownData } from "@/store/shownData";
 import { FONTS, useTheme } from "@/theme";
 
 function add(typed: string): void {
@@ -72,23 +73,27 @@ export function KeywordSection({ disabled }: { disabled: boolean }) {
   );
 }
 
-/** Takes what was typed when the user is done, and also when they go on elsewhere. */
+/** Takes what was typed however the user leaves it, but never into the decoy. */
 function KeywordField({ onDone }: { onDone: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState("");
+  const typed = useRef("");
+  useEffect(() => {
+    const isStillShown = rememberShownData();
+    return () => {
+      if (isStillShown()) add(typed.current);
+    };
+  }, []);
   return (
     <TextInput
       autoFocus
       autoCapitalize="none"
       autoCorrect={false}
       enterKeyHint="done"
-      value={typed}
-      onChangeText={setTyped}
-      onBlur={() => {
-        add(typed);
-        onDone();
+      onChangeText={(text) => {
+        typed.current = text;
       }}
+      onBlur={onDone}
       placeholder={translate("notifications.keywordPlaceholder")}
       placeholderTextColor={t.textDim}
       cursorColor={t.accent}

@@ -1,10 +1,9 @@
-import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Linking } from "react-native";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
 import { DONATION_URL, PRIVACY_POLICY_URL, SOURCE_URL, TERMS_URL } from "@/config";
-import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
+import { useShownDowngrades } from "@/store/securityDiagnostics";
 import { useTheme } from "@/theme";
 import { type RowItem, RowList } from "./RowList";
 
@@ -14,12 +13,8 @@ const opensPage = (url: string) => () => void Linking.openURL(url).catch(() => {
 function useQuantumRow(): RowItem {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { hydrated, hydrate, ...diagnostics } = useSecurityDiagnostics();
-  const { pqDowngradeFallbacks: count, lastPqDowngradeAt: last } = diagnostics;
-  useEffect(() => {
-    if (!hydrated) void hydrate();
-  }, [hydrated, hydrate]);
-  const when = last ? new Date(last).toLocaleString() : "—";
+  const { count, lastAt } = useShownDowngrades();
+  const when = lastAt ? new Date(lastAt).toLocaleString() : "—";
   return {
     icon: "Zap",
     iconColor: count > 0 ? t.accent : undefined,

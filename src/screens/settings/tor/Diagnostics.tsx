@@ -7,10 +7,10 @@ import { Section } from "@/components/Section";
 import { APP_VERSION } from "@/config";
 import { diagReportText, useConnectionDiag } from "@/net/diagnostics";
 import { getTorLog } from "@/net/tor";
-import { useTorConnection } from "@/net/torSettings";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
+import { useShownTorConnection } from "@/store/shownTorConnection";
 import { type ThemePalette, useTheme } from "@/theme";
 import { copyPublicText } from "@/utils/clipboard";
 
@@ -53,7 +53,7 @@ export function Diagnostics() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { tor, relay } = useConnectionDiag();
-  const { transport, progress } = useTorConnection();
+  const { transport, progress } = useShownTorConnection();
   const lastError = useLastError();
   const log = useTorLog();
   const [copies, setCopies] = useState(0);

@@ -1,0 +1,62 @@
+import { withDb } from "../core";
+import { IS_SHOWN } from "./rows";
+
+/**
+ * Which messages haven't been read is noted with each of them: one that disappears, or that its author
+ * deletes, takes no part in the count any more, whatever has removed it.
+ */
+
+/** With the present time. */
+const IS_UNREAD = `unread = 1 AND deleted = 0 AND ${IS_SHOWN}`;
+
+export interface Unread {
+  count: number;
+  /** Of the oldest one. */
+  firstId: string;
+}
+
+type UnreadRow = { chat_id: string; count: number; id: string };
+
+/** By chat id, without those that have none. */
+export const getAllUnread = (): Promise<Record<string, Unread>> =>
+  withDb(async (db) => {
+    const rows = await db.all<UnreadRow>(
+      `SELECT chat_id, count(*) AS count, id, min(created_at) FROM messages
+       WHERE ${IS_UNREAD} GROUP BY chat_id`,
+      [Date.now()],
+    );
+    return Object.fromEntries(
+      rows.map(({ chat_id, count, id }) => [chat_id, { count, firstId: id }]),
+    );
+  });
+
+export async function getAllUnreadCounts(): Promise<Record<string, number>> {
+  const unread = Object.entries(await getAllUnread());
+  return Object.fromEntries(unread.map(([chatId, { count }]) => [chatId, count]));
+}
+
+export const countUnreadIn = (chatId: string): Promise<number> =>
+  withDb(async (db) => {
+    const row = await db.first<{ count: number }>(
+      `SELECT count(*) AS count FROM messages WHERE chat_id = ? AND ${IS_UNREAD}`,
+      [chatId, Date.now()],
+    );
+    return row?.count ?? 0;
+  });
+
+export const markUnread = (messageId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE messages SET unread = 1 WHERE id = ?", [messageId]);
+  });
+
+export const resetUnread = (chatId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE messages SET unread = 0 WHERE chat_id = ? AND unread = 1", [chatId]);
+  });
+
+/** Before those are deleted. */
+export const hasExpiredUnread = (): Promise<boolean> =>
+  withDb(async (db) => {
+    const expired = "SELECT 1 FROM messages WHERE expires_at <= ? AND unread = 1 LIMIT 1";
+    return (await db.first(expired, [Date.now()])) !== null;
+  });

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { endOfLines, partsOf } from "./longText";
+
+test.each([
+  ["", 0],
+  ["short\ntext", 10],
+  ["x".repeat(3_900), 3_900],
+  ["x".repeat(100_000), 4_000],
+  ["\n".repeat(100_000), 100],
+  [`${"x".repeat(41)}\n`.repeat(60), 50 * 42],
+])("what is drawn of a text is limited in lines too: %#", (text, end) => {
+  expect(endOfLines(text)).toBe(end);
+});
+
+test("the parts are the whole text", () => {
+  const text = `a\r\n\n${"word ".repeat(3_000)}${"\n".repeat(500)}end`;
+  const parts = partsOf(text, 40);
+  expect(parts.join("")).toBe(text);
+  expect(parts.length).toBeLessThan(30);
+});

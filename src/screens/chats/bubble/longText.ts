@@ -1,0 +1,29 @@
+/** Lines of a message that are drawn in its chat. The rest can be read on a page of its own. */
+const MAX_LINES = 100;
+/** About what fits into a line of a bubble. */
+const LINE_LENGTH = 40;
+const LINE = /[^\n\r\v\f\u0085\u2028\u2029]*(?:\r\n|[\s\S]|$)/g;
+
+/** Where the text, read from `start`, has filled so many lines. */
+export function endOfLines(text: string, start = 0, lines = MAX_LINES): number {
+  let at = start;
+  let left = lines;
+  for (const [line] of text.slice(start, start + lines * LINE_LENGTH).matchAll(LINE)) {
+    const height = Math.max(1, Math.ceil(line.length / LINE_LENGTH));
+    if (height > left) return at + left * LINE_LENGTH;
+    at += line.length;
+    left -= height;
+  }
+  return at;
+}
+
+/** The whole text in parts that are quick to draw. */
+export function partsOf(text: string, lines: number): string[] {
+  const parts: string[] = [];
+  for (let at = 0; at < text.length; ) {
+    const end = endOfLines(text, at, lines);
+    parts.push(text.slice(at, end));
+    at = end;
+  }
+  return parts;
+}

@@ -1,0 +1,32 @@
+import { act, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { useAppVersion } from "@/store/appVersion";
+import { useIdentity } from "@/store/identity";
+import { addPerson, renderScreen } from "../../../../test/renderScreen";
+import { HomeScreen } from "../HomeScreen";
+
+test("before the first contact only the most urgent notice shows, and without program text", async () => {
+  await renderScreen(
+    <HomeScreen
+      showArchived={false}
+      onShowArchived={() => {}}
+      onOpenChat={() => {}}
+      onAddContact={() => {}}
+    />,
+  );
+  const shown = () =>
+    [/REGISTRATION FAILED/, /Notifications are off/, /99\.0\.0/, /notifications show/, /Identity c/]
+      .map((text) => screen.queryByText(text)?.textContent)
+      .filter(Boolean);
+  expect(shown()).toHaveLength(1);
+  act(() => {
+    useAppVersion.setState({ latestVersion: "99.0.0" });
+    const publishError = "[fetchPowChallenge] Error: relay_unreachable";
+    useIdentity.setState({ publishStatus: "failed", publishError, publishRetryAfterMs: null });
+  });
+  expect(shown()).toEqual(["IDENTITY REGISTRATION FAILED"]);
+  expect(screen.queryByText(/relay_unreachable/)).toBeNull();
+  screen.getByRole("button", { name: "Add my first contact" });
+  await act(() => addPerson("Ben"));
+  expect(shown().length).toBeGreaterThan(1);
+});

@@ -1,0 +1,19 @@
+import { useTranslation } from "react-i18next";
+import { useIdentity } from "@/store/identity";
+import { isKeyMismatch } from "@/store/identity/registration";
+
+const MINUTE_MS = 60_000;
+
+/** Why the relay doesn't know the identity, in words; null unless a registration has failed. */
+export function useRegistrationFailure(): string | null {
+  const { t: translate } = useTranslation();
+  const hasFailed = useIdentity((s) => s.publishStatus === "failed");
+  const retryAfterMs = useIdentity((s) => s.publishRetryAfterMs);
+  const isMismatch = useIdentity((s) => isKeyMismatch(s.publishError));
+  if (!hasFailed) return null;
+  if (retryAfterMs !== null) {
+    const minutes = Math.max(1, Math.ceil(retryAfterMs / MINUTE_MS));
+    return translate("home.registrationRateLimited", { minutes });
+  }
+  return translate(isMismatch ? "onboarding.registrationRefused" : "onboarding.registrationHint");
+}

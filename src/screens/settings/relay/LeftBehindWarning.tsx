@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ScrollView, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import type { RelayRef } from "@/net/relay";
+import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
+import { useIdentity } from "@/store/identity";
+import type { ThemePalette } from "@/theme";
+import { groupsLeftBehind } from "./groupsLeftBehind";
+
+interface LeftBehindWarningProps {
+  t: ThemePalette;
+  target: RelayRef | null;
+}
+
+/** What a move costs, before it is made. */
+export function LeftBehindWarning({ t, target }: LeftBehindWarningProps) {
+  const { t: translate } = useTranslation();
+  // As it was asked: during the move people change their relay, too.
+  const [groups] = useState(() => {
+    const ownId = useIdentity.getState().identity?.orvelId ?? "";
+    return groupsLeftBehind(useGroups.getState().groups, target, ownId, useContacts.getState().get);
+  });
+  if (groups.length === 0) return null;
+  return (
+    <View style={styles.box}>
+      <AppText t={t} color={t.danger}>
+        {translate("relaySettings.groupsLeftBehind")}
+      </AppText>
+      <ScrollView style={styles.list}>
+        {groups.map(({ id, name }) => (
+          <AppText key={id} t={t} kind="strong" numberOfLines={1}>
+            {name}
+          </AppText>
+        ))}
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: { gap: 6 },
+  list: { flexGrow: 0, maxHeight: 120 },
+});

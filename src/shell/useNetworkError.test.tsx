@@ -1,0 +1,33 @@
+import { act, renderHook } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { useConnection } from "@/store/connection";
+import { renderScreen } from "../../test/renderScreen";
+import { useNetworkError } from "./useNetworkError";
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("a connection that broke while the app was away has its time after the return", async () => {
+  await renderScreen(<div />);
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(false);
+  const show = (isShown: boolean) =>
+    act(() => {
+      hidden.mockReturnValue(!isShown);
+      document.dispatchEvent(new Event("visibilitychange"));
+    });
+  const passes = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  vi.useFakeTimers();
+  const { result } = renderHook(() => useNetworkError(false));
+  show(false);
+  act(() => useConnection.setState({ online: false }));
+  passes(60_000);
+  show(true);
+  passes(4_900);
+  expect(result.current.hasError).toBe(false);
+  passes(100);
+  expect(result.current.hasError).toBe(true);
+  act(() => useConnection.setState({ online: true }));
+  expect(result.current.hasError).toBe(false);
+});

@@ -1,0 +1,41 @@
+import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
+import { isRecord, isText, isTime } from "@/utils/json";
+import { type Preferences, usePreferences } from "../preferences";
+import { restorablePreferences } from "./records";
+
+type Mutes = Pick<
+  Preferences,
+  "mutedChats" | "mutedChatsUntil" | "mentionsOnlyChats" | "mutedChannels"
+>;
+
+const joined = (present: readonly string[], restored: unknown): string[] => [
+  ...new Set([...present, ...(Array.isArray(restored) ? restored.filter(isText) : [])]),
+];
+
+/**
+ * The phone's own stay as they are: it has them for all its profiles, and a backup is of one of them.
+ */
+function joinMutes(present: Mutes, restored: Record<string, unknown>): Mutes {
+  const { mutedChats, mutedChatsUntil } = present;
+  const until = isRecord(restored.mutedChatsUntil) ? restored.mutedChatsUntil : {};
+  const all = joined(mutedChats, restored.mutedChats);
+  const ends = all.map((id) => [id, mutedChats.includes(id) ? mutedChatsUntil[id] : until[id]]);
+  return {
+    mutedChats: all,
+    mutedChatsUntil: Object.fromEntries(ends.filter(([, end]) => isTime(end))),
+    mentionsOnlyChats: joined(present.mentionsOnlyChats, restored.mentionsOnlyChats),
+    mutedChannels: joined(present.mutedChannels, restored.mutedChannels),
+  };
+}
+
+/** Gives the language, where the backup names one. */
+export async function restoreSettings(preferences: unknown): Promise<Locale | null> {
+  const settings = restorablePreferences(isRecord(preferences) ? preferences : null);
+  if (Object.keys(settings).length === 0) return null;
+  const { hydrate, restoreFrom } = usePreferences.getState();
+  await hydrate();
+  const present = usePreferences.getState();
+  if (!present.hydrated) throw new Error("the present settings can't be read");
+  await restoreFrom({ ...settings, ...joinMutes(present, settings) });
+  return SUPPORTED_LOCALES.find((one) => one === settings.language) ?? null;
+}

@@ -1,0 +1,12 @@
+/** As much of a group's name as every phone takes. */
+export const MAX_GROUP_NAME_LENGTH = 256;
+
+export const isNameTooLong = (name: string): boolean => name.length > MAX_GROUP_NAME_LENGTH;
+
+/** Never ends with half a character. */
+export const shortenedName = (name: string): string =>
+  name.slice(0, MAX_GROUP_NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
+
+/** Of a group that is on this phone, after a message that names it. */
+export const nameAfter = (known: string, told: string): string =>
+  told && !isNameTooLong(told) ? told : known;

@@ -1,0 +1,31 @@
+import { DECRYPTION_ERROR, decryptBody, getMessage, getScheduled } from "@/db/local";
+import type { Message } from "@/types/message";
+import type { ScheduledMessage } from "@/types/queue";
+import { useMessages } from "../messages";
+
+/** As it stands in its chat once it has left. */
+export function bubbleOfText(
+  { id, recipientOrvelId }: Pick<ScheduledMessage, "id" | "recipientOrvelId">,
+  text: string,
+): Message {
+  const createdAt = Date.now();
+  return {
+    id,
+    chatId: recipientOrvelId,
+    direction: "out",
+    body: text,
+    createdAt,
+    type: "direct_msg",
+    expiresAt: useMessages.getState().expiryOfNew(recipientOrvelId, createdAt),
+  };
+}
+
+/** For a text that is being cancelled: the other side may have it, and then its author must see it too. */
+export async function showIfItMayBeThere(id: string): Promise<void> {
+  const row = await getScheduled(id);
+  if (row?.status !== "pending" || !row.isUnanswered || !row.postMeta) return;
+  if (await getMessage(id)) return;
+  const text = await decryptBody(row.postMeta);
+  if (text === DECRYPTION_ERROR) return;
+  await useMessages.getState().append({ ...bubbleOfText(row, text), deliveryStatus: "sent" });
+}

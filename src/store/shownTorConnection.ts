@@ -1,0 +1,41 @@
+import { create } from "zustand";
+import { initialTransport } from "@/net/bridges";
+import {
+  DEFAULT_TOR_SETTINGS,
+  judgeTorChoice,
+  type SetTorConnectionResult,
+  setTorConnection,
+  type TorConnection,
+  useTorConnection,
+} from "@/net/torSettings";
+import { usePreferences } from "./preferences";
+import { isDuress } from "./shownData";
+
+/**
+ * How Tor reaches its network, as screens show it. Bridges of the user's own name a helper: the decoy
+ * begins with the default, and nothing that is chosen there is stored or reaches Tor.
+ */
+
+const useDecoySettings = create(() => DEFAULT_TOR_SETTINGS);
+
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive !== before.duressActive) useDecoySettings.setState(DEFAULT_TOR_SETTINGS);
+});
+
+export function useShownTorConnection(): TorConnection {
+  const connection = useTorConnection();
+  const { mode, custom } = useDecoySettings();
+  const isDecoy = usePreferences((s) => s.duressActive);
+  if (!isDecoy) return connection;
+  return { ...connection, mode, custom, transport: initialTransport(mode, null), error: null };
+}
+
+export async function chooseTorConnection(
+  mode: unknown,
+  customText: string | null,
+): Promise<SetTorConnectionResult> {
+  if (!isDuress()) return setTorConnection(mode, customText);
+  const { next, result } = judgeTorChoice(useDecoySettings.getState(), mode, customText);
+  if (next) useDecoySettings.setState(next);
+  return result;
+}

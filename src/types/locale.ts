@@ -1,0 +1,2 @@
+export const SUPPORTED_LOCALES = ["en", "it", "es"] as const;
+export type Locale = (typeof SUPPORTED_LOCALES)[number];
