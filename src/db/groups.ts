@@ -153,8 +153,9 @@ export const noteLeftGroup = (
 /** Null for a group that the user has not left. */
 export const countAtLeaving = (groupId: string, ownerId: string): Promise<number | null> =>
   withDb(async (db) => {
-    const row = await db.first<{ own_count: number }>(
-      "SELECT own_count FROM departures WHERE group_id = ? AND owner_id = ?",
+    // "": noted by an older version, which didn't know whose group it was.
+    const row = await db.first<{ own_count: number | null }>(
+      "SELECT max(own_count) AS own_count FROM departures WHERE group_id = ? AND owner_id IN (?, '')",
       [groupId, ownerId],
     );
     return row?.own_count ?? null;

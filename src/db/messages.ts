@@ -70,7 +70,7 @@ export const markReadByPeer = (chatId: string, ids: readonly string[]): Promise<
     const rows = await db.all<{ id: string }>(
       `UPDATE messages SET delivery_status = 'read'
        WHERE id IN (SELECT value FROM json_each(?))
-       AND chat_id = ? AND direction = 'out' AND delivery_status <> 'read' RETURNING id`,
+       AND +chat_id = ? AND direction = 'out' AND delivery_status <> 'read' RETURNING id`,
       [JSON.stringify(ids), chatId],
     );
     return rows.map(({ id }) => id);

@@ -107,6 +107,17 @@ test.each(Array.from({ length: 14 }, (_, version) => version))(
   },
 );
 
+test("a group that was left stays left", async () => {
+  const db = await openDatabase("left.db");
+  await db.execute(`CREATE TABLE left_groups (group_id TEXT PRIMARY KEY, own_count INTEGER NOT NULL);
+    INSERT INTO left_groups VALUES ('group_a', 3);`);
+  await initSchema(db);
+  await initSchema(db);
+  const left = [{ group_id: "group_a", owner_id: "", own_count: 3 }];
+  expect(await db.all("SELECT * FROM departures")).toEqual(left);
+  await db.close();
+});
+
 test("a column that can't be added fails the set-up and changes nothing", async () => {
   const db = await openDatabase("view.db");
   await db.execute("CREATE VIEW chat_state AS SELECT 1 AS chat_id");

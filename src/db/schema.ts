@@ -346,6 +346,17 @@ async function addColumns(db: SqliteConnection, { table, columns }: Columns): Pr
   return missing.length;
 }
 
+/** Where an older version noted departures, without the owner. */
+async function takeOverLeftGroups(db: SqliteConnection): Promise<void> {
+  const tables = "SELECT name FROM sqlite_master WHERE type = 'table' AND name = 'left_groups'";
+  if (!(await db.first(tables))) return;
+  await db.execute(`
+    INSERT OR IGNORE INTO departures (group_id, owner_id, own_count)
+      SELECT group_id, '', own_count FROM left_groups;
+    DROP TABLE left_groups;
+  `);
+}
+
 async function bringUpToDate(db: SqliteConnection): Promise<void> {
   await db.execute(TABLES);
   const stored = await db.first<{ user_version: number }>("PRAGMA user_version");
@@ -367,6 +378,7 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
   await followNewestMessages(db);
   await mendImpossibleTimes(db);
   await takeOverUnreadCounts(db);
+  await takeOverLeftGroups(db);
 }
 
 /** Brings an open database to the present schema. Changes nothing where it is present already. */

@@ -38,10 +38,10 @@ export function useLock() {
     if (!relocks) return;
     let leftAt: number | null = null;
     return appState.onChange((status) => {
-      if (isPicking()) return;
       if (status !== "active") leftAt ??= Date.now();
       else if (leftAt !== null) {
-        if (locksOnReturn(leftAt, Date.now(), lockTimeoutMin)) setLocked(true);
+        const isAway = !isPicking() && locksOnReturn(leftAt, Date.now(), lockTimeoutMin);
+        if (isAway) setLocked(true);
         leftAt = null;
       }
     });

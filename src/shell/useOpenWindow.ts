@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { appState } from "@/platform/appState";
+import { forgetPicking } from "@/utils/picking";
 
 const useWindows = create<{ open: symbol | null }>()(() => ({ open: null }));
 
@@ -12,7 +13,10 @@ const useWindows = create<{ open: symbol | null }>()(() => ({ open: null }));
 export function useOpenWindow(): boolean {
   const [own] = useState(() => Symbol("window"));
   useEffect(() => {
-    const open = () => useWindows.setState({ open: own });
+    const open = () => {
+      forgetPicking();
+      useWindows.setState({ open: own });
+    };
     if (appState.current() === "active") return open();
     const stop = appState.onChange((status) => {
       if (status !== "active") return;

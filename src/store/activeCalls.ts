@@ -20,7 +20,8 @@ interface ActiveCallsState {
   getFresh(groupId: string, now: number): ActiveGroupCall | null;
 }
 
-const STALE_MS = 45_000;
+/** Two heartbeats have failed to come. */
+export const CALL_STALE_MS = 45_000;
 
 export const useActiveCalls = create<ActiveCallsState>()((set, get) => {
   const keep = (isKept: (call: ActiveGroupCall) => boolean) => {
@@ -29,7 +30,7 @@ export const useActiveCalls = create<ActiveCallsState>()((set, get) => {
     if (kept.length === all.length) return;
     set({ calls: Object.fromEntries(kept.map((call) => [call.groupId, call])) });
   };
-  const isFresh = (call: ActiveGroupCall, now: number) => now - call.lastHeartbeat < STALE_MS;
+  const isFresh = (call: ActiveGroupCall, now: number) => now - call.lastHeartbeat < CALL_STALE_MS;
   return {
     calls: {},
     upsert: (call) => set(({ calls }) => ({ calls: { ...calls, [call.groupId]: call } })),

@@ -122,6 +122,29 @@ test("a load goes on where an endless one has ended, and finds what was held bac
   expect(shownIn(channelId)).toEqual(["first", "later", "later", "later"]);
 });
 
+test("rows that a relay has invented hold nothing up once it is honest", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  post(user, "first");
+  const relay = serveChannels({ [channelId]: rows });
+  const honest = relay.acknowledge;
+  relay.acknowledge = (_, { sinceSeqNum }) => ({
+    ok: true,
+    posts: [{ seqNum: Number(sinceSeqNum) + 1e6, ciphertext: "AAAA", nonce: "AAAA" }],
+  });
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  expect(relay.sent).toHaveLength(20);
+  relay.acknowledge = (event, payload) => {
+    const { ciphertext, nonce } = payload as Partial<PostRow>;
+    if (ciphertext && nonce) rows.push({ seqNum: rows.length, ciphertext, nonce });
+    return honest(event, payload);
+  };
+  expect(await store().sendPost(channelId, "second", user)).toEqual({ ok: true });
+  expect(shownIn(channelId)).toEqual(["first", "second"]);
+  expect(rows).toHaveLength(2);
+});
+
 test.each([1, 2, 3, 4, 5, 6])("no lie of a relay lasts longer than itself: %i", async (seed) => {
   const random = randomFrom(seed);
   const [user, stranger] = [await makeUser(), await makeUser()];

@@ -17,6 +17,7 @@ import "@/start/hookOwners";
 import type { Message } from "@/types/message";
 import { useContacts } from "./contacts";
 import { messagesOf, useMessages } from "./messages";
+import { findShown } from "./messages/state";
 import { usePreferences } from "./preferences";
 
 const store = useMessages.getState;
@@ -162,6 +163,7 @@ test("an answer comes with what it answers, however far back, and follows its de
   await vi.waitFor(() => expect(store().aside.chat?.["008"]?.body).toBe("text of 008"));
   await store().remoteDelete("chat", "007", "chat");
   expect(store().aside.chat?.["007"]).toMatchObject({ deleted: true, body: "" });
+  expect(findShown(store(), "chat", "constructor")).toBeUndefined(); // peers choose the ids
 });
 
 test("what disappears or is deleted unread isn't counted any more", async () => {

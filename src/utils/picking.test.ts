@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppStateStatus } from "@/platform/appState/types";
-import { isPicking, withPickingGuard } from "./picking";
+import { forgetPicking, isPicking, withPickingGuard } from "./picking";
 
 const app = vi.hoisted(() => ({
   status: "active" as AppStateStatus,
@@ -55,5 +55,16 @@ test("it stays for a question that follows at once", async () => {
   answer();
   await second;
   vi.advanceTimersByTime(250);
+  expect(isPicking()).toBe(false);
+});
+
+test("a question that is never answered keeps no app unlocked", async () => {
+  const ask = () => void withPickingGuard(() => new Promise(() => {}));
+  ask();
+  vi.advanceTimersByTime(5 * 60_000);
+  expect(isPicking()).toBe(false);
+  ask();
+  expect(isPicking()).toBe(true);
+  forgetPicking(); // its window has been closed
   expect(isPicking()).toBe(false);
 });

@@ -27,12 +27,13 @@ afterAll(async () => {
 });
 
 /** With an identity, on the list of chats. */
-async function newPhone(): Promise<{ page: Page; orvelId: string }> {
+async function newPhone(): Promise<{ page: Page }> {
   const context = await browser.newContext({ viewport: { width: 360, height: 740 } });
   await reachInside(context);
   const page = await context.newPage();
   await page.goto(network.addresses[0] ?? "");
-  return { page, orvelId: await takeIdentity(page) };
+  await takeIdentity(page);
+  return { page };
 }
 
 /** Changes the phone's key store, and gives what it held before. */
@@ -81,7 +82,7 @@ test("what was typed is still there when the relay comes back", async () => {
 });
 
 test("a wipe link that starts the app erases all profiles, if it is the user's own", async () => {
-  const { page, orvelId } = await newPhone();
+  const { page } = await newPhone();
   await page.evaluate(() => inApp<typeof useIdentity>("useIdentity").getState().createSlot());
   const signed = await signerOf(page);
   const config = { remoteToken: "token", remoteTokenSig: signed("token") };
@@ -92,7 +93,7 @@ test("a wipe link that starts the app erases all profiles, if it is the user's o
     await page.goto(`${network.addresses[0]}/a#panic?${query}`);
   };
   await open(signed("another"));
-  await page.getByText(orvelId).waitFor();
+  await page.getByRole("button", { name: "Add my first contact" }).waitFor();
   const keysOf = async () =>
     Object.keys(await changeItems(page, {})).filter((name) => name.includes("SecretKey"));
   expect(await keysOf()).not.toEqual([]);

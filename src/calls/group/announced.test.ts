@@ -5,14 +5,18 @@ import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { parseNotificationData } from "@/notifications/push/data";
 import { notifications } from "@/platform/notifications";
+import { setLoggedIn } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useContacts } from "@/store/contacts";
+import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { toB64, utf8 } from "@/utils/encoding";
 import { pause } from "@/utils/pause";
 import { receiveHeartbeat } from "./announced";
+import { hangupGroupCall } from "./ending";
+import { joinGroupCall } from "./joining";
 
 /** On Anna's phone. Eve is a contact, but not in the group; Dora is in it, and blocked. */
 let anna: Identity;
@@ -20,6 +24,7 @@ let ben: Identity;
 let carla: Identity;
 let eve: Identity;
 let dora: Identity;
+let fred: Identity;
 let callId: string;
 
 const GROUP = { id: "group_1", name: "Friends", createdAt: 1 };
@@ -28,15 +33,15 @@ beforeEach(async () => {
   await vault.unlock("self");
   const newIdentity = () => createIdentity("self");
   [anna, ben, carla] = [newIdentity(), newIdentity(), newIdentity()];
-  [eve, dora] = [newIdentity(), newIdentity()];
+  [eve, dora, fred] = [newIdentity(), newIdentity(), newIdentity()];
   usePreferences.setState({ hydrated: true });
-  const others = [ben, carla, eve, dora].map(({ orvelId, publicKeyB64 }) => {
+  const others = [ben, carla, eve, dora, fred].map(({ orvelId, publicKeyB64 }) => {
     const blocked = orvelId === dora.orvelId;
     return { orvelId, publicKeyB64, name: orvelId, verified: false, addedAt: 1, blocked };
   });
   useIdentity.setState({ identity: anna });
   useContacts.setState({ contacts: others });
-  const members = [anna, ben, carla, dora].map(({ orvelId }) => orvelId);
+  const members = [anna, ben, carla, dora, fred].map(({ orvelId }) => orvelId);
   useGroups.setState({ groups: [{ ...GROUP, members }] });
   useActiveCalls.setState({ calls: {} });
   callId = randomUuid();
@@ -97,6 +102,28 @@ it("notifies once of each call", async () => {
   expect(await count()).toBe(1);
 });
 
+it("notifies once a minute of what one member announces, in the place of the last notice", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const callIds = async () =>
+    (await notifications.shown())
+      .map(({ data }) => parseNotificationData(data))
+      .filter(({ groupId }) => groupId === GROUP.id)
+      .map((data) => data.callId);
+  const invent = () => {
+    callId = randomUuid();
+    hear({ from: carla, participants: [carla] });
+    return callId;
+  };
+  const first = invent();
+  await expect.poll(callIds).toEqual([first]);
+  for (let i = 0; i < 30; i++) invent();
+  await pause(50);
+  expect(await callIds()).toEqual([first]);
+  vi.advanceTimersByTime(60_000);
+  hear({ from: carla, participants: [carla] });
+  await expect.poll(callIds).toEqual([callId]);
+});
+
 it("believes those in a call that it has ended, unless others go on announcing it", () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
   const bens = { from: ben, participants: [ben], initiator: ben };
@@ -111,6 +138,32 @@ it("believes those in a call that it has ended, unless others go on announcing i
   hear({ ...bens, participants: [ben, carla] });
   expect(hear({ from: carla, participants: [] })).toBeDefined();
   expect(hear({ from: ben, participants: [] })).toBeUndefined();
+});
+
+it("shows the call that more members say to be in, whatever one invents", () => {
+  const real = callId;
+  hear({ from: ben, participants: [ben, fred] });
+  hear({ from: fred, participants: [ben, fred] });
+  callId = randomUuid();
+  expect(hear({ from: carla, participants: [carla, ben, fred] })?.callId).toBe(real);
+  const invented = callId;
+  hear({ from: ben, participants: [ben] });
+  expect(hear({ from: carla, participants: [carla] })?.callId).toBe(invented);
+});
+
+it("joins a call in which one member has listed everybody", async () => {
+  const crowd = Array.from({ length: 8 }, () => createIdentity("self"));
+  const members = [anna, ben, carla, ...crowd].map(({ orvelId }) => orvelId);
+  useGroups.setState({ groups: [{ ...GROUP, members }] });
+  setLoggedIn(true);
+  hear({ from: ben, participants: [ben] });
+  hear({ from: carla, participants: [carla, ben, ...crowd] });
+  const joining = joinGroupCall(GROUP.id);
+  const participants = useGroupCall.getState().participants.map(({ orvelId }) => orvelId);
+  hangupGroupCall();
+  await joining;
+  setLoggedIn(false);
+  expect(participants).toEqual([carla.orvelId, ben.orvelId]);
 });
 
 it("knows the starter also after another call was announced in between", () => {

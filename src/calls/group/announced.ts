@@ -5,7 +5,15 @@ import { useGroups } from "@/store/groups";
 import { isText, parseRecord } from "@/utils/json";
 import type { CallSignal } from "../signalRouter";
 import { loseMember } from "./ending";
-import { finishCall, isFinished, notifiedCalls, starters } from "./knownCalls";
+import {
+  confirmedIn,
+  finishCall,
+  isFinished,
+  mayNotify,
+  noteOwnCall,
+  notifiedCalls,
+  starters,
+} from "./knownCalls";
 import { keyOfMember, meetMembers, otherMembersOf } from "./members";
 import { meetMember } from "./mesh";
 import { type OpenedSignal, openSignal } from "./signals";
@@ -36,7 +44,8 @@ function takeHeartbeat(callId: string, groupId: string, { from, payload }: Opene
     return;
   }
   if (isFinished(callId, from)) return;
-  const { calls, upsert, remove } = useActiveCalls.getState();
+  noteOwnCall(groupId, from, callId, participants.includes(from));
+  const { calls, upsert, remove, getFresh } = useActiveCalls.getState();
   if (listed.length === 0) {
     const known = calls[groupId]?.callId === callId ? calls[groupId] : undefined;
     if (!known || !(known.initiator === from || known.participants.includes(from))) return;
@@ -47,8 +56,11 @@ function takeHeartbeat(callId: string, groupId: string, { from, payload }: Opene
   const initiator = starters.get(callId) ?? (isText(told) ? told : from);
   if (!group.members.includes(initiator)) return;
   starters.set(callId, initiator);
+  const shown = getFresh(groupId, Date.now());
+  const sizeOf = (id: string) => confirmedIn({ callId: id, groupId }, group.members).length;
+  if (shown && shown.callId !== callId && sizeOf(shown.callId) > sizeOf(callId)) return;
   upsert({ callId, groupId, initiator, participants, lastHeartbeat: Date.now() });
-  if (notifiedCalls.get(callId)) return;
+  if (notifiedCalls.get(callId) || !mayNotify(groupId, from)) return;
   notifiedCalls.set(callId, true);
   void showGroupCallChannelNotification(groupId, groupName, callId).catch(() => {});
 }

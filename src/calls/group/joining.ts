@@ -16,7 +16,7 @@ import { startCallService } from "../callService";
 import { showRunningCall } from "../running";
 import { failGroupCall, releaseGroupCall } from "./ending";
 import { beat, startHeartbeat } from "./heartbeat";
-import { notifiedCalls } from "./knownCalls";
+import { confirmedIn, notifiedCalls } from "./knownCalls";
 import { allLinks } from "./links";
 import { meetMembers } from "./members";
 import { askForLink } from "./mesh";
@@ -54,7 +54,9 @@ export async function joinGroupCall(groupId: string): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity || !isOnline()) return tell("noConnTitle", "noConnJoin");
   const { callId, participants, initiator } = call;
-  const others = participants.filter((id) => id !== identity.orvelId);
+  const listed = participants.filter((id) => id !== identity.orvelId);
+  // One member can list everybody to keep others out.
+  const others = listed.length > MAX_OTHERS ? confirmedIn(call, listed) : listed;
   if (others.length > MAX_OTHERS) return tell("fullTitle", "fullDesc");
 
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);

@@ -1,3 +1,5 @@
+import { CALL_STALE_MS } from "@/store/activeCalls";
+
 /** What is remembered of the latest calls, also once they are shown no more. */
 const MAX_REMEMBERED = 256;
 
@@ -16,6 +18,44 @@ function remember<Value>() {
 
 /** The user knows of them: no notification follows. */
 export const notifiedCalls = remember<true>();
+
+const keyOf = (groupId: string, memberId: string): string => `${groupId} ${memberId}`;
+
+const NOTICE_EVERY_MS = 60_000;
+/** Epoch ms, by group and member. */
+const notices = remember<number>();
+
+/** One member can invent any number of calls. For a real one the next heartbeat notifies. */
+export function mayNotify(groupId: string, memberId: string): boolean {
+  const key = keyOf(groupId, memberId);
+  if (Math.abs(Date.now() - (notices.get(key) ?? 0)) < NOTICE_EVERY_MS) return false;
+  notices.set(key, Date.now());
+  return true;
+}
+
+/** Lists of participants can be invented. So each member counts for one call: its own latest. */
+const ownCalls = remember<{ callId: string; at: number }>();
+
+export function noteOwnCall(
+  groupId: string,
+  memberId: string,
+  callId: string,
+  isIn: boolean,
+): void {
+  const key = keyOf(groupId, memberId);
+  if (isIn) ownCalls.set(key, { callId, at: Date.now() });
+  else if (ownCalls.get(key)?.callId === callId) ownCalls.delete(key);
+}
+
+/** Those who have lately said themselves that they are in the call. */
+export const confirmedIn = (
+  { callId, groupId }: { callId: string; groupId: string },
+  memberIds: readonly string[],
+): string[] =>
+  memberIds.filter((memberId) => {
+    const own = ownCalls.get(keyOf(groupId, memberId));
+    return own?.callId === callId && Math.abs(Date.now() - own.at) < CALL_STALE_MS;
+  });
 
 /** Whoever was named first. Anybody can claim it later. */
 export const starters = remember<string>();

@@ -16,15 +16,22 @@ export function forgetCallKey(callId: string): void {
 
 const MAX_ENDED = 64;
 const ended = new Set<string>();
+/** Anybody can fill it: what this phone knows itself stands apart. */
+const overtaken = new Set<string>();
+
+function addLatest(calls: Set<string>, callId: string): void {
+  calls.add(callId);
+  const [oldest] = calls;
+  if (calls.size > MAX_ENDED && oldest) calls.delete(oldest);
+}
 
 /** An invite can come again, also after the call. */
-export const hasEnded = (callId: string): boolean => ended.has(callId);
+export const hasEnded = (callId: string): boolean => ended.has(callId) || overtaken.has(callId);
 
-export function noteEnded(callId: string): void {
-  ended.add(callId);
-  const [oldest] = ended;
-  if (ended.size > MAX_ENDED && oldest) ended.delete(oldest);
-}
+export const noteEnded = (callId: string): void => addLatest(ended, callId);
+
+/** Its end was heard of before its invite. */
+export const noteOvertaken = (callId: string): void => addLatest(overtaken, callId);
 
 /** After every wait: the user may have hung up, and begun another call. */
 export function isCurrentCall(callId: string): boolean {

@@ -12,7 +12,7 @@ import {
   type CallSignalHandler,
   onCallSignal,
 } from "../signalRouter";
-import { isCurrentCall, keyOfCall, noteEnded, takeIce } from "./current";
+import { isCurrentCall, keyOfCall, noteOvertaken, takeIce } from "./current";
 import { mediaOf, takeHangup } from "./ending";
 import { takeInvite } from "./incoming";
 import { takeAnswer } from "./outgoing";
@@ -60,7 +60,7 @@ function receiveHangup({ callId, reason }: CallSignal, senderId?: string): void 
   if (!isText(callId)) return;
   const isOfPeer = senderId === undefined || senderId === useCall.getState().peer;
   // It can overtake its invite, which then must not ring.
-  if (!isCurrentCall(callId)) noteEnded(callId);
+  if (!isCurrentCall(callId)) noteOvertaken(callId);
   else if (isOfPeer) takeHangup(isText(reason) ? reason : "remote_hangup");
 }
 

@@ -11,6 +11,7 @@ import { createPeer } from "@/webrtc/callPeer";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
 import { endCall } from "./ending";
+import { attachCallHandlers } from "./handlers";
 import { takeInvite } from "./incoming";
 import { noteCalleeOffline, takeAnswer } from "./outgoing";
 
@@ -77,6 +78,21 @@ it("never rings for a call that was refused, however often the invite comes", as
   expect(stateOf()).toEqual(["in-call", ben]);
   endCall();
   invite(carla, callId);
+  expect(stateOf()).toEqual(["ended", ben]);
+});
+
+it("remembers a refused call through any number of hang-ups from strangers", () => {
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  attachCallHandlers();
+  const callId = invite(carla);
+  endCall();
+  for (let i = 0; i < 100; i++) socket.come("call:hangup:v2", { callId: randomUuid() });
+  invite(carla, callId);
+  expect(stateOf()).toEqual(["ended", ben]);
+  const overtaken = randomUuid();
+  socket.come("call:hangup:v2", { callId: overtaken });
+  invite(carla, overtaken);
   expect(stateOf()).toEqual(["ended", ben]);
 });
 

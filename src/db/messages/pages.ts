@@ -79,13 +79,13 @@ export interface PageToShow {
   answered: Message[];
 }
 
-/** Of the chat itself: a peer can name any message. */
+/** Of the chat itself: a peer can name any message. "+": found by id, not by reading the whole chat. */
 const readMessagesOf = (
   db: SqliteConnection,
   chatId: string,
   ids: readonly string[],
 ): Promise<MessageRow[]> =>
-  readMessageRows(db, `id IN (SELECT value FROM json_each(?)) AND chat_id = ? AND ${IS_SHOWN}`, [
+  readMessageRows(db, `id IN (SELECT value FROM json_each(?)) AND +chat_id = ? AND ${IS_SHOWN}`, [
     JSON.stringify(ids),
     chatId,
     Date.now(),

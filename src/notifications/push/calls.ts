@@ -108,6 +108,7 @@ export const showGroupCallChannelNotification = (
     const data: NotificationData = { type: "group_call_channel", groupId, callId, isGroup: true };
     return {
       ...content,
+      id: `group-call-${groupId}`,
       data,
       channel: "corvane-calls",
       category: "corvane-groupcall",

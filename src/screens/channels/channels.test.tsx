@@ -1,8 +1,12 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import type { Identity } from "@/crypto/identity";
 import { saveChannelFeed } from "@/db/local";
 import { useChannels } from "@/store/channels";
+import type { PostRow } from "@/types/channel";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { followChannel, serveChannels } from "../../../test/fakeChannel";
 import type { FakeSocket } from "../../../test/fakeSocket";
 import { renderScreen } from "../../../test/renderScreen";
@@ -36,6 +40,39 @@ test("a feed shows texts and stickers, and who may post there can", async () => 
     subscribed: subscribed.map((one) => ({ ...one, channelType: "readonly" as const })),
   }));
   await waitFor(() => expect(screen.queryByPlaceholderText("Post to the channel…")).toBeNull());
+});
+
+test("a sticker that seemed to fail stands there once after another tap", async () => {
+  let channelId = "";
+  await renderScreen(async () => {
+    const channel = await followChannel("News");
+    const { rows } = channel;
+    channelId = channel.channelId;
+    const relay = serveChannels({ [channelId]: rows });
+    const pull = relay.acknowledge;
+    relay.acknowledge = (event, payload) => {
+      const { ciphertext, nonce } = payload as Partial<PostRow>;
+      if (!ciphertext || !nonce) return pull(event, payload);
+      rows.push({ seqNum: rows.length, ciphertext, nonce });
+      return { ok: rows.length > 1 };
+    };
+    await useChannels.getState().hydrateSubscribed();
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  const [first, second] = VAULT_PACK;
+  const tap = async (label = "") => {
+    fireEvent.click(await screen.findByRole("button", { name: "GIF / sticker" }));
+    fireEvent.click(screen.getByRole("tab", { name: "Stickers tab" }));
+    fireEvent.click(screen.getByRole("button", { name: `Sticker: ${label}` }));
+  };
+  await tap(first?.label);
+  fireEvent.click(await screen.findByRole("button", { name: "OK" }));
+  await tap(first?.label);
+  await tap(second?.label);
+  const bodies = () => useChannels.getState().feeds[channelId]?.map(({ body }) => body);
+  const tokens = [first, second].map((sticker) => `[sticker:${sticker?.key}]`);
+  await waitFor(() => expect(bodies()).toEqual(tokens));
+  await inTurn(locks.postsTo(channelId), async () => {}); // the last one has been sent to its end
 });
 
 test("the list shows every last post at once, though the relay is silent", async () => {

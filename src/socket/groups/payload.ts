@@ -200,7 +200,8 @@ export function parseGroupClaim(
     countsSig: isText(told.ownerSig) ? told.ownerSig : null,
     hasPicture: told.hasPicture === true,
     rosterHash: isText(fields.rosterHash) ? fields.rosterHash : null,
-    rosterVersion: Number.isSafeInteger(fields.rosterVersion) ? Number(fields.rosterVersion) : 1,
+    // One that is too large to be counted up stays: the next list must still fit its signature.
+    rosterVersion: Number.isInteger(fields.rosterVersion) ? Number(fields.rosterVersion) : 1,
     createdAt: isNumber(fields.groupCreatedAt) ? fields.groupCreatedAt : null,
     adminId: owner,
     adminSig: isText(fields.adminSig) ? fields.adminSig : null,

@@ -179,7 +179,10 @@ async function joinGroup(
   }
   const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
   if (hasLeftSince || (!members && countWhenLeft !== null)) return "ignore";
-  if (isIdTaken || !members || !adminId || signerId !== sender.orvelId) return "wait";
+  const canBringGroup = members !== null && adminId !== null && signerId === sender.orvelId;
+  // A session has room for few unread messages: only what can bring the group waits for its ID.
+  if (!canBringGroup) return isIdTaken ? "ignore" : "wait";
+  if (isIdTaken) return "wait";
   if (!members.includes(sender.orvelId) || !isFoundingList(claim, sender, orvelId)) return "wait";
 
   const governance = decideGovernanceUpdate({

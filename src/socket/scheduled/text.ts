@@ -70,7 +70,7 @@ export async function sendScheduledText(
     checkProfile();
     const isTooLarge = error instanceof PayloadTooLargeError;
     if (!isTooLarge && !(error instanceof RefusedError)) return "unanswered";
-    await setScheduledUnanswered(row.id, false);
+    if (!row.isUnanswered) await setScheduledUnanswered(row.id, false); // an earlier try may have arrived
     const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
     if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
     return isTooLarge ? "failed" : "refused";

@@ -22,8 +22,9 @@ const KEY_BYTES = 32;
 const isKey = (value: unknown): value is string => tryFromB64(value, KEY_BYTES) !== null;
 
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
-const isPeople = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every(isPersonId);
+/** Earlier versions let in members who are no people. */
+const peopleOf = (value: unknown): string[] | undefined =>
+  Array.isArray(value) ? value.filter(isPersonId) : undefined;
 
 export const textOr = <T>(value: unknown, otherwise: T): string | T =>
   isText(value) ? value : otherwise;
@@ -89,8 +90,9 @@ const isCounts = (value: unknown): value is GroupCounts => {
 
 export async function toGroup(record: unknown): Promise<Group | null> {
   if (!isRecord(record)) return null;
-  const { id, name, members, createdAt, admins, moderators, permissions, counts } = record;
-  if (!isGroupId(id) || !isText(name) || !isPeople(members)) return null;
+  const { id, name, createdAt, permissions, counts } = record;
+  const members = peopleOf(record.members);
+  if (!isGroupId(id) || !isText(name) || !members) return null;
   const group = toBackupGroup({ ...record, members } as unknown as Group);
   return {
     ...group,
@@ -102,8 +104,8 @@ export async function toGroup(record: unknown): Promise<Group | null> {
     govSig: textOr(record.govSig, undefined),
     govVersion: versionOf(record.govVersion),
     rosterVersion: versionOf(record.rosterVersion),
-    admins: isPeople(admins) ? admins : undefined,
-    moderators: isPeople(moderators) ? moderators : undefined,
+    admins: peopleOf(record.admins),
+    moderators: peopleOf(record.moderators),
     permissions: isPermissions(permissions) ? permissions : undefined,
     counts: isCounts(counts) ? counts : undefined,
   };

@@ -13,6 +13,7 @@ test.each([
   "[file: see what I sent]",
   "[multi:2] is a pack of two",
   "[viewonce] is a nice word",
+  "[call:Ben] at nine, then [mail:Tea]",
 ])("%s was typed, and comes back", (body) => {
   expect(exportBody(message(body))).toBe(body);
   expect(toMessage(toBackupMessage(message(body)), "(lost)")?.body).toBe(body);

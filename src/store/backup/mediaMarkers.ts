@@ -9,7 +9,7 @@ const REFERENCE =
 const HEAD_OF_SEVERAL = /^\[multi:\d+\](?=\[)/;
 /** Whoever types leaves a blank behind a colon. */
 const WHOLE =
-  /^\[(?:image|video|audio|gif|sticker|location|file|poll|call|join_request|group_invite):\S.*\]$/s;
+  /^\[(?:(?:poll|join_request):\S.*|(?:image|video|audio|gif|sticker|location|file|call|group_invite):\S[^\]]*)\]$/s;
 /** Its caption was to be read once, too. */
 const VIEW_ONCE = /^\[viewonce(?::video|:audio:\d+s)?\](?:\n|$)/;
 

@@ -56,9 +56,10 @@ function beginLoad(reader: Reader, after: number | undefined): Load {
   const passed = passedRows(progressOf(store, channelId), signers.mark);
   const head = headNumber(reader);
   const start = Math.max(head, after ?? passed?.lastRow ?? -1);
+  const isDoubtful = after === undefined && passed?.isSure === false && start > head;
   return {
     start,
-    lastRow: start,
+    lastRow: isDoubtful ? start - 1 : start, // the relay shows first that it still has that row
     lastInPlace: passed?.isSure ? passed.lastRow : -1,
     hasGap: false,
     strangerAfter: passed?.isFollowedByStranger ? head : null,
@@ -97,6 +98,12 @@ async function readPage(reader: Reader, load: Load): Promise<Page> {
     .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since)
     .sort((a, b) => a.seqNum - b.seqNum)
     .slice(0, MAX_PAGE_ROWS);
+  if (ok && since < load.start && rows[0]?.seqNum !== load.start) {
+    // It was invented, and posts may stand where the earlier load saw none.
+    load.start = headNumber(reader);
+    load.lastRow = load.start;
+    return readPage(reader, load);
+  }
   load.lastRow = rows.at(-1)?.seqNum ?? since;
   lastRows.set(channelId, load.lastRow);
   if (!ok || rows.length === 0) {

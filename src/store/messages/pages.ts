@@ -150,16 +150,16 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
     if (!read) return [];
     const [limit, { messages, answered }, pinned, draft] = read;
     const list = messages.reverse();
-    set((state) => ({
-      ...withAside(state, chatId, answered),
-      ...showList(withoutOtherChats(state), chatId, list, {
-        hasOlder: list.length === limit,
-        hasNewer: false,
-      }),
-      ...withPreview(state, chatId, list.at(-1)),
-      pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
-      drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
-    }));
+    set((state) => {
+      const kept = withoutOtherChats(state);
+      return {
+        ...withAside(kept, chatId, answered),
+        ...showList(kept, chatId, list, { hasOlder: list.length === limit, hasNewer: false }),
+        ...withPreview(state, chatId, list.at(-1)),
+        pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
+        drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
+      };
+    });
     return list;
   }
 

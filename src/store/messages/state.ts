@@ -70,12 +70,21 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
 export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
   expiresAt != null && expiresAt <= now;
 
+/** Peers choose the ids: "constructor" must not find what every object has. */
+export function besideOf(
+  aside: Readonly<Record<string, Message>> | undefined,
+  messageId: string,
+): Message | undefined {
+  const found = aside?.[messageId];
+  return found?.id === messageId ? found : undefined;
+}
+
 export const findShown = (
   { byChat, aside }: Pick<MessagesData, "byChat" | "aside">,
   chatId: string,
   messageId: string,
 ): Message | undefined =>
-  byChat[chatId]?.find(({ id }) => id === messageId) ?? aside[chatId]?.[messageId];
+  byChat[chatId]?.find(({ id }) => id === messageId) ?? besideOf(aside[chatId], messageId);
 
 /** Keeps them as they are from now on, wherever the chat moves. */
 export function withAside(
@@ -106,7 +115,7 @@ export function changeMessage(
     const next = list.map((m) => (m.id === messageId ? { ...m, ...change(m) } : m));
     changed.byChat = { ...state.byChat, [chatId]: next };
   }
-  const beside = aside?.[messageId];
+  const beside = besideOf(aside, messageId);
   if (beside) {
     const next = { ...aside, [messageId]: { ...beside, ...change(beside) } };
     changed.aside = { ...state.aside, [chatId]: next };

@@ -1,7 +1,14 @@
-import { DECRYPTION_ERROR, decryptBody, getMessage, getScheduled } from "@/db/local";
+import {
+  DECRYPTION_ERROR,
+  decryptBody,
+  getMessage,
+  getScheduled,
+  ProfileChangedError,
+} from "@/db/local";
 import type { Message } from "@/types/message";
 import type { ScheduledMessage } from "@/types/queue";
 import { useMessages } from "../messages";
+import { rememberShownData } from "../shownData";
 
 /** As it stands in its chat once it has left. */
 export function bubbleOfText(
@@ -22,10 +29,12 @@ export function bubbleOfText(
 
 /** For a text that is being cancelled: the other side may have it, and then its author must see it too. */
 export async function showIfItMayBeThere(id: string): Promise<void> {
+  const isStillShown = rememberShownData();
   const row = await getScheduled(id);
   if (row?.status !== "pending" || !row.isUnanswered || !row.postMeta) return;
   if (await getMessage(id)) return;
   const text = await decryptBody(row.postMeta);
   if (text === DECRYPTION_ERROR) return;
+  if (!isStillShown()) throw new ProfileChangedError();
   await useMessages.getState().append({ ...bubbleOfText(row, text), deliveryStatus: "sent" });
 }

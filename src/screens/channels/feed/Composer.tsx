@@ -44,6 +44,16 @@ function useStagedImage() {
   return [image, replace, giveAway] as const;
 }
 
+/** Stickers and GIFs go out at a tap. After a failure, another tap on the same one is another try. */
+function usePicked() {
+  const failed = useRef(new Map<string, string>());
+  return async (picked: string, post: (draftId: string) => Promise<boolean>) => {
+    const draftId = failed.current.get(picked) ?? randomUuid();
+    failed.current.delete(picked); // tapped twice in a row, it is meant twice
+    if (!(await post(draftId))) failed.current.set(picked, draftId);
+  };
+}
+
 interface ComposerProps {
   channelId: string;
   /** Whoever may not any more keeps the words. */
@@ -56,6 +66,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const { top } = useSafeAreaInsets();
   const [text, setText] = useState("");
   const draftId = useRef(randomUuid());
+  const postPicked = usePicked();
   const voice = useVoiceNotes(channelId);
   const [image, setImage, giveImageAway] = useStagedImage();
   const [isSending, setSending] = useState(false);
@@ -181,11 +192,12 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
         visible={isPickingGif && isEmpty}
         onSelectGif={(url) => {
           setPickingGif(false);
-          void postGif(channelId, url, translate("channels.gifTooBig"));
+          const tooBig = translate("channels.gifTooBig");
+          void postPicked(url, (id) => postGif(channelId, id, url, tooBig));
         }}
         onSelectSticker={(token) => {
           setPickingGif(false);
-          void postSticker(channelId, token);
+          void postPicked(token, (id) => postSticker(channelId, id, token));
         }}
       />
       <SchedulePicker

@@ -62,8 +62,8 @@ export const postText = (
       : undefined,
   );
 
-export const postSticker = (channelId: string, token: string): Promise<boolean> =>
-  send(channelId, randomUuid(), token);
+export const postSticker = (channelId: string, draftId: string, token: string): Promise<boolean> =>
+  send(channelId, draftId, token);
 
 /** The picture is uploaded when the time has come, and belongs to the scheduled post until then. */
 export const postLater = (
@@ -84,8 +84,13 @@ export const postLater = (
   });
 
 /** `tooBig` is what the user reads about a GIF that is. */
-export const postGif = (channelId: string, url: string, tooBig: string): Promise<boolean> =>
-  send(channelId, randomUuid(), "", async () => {
+export const postGif = (
+  channelId: string,
+  draftId: string,
+  url: string,
+  tooBig: string,
+): Promise<boolean> =>
+  send(channelId, draftId, "", async () => {
     const file = `${files.cacheDirectory}chgif_${randomUuid()}.gif`;
     try {
       if ((await torDownloadTo(url, file)) !== 200) throw new Error("gif_download_failed");

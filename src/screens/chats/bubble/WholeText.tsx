@@ -6,6 +6,7 @@ import {
   type NativeSyntheticEvent,
   ScrollView,
   StyleSheet,
+  useWindowDimensions,
   View,
 } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
@@ -34,12 +35,12 @@ export function WholeText({ body, isPlain, onClose }: WholeTextProps) {
   const { top, bottom } = useSafeAreaInsets();
   const parts = useMemo(() => partsOf(body, LINES_A_PART), [body]);
   const [drawn, setDrawn] = useState(FIRST_PARTS);
+  const { height: windowPx } = useWindowDimensions();
+  const drawMore = () => setDrawn((count) => Math.min(parts.length, count + FIRST_PARTS));
   const goOn = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
     const leftPx = contentSize.height - contentOffset.y - layoutMeasurement.height;
-    if (leftPx < layoutMeasurement.height) {
-      setDrawn((count) => Math.min(parts.length, count + FIRST_PARTS));
-    }
+    if (leftPx < layoutMeasurement.height) drawMore();
   };
   return (
     <Modal statusBarTranslucent visible animationType="slide" onRequestClose={onClose}>
@@ -50,6 +51,9 @@ export function WholeText({ body, isPlain, onClose }: WholeTextProps) {
         <ScrollView
           onScroll={goOn}
           scrollEventThrottle={50}
+          onContentSizeChange={(_widthPx, contentPx) => {
+            if (contentPx < 2 * windowPx) drawMore(); // a wide page may not scroll yet
+          }}
           contentContainerStyle={[styles.text, { paddingBottom: bottom + 16 }]}
         >
           {parts.slice(0, drawn).map((part, place) => (

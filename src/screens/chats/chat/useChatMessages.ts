@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { SoundFX } from "@/sound/soundFX";
 import { messagesOf, useMessages } from "@/store/messages";
+import { besideOf } from "@/store/messages/state";
 import type { Message } from "@/types/message";
 
 /** Only for what arrives: not for older pages, nor for the way back to the newest. */
@@ -30,7 +31,7 @@ export function useChatMessages(chatId: string) {
   const aside = useMessages((s) => s.aside[chatId]);
   const find = useMemo(() => {
     const byId = new Map(messages.map((message) => [message.id, message]));
-    return (id: string) => byId.get(id) ?? aside?.[id];
+    return (id: string) => byId.get(id) ?? besideOf(aside, id);
   }, [messages, aside]);
   const { loadOlder, loadNewer } = useMessages.getState();
   const ignore = () => {};
