@@ -158,21 +158,22 @@ test("an answer comes with what it answers, however far back, and follows its de
   await saveMessage(message("answer", { createdAt: 1e6, replyToId: "007" }));
   await saveMessage(message("sly", { createdAt: 1e6, replyToId: "elsewhere" }));
   await store().loadChat("chat");
-  expect(Object.keys(store().aside.chat ?? {})).toEqual(["007"]);
+  expect([...(store().aside.chat?.keys() ?? [])]).toEqual(["007"]);
   await store().appendReceived(message("next", { createdAt: 2e6, replyToId: "008" }));
-  await vi.waitFor(() => expect(store().aside.chat?.["008"]?.body).toBe("text of 008"));
+  await vi.waitFor(() => expect(store().aside.chat?.get("008")?.body).toBe("text of 008"));
   await store().remoteDelete("chat", "007", "chat");
-  expect(store().aside.chat?.["007"]).toMatchObject({ deleted: true, body: "" });
+  expect(store().aside.chat?.get("007")).toMatchObject({ deleted: true, body: "" });
   expect(findShown(store(), "chat", "constructor")).toBeUndefined(); // peers choose the ids
 });
 
 test("what disappears or is deleted unread isn't counted any more", async () => {
-  await store().appendReceived(message("short", { expiresAt: Date.now() + 100 }));
+  await store().appendReceived(message("short", { expiresAt: Date.now() + 60_000 }));
   await store().appendReceived(message("withdrawn", { createdAt: 2000 }));
   await store().appendReceived(message("stays", { createdAt: 3000 }));
   expect(store()).toMatchObject({ unreadCounts: { chat: 3 }, firstUnread: { chat: "short" } });
   await store().remoteDelete("chat", "withdrawn", "chat");
   expect(store().unreadCounts.chat).toBe(2);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 61_000 });
   await vi.waitFor(() => {
     store().pruneExpired();
     expect(store()).toMatchObject({ unreadCounts: { chat: 1 }, firstUnread: { chat: "stays" } });

@@ -1,9 +1,10 @@
 import type { FeedProgress, PassedRows } from "@/types/feed";
+import { DAY_MS } from "@/utils/durations";
 
 /** What can't be read isn't loaded again and again: loads pass over what an earlier one has looked at. */
 
 /** A relay may have held something back the first time. */
-const LOOK_AGAIN_MS = 24 * 60 * 60_000;
+const LOOK_AGAIN_MS = DAY_MS;
 
 export const headOf = ({ head }: FeedProgress): number => head?.seqNum ?? -1;
 

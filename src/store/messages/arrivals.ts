@@ -70,7 +70,7 @@ const addToChat = (state: MessagesData, message: Message): Partial<MessagesData>
   const kept = state.loadedChats[chatId] ? list : list.slice(-MESSAGE_PAGE_SIZE);
   return {
     byChat: { ...state.byChat, [chatId]: kept },
-    ...(state.aside[chatId]?.[message.id] && withAside(state, chatId, [message])),
+    ...(state.aside[chatId]?.has(message.id) && withAside(state, chatId, [message])),
     ...(isNewest(state, message) && { previews: { ...state.previews, [chatId]: message } }),
   };
 };

@@ -74,7 +74,7 @@ function showPinned(state: MessagesData, message: Message, pinned: boolean): Par
     const isPinned = pinned && m.id === id;
     return Boolean(m.pinned) === isPinned ? m : { ...m, pinned: isPinned };
   });
-  const aside = Object.values(state.aside[chatId] ?? {})
+  const aside = [...(state.aside[chatId]?.values() ?? [])]
     .filter((m) => Boolean(m.pinned) !== (pinned && m.id === id))
     .map((m) => ({ ...m, pinned: !m.pinned }));
   return {

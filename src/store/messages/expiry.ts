@@ -26,7 +26,7 @@ function withoutExpired(state: MessagesData, now: number): Partial<MessagesData>
   );
   const pins = Object.entries(state.pinnedMsg).filter(([, pin]) => pin && hasExpired(pin, now));
   const asides = Object.entries(state.aside).filter(([, aside]) =>
-    Object.values(aside).some((message) => hasExpired(message, now)),
+    [...aside.values()].some((message) => hasExpired(message, now)),
   );
   if (lists.length + pins.length + asides.length === 0) return state;
   const left = lists.map(([chatId, list]) => [chatId, list.filter((m) => !hasExpired(m, now))]);
@@ -37,7 +37,7 @@ function withoutExpired(state: MessagesData, now: number): Partial<MessagesData>
       ...Object.fromEntries(
         asides.map(([chatId, aside]) => [
           chatId,
-          Object.fromEntries(Object.entries(aside).filter(([, m]) => !hasExpired(m, now))),
+          new Map([...aside].filter(([, message]) => !hasExpired(message, now))),
         ]),
       ),
     },
@@ -54,12 +54,11 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
   async function deleteExpired(chatsToRefresh: readonly string[]): Promise<void> {
     if (isDeleting) return;
     isDeleting = true;
-    const isUnread = await hasExpiredUnread().catch(() => false);
+    const { unreadCounts, loadAllUnreads } = get();
+    const hasUnread = Object.values(unreadCounts).some((count) => count > 0);
+    const isUnread = hasUnread && (await hasExpiredUnread().catch(() => false));
     await deleteExpiredMessages().catch(() => {}); // the next second tries again
-    if (isUnread)
-      await get()
-        .loadAllUnreads()
-        .catch(() => {});
+    if (isUnread) await loadAllUnreads().catch(() => {});
     await Promise.allSettled(chatsToRefresh.map((chatId) => get().refreshPreview(chatId)));
     isDeleting = false;
   }

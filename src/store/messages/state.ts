@@ -16,9 +16,9 @@ export interface MessagesData {
   byChat: Record<string, Message[]>;
   /**
    * Messages that may lie outside that stretch, and are shown all the same: what others answer, what
-   * a search has found, what the user is about to answer. By chat id and their own.
+   * a search has found, what the user is about to answer. By chat id and their own, which peers choose.
    */
-  aside: Record<string, Readonly<Record<string, Message>>>;
+  aside: Record<string, ReadonlyMap<string, Message>>;
   loadedChats: Record<string, boolean>;
   /** Whether the database may hold messages before, or after, those in memory. */
   hasOlder: Record<string, boolean>;
@@ -70,21 +70,12 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
 export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
   expiresAt != null && expiresAt <= now;
 
-/** Peers choose the ids: "constructor" must not find what every object has. */
-export function besideOf(
-  aside: Readonly<Record<string, Message>> | undefined,
-  messageId: string,
-): Message | undefined {
-  const found = aside?.[messageId];
-  return found?.id === messageId ? found : undefined;
-}
-
 export const findShown = (
   { byChat, aside }: Pick<MessagesData, "byChat" | "aside">,
   chatId: string,
   messageId: string,
 ): Message | undefined =>
-  byChat[chatId]?.find(({ id }) => id === messageId) ?? besideOf(aside[chatId], messageId);
+  byChat[chatId]?.find(({ id }) => id === messageId) ?? aside[chatId]?.get(messageId);
 
 /** Keeps them as they are from now on, wherever the chat moves. */
 export function withAside(
@@ -93,8 +84,9 @@ export function withAside(
   messages: readonly Message[],
 ): Pick<MessagesData, "aside"> {
   if (messages.length === 0) return { aside };
-  const added = Object.fromEntries(messages.map((message) => [message.id, message]));
-  return { aside: { ...aside, [chatId]: { ...aside[chatId], ...added } } };
+  const kept = new Map(aside[chatId]);
+  for (const message of messages) kept.set(message.id, message);
+  return { aside: { ...aside, [chatId]: kept } };
 }
 
 /**
@@ -109,16 +101,14 @@ export function changeMessage(
 ): Partial<MessagesData> {
   const list = state.byChat[chatId];
   const pinned = state.pinnedMsg[chatId];
-  const aside = state.aside[chatId];
   const changed: Partial<MessagesData> = {};
   if (list?.some(({ id }) => id === messageId)) {
     const next = list.map((m) => (m.id === messageId ? { ...m, ...change(m) } : m));
     changed.byChat = { ...state.byChat, [chatId]: next };
   }
-  const beside = besideOf(aside, messageId);
+  const beside = state.aside[chatId]?.get(messageId);
   if (beside) {
-    const next = { ...aside, [messageId]: { ...beside, ...change(beside) } };
-    changed.aside = { ...state.aside, [chatId]: next };
+    Object.assign(changed, withAside(state, chatId, [{ ...beside, ...change(beside) }]));
   }
   if (pinned?.id === messageId) {
     changed.pinnedMsg = { ...state.pinnedMsg, [chatId]: { ...pinned, ...change(pinned) } };

@@ -70,7 +70,7 @@ export function useChatLayers(
 /** A message as it is now, wherever the chat moves: its author may delete it meanwhile. */
 function useKept(chatId: string): [Message | null, (message: Message | null) => void] {
   const [id, setId] = useState<string | null>(null);
-  const message = useMessages((s) => (id ? s.aside[chatId]?.[id] : null)) ?? null;
+  const message = useMessages((s) => (id ? s.aside[chatId]?.get(id) : null)) ?? null;
   const keep = useCallback(
     (next: Message | null) => {
       if (next) useMessages.getState().keepAside(chatId, [next]);

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { SoundFX } from "@/sound/soundFX";
 import { messagesOf, useMessages } from "@/store/messages";
-import { besideOf } from "@/store/messages/state";
 import type { Message } from "@/types/message";
 
 /** Only for what arrives: not for older pages, nor for the way back to the newest. */
@@ -31,7 +30,7 @@ export function useChatMessages(chatId: string) {
   const aside = useMessages((s) => s.aside[chatId]);
   const find = useMemo(() => {
     const byId = new Map(messages.map((message) => [message.id, message]));
-    return (id: string) => byId.get(id) ?? besideOf(aside, id);
+    return (id: string) => byId.get(id) ?? aside?.get(id);
   }, [messages, aside]);
   const { loadOlder, loadNewer } = useMessages.getState();
   const ignore = () => {};

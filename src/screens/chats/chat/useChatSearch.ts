@@ -53,7 +53,8 @@ export function useChatSearch(chatId: string): ChatSearch {
 
   const aside = useMessages((s) => s.aside[chatId]);
   const matches = useMemo(
-    () => found?.ids.flatMap((id) => aside?.[id] ?? []).filter(({ deleted }) => !deleted) ?? null,
+    () =>
+      found?.ids.flatMap((id) => aside?.get(id) ?? []).filter(({ deleted }) => !deleted) ?? null,
     [found, aside],
   );
   const last = (matches?.length ?? 0) - 1;
