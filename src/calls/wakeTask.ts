@@ -1,7 +1,7 @@
 import { headlessTasks } from "@/platform/headlessTasks";
+import { startForTask } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
-import { boot } from "@/start/boot";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
@@ -14,7 +14,7 @@ const forever = new Promise<never>(() => {});
 
 /** Keeps the engine connected without a screen. Ends only where there is nothing to keep. */
 async function stayReachable(): Promise<void> {
-  if ((await boot()) !== "ready") return;
+  if (!(await startForTask())) return;
   await usePreferences
     .getState()
     .hydrate()

@@ -1,8 +1,8 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
+import { startForTask } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
-import { boot } from "@/start/boot";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
@@ -38,7 +38,7 @@ export function wakeKindOf(data: unknown): string | undefined {
 
 /** Fetches what waits at the relays, and lets calls ring. Fails when no relay can be reached at all. */
 export async function wakeAndReconnect(): Promise<void> {
-  if ((await boot()) !== "ready") return;
+  if (!(await startForTask())) return;
   if (isDuress()) return; // reading its settings again would undo what was switched there
   await usePreferences.getState().hydrate();
   const identity = await loadedIdentity();
@@ -51,7 +51,7 @@ export async function wakeAndReconnect(): Promise<void> {
 
 /** A button of a notification, also of one that was shown before the app was closed. */
 async function takePressOf(data: unknown): Promise<void> {
-  if ((await boot()) !== "ready") return;
+  if (!(await startForTask())) return;
   attachLocalNotificationHandlers();
   await notifications.takePressOf(data);
 }

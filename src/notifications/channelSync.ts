@@ -1,7 +1,7 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
+import { startForTask } from "@/runtime/services";
 import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
-import { boot } from "@/start/boot";
 import { useChannels } from "@/store/channels";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
@@ -26,7 +26,7 @@ async function untilConnected(): Promise<boolean> {
 
 /** Gives how many posts are new. Fails when no relay can be reached at all. */
 export async function runChannelBackgroundSync(): Promise<number> {
-  if ((await boot()) !== "ready") return 0;
+  if (!(await startForTask())) return 0;
   if (isDuress()) return 0; // reading its settings again would undo what was switched there
   await usePreferences.getState().hydrate();
   const identity = await loadedIdentity();

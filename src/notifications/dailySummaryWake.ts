@@ -1,5 +1,5 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
-import { boot } from "@/start/boot";
+import { startForTask } from "@/runtime/services";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { runDailySummary } from "./dailySummary";
 import { DAILY_SUMMARY_TASK } from "./dailySummaryTask";
@@ -7,7 +7,7 @@ import { loadedIdentity } from "./loadedIdentity";
 
 /** Also while the app is closed. */
 backgroundTasks.define(DAILY_SUMMARY_TASK, async () => {
-  if ((await boot()) !== "ready" || !(await loadedIdentity())) return;
+  if (!(await startForTask()) || !(await loadedIdentity())) return;
   await loadProfileStores(); // the names of the chats
   await runDailySummary();
 });

@@ -1,7 +1,7 @@
 import { loadPendingScheduled } from "@/db/local";
 import { backgroundTasks } from "@/platform/backgroundTasks";
+import { startForTask } from "@/runtime/services";
 import { isDue, sendDueMessages } from "@/socket/scheduled/due";
-import { boot } from "@/start/boot";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
 import { untilState } from "@/utils/untilState";
@@ -16,7 +16,7 @@ const CONNECTION_LIMIT_MS = 30_000;
 
 /** Sends what is due while the app is closed. */
 async function sendInBackground(): Promise<void> {
-  if ((await boot()) !== "ready" || !(await loadedIdentity()) || isDuress()) return;
+  if (!(await startForTask()) || !(await loadedIdentity()) || isDuress()) return;
   if (!(await loadPendingScheduled()).some(isDue)) return;
   await wakeAndReconnect(); // or there is no connection to send on
   await sendDueMessages();

@@ -25,6 +25,9 @@ export interface LocalNotification {
 const nothing = (): void => {};
 const nothingLater = async (): Promise<void> => {};
 
+/** For a task that the system starts without a screen. False: the app can't work now. */
+export const startForTask = hook<() => Promise<boolean>>(async () => false);
+
 // The interface
 export const translate: Hook<Translate> = hook<Translate>(
   (key, options) => options?.defaultValue ?? key,

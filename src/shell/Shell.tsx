@@ -16,7 +16,6 @@ import { StorageLockedScreen } from "@/screens/shell/StorageLockedScreen";
 import { UpdateRequiredScreen } from "@/screens/shell/UpdateRequiredScreen";
 import { WipingScreen } from "@/screens/shell/WipingScreen";
 import { connect } from "@/socket/client";
-import type { StorageState } from "@/start/startApp";
 import { isUpdateRequired, useAppVersion } from "@/store/appVersion";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -47,7 +46,7 @@ import { usePushSuggestion } from "./usePushSuggestion";
 import { panic, useWiping } from "./wiping";
 
 /** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
-export function Shell({ storage }: { storage: StorageState }) {
+export function Shell({ storage }: { storage: "ready" | "locked" }) {
   const { t } = useTheme();
   const [isStorageLocked, setStorageLocked] = useState(storage === "locked");
   const onboarding = useOnboarding();

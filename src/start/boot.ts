@@ -3,6 +3,7 @@ import { finishInterruptedWipe } from "@/db/local";
 import { applyActiveLocale } from "@/i18n";
 import { bootPlatform } from "@/platform/boot";
 import { claimPhone } from "@/platform/singleTab";
+import { startForTask } from "@/runtime/services";
 import { startApp, storageState } from "./startApp";
 
 /**
@@ -38,3 +39,5 @@ async function bootOnce(): Promise<StartState> {
     return "failed";
   }
 }
+
+startForTask.register(async () => (await boot()) === "ready");

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import type { Hook } from "@/runtime/hook";
-import "./hookOwners";
+import "./boot";
 
 type AnyHook = Hook<() => unknown>;
 
