@@ -1,6 +1,6 @@
 /**
  * Where a phone's own call screen, and push tokens that ring it, would be served. Android has neither:
- * calls ring through notifications.
+ * calls ring through notifications, and nothing here is ever reached.
  */
 
 const EARLY_DECLINE_MS = 120_000;

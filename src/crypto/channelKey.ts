@@ -5,7 +5,10 @@ import { openForeignBox } from "./foreignBox";
 import { hkdfSHA256, hmacSHA256, nacl } from "./primitives";
 import { type VaultKey, vault } from "./vault";
 
-/** A group member's sender key: a hash chain that every member can follow. */
+/**
+ * A group member's sender key: a hash chain that every member can follow. Members hand each other
+ * theirs, but no message is encrypted with one: each goes through the session with its recipient.
+ */
 
 export interface SenderKeyState {
   chainKey: Uint8Array;

@@ -160,7 +160,10 @@ export function encryptMessageV2(
   return { wire, newState: { ...session } };
 }
 
-/** Null when the box isn't that sender's, or holds neither a message nor a device sync. */
+/**
+ * Opens the message itself; `sealedSender.ts` has a function of the same name for the cover around it.
+ * Null when the box isn't that sender's, or holds neither a message nor a device sync.
+ */
 export function openEnvelope(
   { ciphertextB64, nonceB64 }: BoxEnvelope,
   senderPublicKey: Uint8Array,

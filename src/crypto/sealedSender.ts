@@ -90,7 +90,10 @@ export function sealEnvelope(
   }
 }
 
-/** Null for whatever the envelope is to blame for; a locked vault is an error. */
+/**
+ * Takes off the cover that hides the sender; `envelope.ts` has a function of the same name for the
+ * message inside. Null for whatever the envelope is to blame for; a locked vault is an error.
+ */
 export function openEnvelope(
   envelope: SealedEnvelope,
   secretKey: VaultKey,

@@ -36,6 +36,10 @@ interface GroupCallState extends GroupCallData {
     participants: readonly string[],
     initiator?: string | null,
   ): void;
+  /**
+   * Nobody calls it, and with it "ringing-in" and what answers it rest: a group's call is announced by a
+   * notification and a line in the group, and doesn't ring.
+   */
   startIncoming(callId: string, groupId: string, groupName: string, initiator: string): void;
   addParticipant(orvelId: string): void;
   removeParticipant(orvelId: string): void;

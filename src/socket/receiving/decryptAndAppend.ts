@@ -34,7 +34,10 @@ export { saveSessionState } from "../sessions";
  * anywhere on the way, the envelope comes again, and what was done already is found done.
  */
 
-/** True when the envelope was handled, and the relay may forget it. */
+/**
+ * Not only for what is appended to a chat: votes, call signals and receipts go this way too. True when
+ * the envelope was handled, and the relay may forget it.
+ */
 export async function decryptAndAppend(
   envelope: WireEnvelope,
   inner: OpenedMessage,

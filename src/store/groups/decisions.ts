@@ -60,7 +60,10 @@ export type GroupMetadataDecision =
   | { kind: "updateNameOnly"; name: string; adminSig: string }
   | { kind: "renderOnly" };
 
-/** For groups so large that their messages carry a hash in place of the member list. */
+/**
+ * For groups so large that their messages carry a hash in place of the member list. Whether a signature
+ * holds is judged here; who may rename the group or change its members, by `mergeRoster`.
+ */
 export function decideV2GroupMetadata(facts: MetadataFacts): GroupMetadataDecision {
   const { existing, claimed, senderId, adminSigningKeyB64 } = facts;
   const { groupId, groupName: name, members, adminId, adminSig, createdAt } = claimed;
