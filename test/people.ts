@@ -5,7 +5,7 @@ import { loadMessagesByChat } from "@/db/local";
 import { moveToProfile } from "@/runtime/profileWork";
 import { handleIncoming, handleIncomingV2 } from "@/socket/receiving/intake";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
-import { transmit } from "@/socket/sending/transmit";
+import { encryptAndDeliver } from "@/socket/sending/transmit";
 import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
 import "@/start/hookOwners";
 import { resetContacts, useContacts } from "@/store/contacts";
@@ -105,7 +105,7 @@ export async function sendPayload(
   await use(from);
   const { orvelId, publicKeyB64 } = to.identity;
   const message = { id, payload: JSON.stringify(payload) };
-  await transmit(
+  await encryptAndDeliver(
     { ...message, recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64 },
     from.identity,
   );

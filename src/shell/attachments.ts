@@ -3,7 +3,7 @@ import { pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
 import {
   type Conversation,
-  sendWritten,
+  sendToConversation,
   withContact,
   withGroup,
 } from "@/screens/chats/chat/conversation";
@@ -99,7 +99,7 @@ export async function shareContact(conversation: Conversation, shared: Contact):
   const { identity } = useIdentity.getState();
   if (!identity || refusedByZeroTrust(conversation.chatId)) return;
   pop();
-  await sendAndTell(() => sendWritten(identity, conversation, cardOf(shared)));
+  await sendAndTell(() => sendToConversation(identity, conversation, cardOf(shared)));
 }
 
 function conversationWith(chatId: string): Conversation | null {

@@ -27,8 +27,8 @@ import {
   markSendFailedIfNotQueued,
   nextOutboxDelayMs,
   OUTBOX_MAX_AGE_MS,
-  sendOrQueue,
   settleOrphanedPendingOnce,
+  storeAndSend,
 } from "./outbox";
 import { PROFILE_FOR_LATER } from "./profile/ownProfile";
 import { enterRecovery, leaveRecovery } from "./sessions/recoveryState";
@@ -132,7 +132,7 @@ describe("a flush", () => {
       },
     });
     await saveMessage(bubble("direct"));
-    const sending = sendOrQueue(directJob("direct", ana, "{}"), me, {});
+    const sending = storeAndSend(directJob("direct", ana, "{}"), me, {});
     await vi.waitFor(() => expect(envelopes()).toHaveLength(1));
     await flushOutbox(me);
     acknowledge();
@@ -231,7 +231,7 @@ describe("a flush", () => {
     for (const id of ["one", "two", "three"]) await waiting(id);
     let sending: Promise<unknown> | undefined;
     const { envelopes } = logInToFakeRelay(() => {
-      sending ??= sendOrQueue(directJob("new", ana, "{}"), me, {});
+      sending ??= storeAndSend(directJob("new", ana, "{}"), me, {});
       return { ok: true };
     });
     await flushOutbox(me);
@@ -261,7 +261,7 @@ describe("a flush", () => {
     for (const id of ["one", "two"]) await waiting(id, ana, { createdAt: Date.now() - 15_000 });
     await withDb((db) => db.execute("UPDATE outbox SET attempts = 3 WHERE msg_id = 'one'"));
     const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
-    expect(await sendOrQueue(directJob("new", ana, "{}"), me, {})).toBe("sent");
+    expect(await storeAndSend(directJob("new", ana, "{}"), me, {})).toBe("sent");
     expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "new"]);
     expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 4 }]);
   });
@@ -269,7 +269,7 @@ describe("a flush", () => {
   test("a text leaves when the relay has the one before, and waits with it when that is refused", async () => {
     let isBusy = true;
     const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
-    const write = (id: string) => sendOrQueue(directJob(id, ana, "{}"), me, {});
+    const write = (id: string) => storeAndSend(directJob(id, ana, "{}"), me, {});
     const outcomes = await Promise.allSettled(["one", "two", "three"].map(write));
     expect(outcomes.map(({ status }) => status)).toContain("rejected");
     isBusy = false;
@@ -351,7 +351,7 @@ describe("a flush", () => {
 test("a message that has to wait but can't be stored fails visibly", async () => {
   await saveMessage(bubble("lost"));
   await withDb((db) => db.execute("ALTER TABLE outbox RENAME TO broken"));
-  const sending = sendOrQueue(directJob("lost", ana, "{}"), me, {});
+  const sending = storeAndSend(directJob("lost", ana, "{}"), me, {});
   await expect(sending).rejects.toThrow("message_not_queued");
   await withDb((db) => db.execute("ALTER TABLE broken RENAME TO outbox"));
   expect(await statusOf("lost")).toBe("failed");

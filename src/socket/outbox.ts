@@ -12,7 +12,7 @@ export {
   cancelOutboxScheduler,
   enqueueForRetry,
   flushOutbox,
-  sendOrQueue,
+  storeAndSend,
 } from "./outbox/flush";
 export {
   directJob,

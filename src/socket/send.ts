@@ -11,7 +11,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { directJob, sendNow, sendOrQueue } from "./outbox";
+import { directJob, sendNow, storeAndSend } from "./outbox";
 import { avatarSentTo, ownAvatarFor } from "./profile/ownProfile";
 import { getSocket } from "./relaySocket";
 import {
@@ -161,7 +161,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
       checkProfile();
       const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };
       const job = directJob(bubble.id, recipient, payload);
-      if (isLasting) return { payload, sending: sendOrQueue(job, identity, hints, shown) };
+      if (isLasting) return { payload, sending: storeAndSend(job, identity, hints, shown) };
       if (shown) await useMessages.getState().append(shown);
       return { payload, sending: sendNow(job, identity, hints).then(() => "sent" as const) };
     });

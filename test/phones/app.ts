@@ -14,7 +14,7 @@ import { retryFailedMessage } from "@/socket/outbox";
 import { introduceTo } from "@/socket/profile/broadcast";
 import { type MigrationResult, migrateHomeRelay } from "@/socket/relayMove";
 import { sendMessage } from "@/socket/send";
-import { transmit } from "@/socket/sending/transmit";
+import { encryptAndDeliver } from "@/socket/sending/transmit";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
 import { sendToMany } from "@/socket/sendToMany";
 import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
@@ -189,7 +189,7 @@ export async function sendPayload(orvelId: string, payload: object | string, id 
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
   const message = { id, recipientOrvelId: orvelId, recipientPublicKeyB64: contact.publicKeyB64 };
   const content = typeof payload === "string" ? payload : JSON.stringify(payload);
-  await transmit({ ...message, payload: content }, identity);
+  await encryptAndDeliver({ ...message, payload: content }, identity);
 }
 
 /** What this phone would send to the group now, with other content. */

@@ -27,7 +27,7 @@ import { silentWakeHintFor } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
-import { attempt, canReach, canSend, directJob, isTooLate, mustWait, postpone } from "./jobs";
+import { canReach, canSend, deliverAndEnd, directJob, isTooLate, mustWait, postpone } from "./jobs";
 
 /** When the jobs are attempted: at once, at a login, and whenever one is due. */
 
@@ -45,36 +45,39 @@ const REFUSAL_LIMIT_MS = 5000;
 const HOLDING_ATTEMPTS = 3;
 const HOLDING_MS = 15_000;
 
-/** What somebody waits for, and how it went. */
-interface DirectSend {
+/** A job whose sender waits for the outcome. */
+interface AwaitedJob {
   hints: RelayHints;
-  isSent?: true;
+  hasLeft?: true;
   /** Of the last attempt. */
   error?: unknown;
 }
 
-/** By job. A flush leaves them to the passes below. */
-const inHand = new Map<string, DirectSend>();
+/**
+ * By job id. The outcome stands here and isn't the answer of one pass, for a job may leave with a pass
+ * that has begun while it was being stored. A flush leaves these jobs to the passes.
+ */
+const awaited = new Map<string, AwaitedJob>();
 
 /**
- * Stores the job, together with a new bubble where it has one, and sends it at once if that is
- * possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be stored,
- * or when the job must wait but couldn't be stored.
+ * Stores the job, together with a new bubble where it has one. Then a pass to its peer takes it along,
+ * if one is possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be
+ * stored, or when the job must wait but couldn't be stored.
  */
-export async function sendOrQueue(
+export async function storeAndSend(
   job: NewJob,
   identity: Identity,
   hints: RelayHints,
   bubble?: Message,
 ): Promise<"sent" | "queued"> {
-  const direct: DirectSend = { hints };
-  inHand.set(job.jobId, direct);
+  const own: AwaitedJob = { hints };
+  awaited.set(job.jobId, own);
   try {
     if (bubble) await useMessages.getState().append(bubble, job);
     const isStored = bubble !== undefined || (await isQueued(job));
-    return await sendStored(job, identity, direct, isStored);
+    return await sendWithNextPass(job, identity, own, isStored);
   } finally {
-    inHand.delete(job.jobId);
+    awaited.delete(job.jobId);
   }
 }
 
@@ -84,36 +87,36 @@ const isQueued = (job: NewJob): Promise<boolean> =>
     () => false,
   );
 
-async function sendStored(
+async function sendWithNextPass(
   job: NewJob,
   identity: Identity,
-  direct: DirectSend,
+  own: AwaitedJob,
   isStored: boolean,
 ): Promise<"sent" | "queued"> {
   const checkProfile = guardProfile(identity.secretKey.slot);
   let failure: unknown;
   try {
     needRoomFor(job.payload);
-    if (!direct.isSent) await sendAllTo(job.recipientOrvelId, identity, checkProfile);
-    if (!isStored) await sendUnstored(job, identity, direct);
+    if (!own.hasLeft) await joinNextPass(job.recipientOrvelId, identity, checkProfile);
+    if (!isStored) await sendUnstored(job, identity, own);
   } catch (error) {
     checkProfile();
     if (error instanceof PayloadTooLargeError) await endJob(job, "failed");
     else if (!isStored) await setJobMessageStatus(job, "failed");
     failure = error;
   }
-  if (direct.isSent) return "sent";
+  if (own.hasLeft) return "sent";
   void armOutboxScheduler(identity);
-  failure = direct.error ?? failure;
+  failure = own.error ?? failure;
   if (failure) throw failure;
   return "queued";
 }
 
-async function sendUnstored(job: NewJob, identity: Identity, direct: DirectSend): Promise<void> {
+async function sendUnstored(job: NewJob, identity: Identity, own: AwaitedJob): Promise<void> {
   const { recipientOrvelId: peerId } = job;
   if (!canReach(identity, peerId)) throw new Error("message_not_queued");
-  await inTurn(locks.outboxTo(peerId), () => attempt(job, identity, { hints: direct.hints }));
-  direct.isSent = true;
+  await inTurn(locks.outboxTo(peerId), () => deliverAndEnd(job, identity, { hints: own.hints }));
+  own.hasLeft = true;
 }
 
 /** By peer: the pass that hasn't begun. */
@@ -124,7 +127,7 @@ const nextPasses = perProfile(() => new Map<string, Promise<void>>());
  * one before. All that are written before a pass begins share it, so that a relay that hangs is
  * waited for once. Fails when something has to wait on.
  */
-function sendAllTo(peerId: string, identity: Identity, checkProfile: () => void): Promise<void> {
+function joinNextPass(peerId: string, identity: Identity, checkProfile: () => void): Promise<void> {
   const passes = nextPasses();
   const begin = async () => {
     passes.delete(peerId);
@@ -133,7 +136,7 @@ function sendAllTo(peerId: string, identity: Identity, checkProfile: () => void)
     const now = Date.now();
     const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
     const jobs = waiting.filter((job) => !isTooLate(job, now));
-    await sendToPeer(jobs, identity, checkProfile);
+    await runPass(jobs, identity, checkProfile);
   };
   const pass = passes.get(peerId) ?? inTurn(locks.outboxTo(peerId), begin);
   passes.set(peerId, pass);
@@ -178,10 +181,10 @@ async function sendDueJobs(
   identity: Identity,
   checkProfile: () => void,
 ): Promise<void> {
-  // What is taken in hand from now on is stored after this reading, and so isn't part of it.
-  const alreadyInHand = new Set(inHand.keys());
+  // What is awaited from now on is stored after this reading, and so isn't part of it.
+  const alreadyAwaited = new Set(awaited.keys());
   const now = Date.now();
-  const due = (await loadDueOutboxJobs(now)).filter(({ jobId }) => !alreadyInHand.has(jobId));
+  const due = (await loadDueOutboxJobs(now)).filter(({ jobId }) => !alreadyAwaited.has(jobId));
   void settleOrphanedPendingOnce().catch(() => {});
   if (due.length > 0) await loadContactsFirst();
   checkProfile();
@@ -201,9 +204,7 @@ async function sendDueJobs(
   }
   if (relay === "") for (const other of otherRelays) void flushTo(other, identity);
   await inLanes([...byPeer], LANES, ([peerId, jobs]) =>
-    inTurn(locks.outboxTo(peerId), () => sendToPeer(jobs, identity, checkProfile)).catch(
-      checkProfile,
-    ),
+    inTurn(locks.outboxTo(peerId), () => runPass(jobs, identity, checkProfile)).catch(checkProfile),
   );
   await armTimer(identity, hasWaiting || otherRelays.size > 0 ? now : undefined);
 }
@@ -223,7 +224,7 @@ async function loadContactsFirst(): Promise<void> {
  * with a message that fails, but is not held up by one that is refused again and again. Fails when
  * some have to wait.
  */
-async function sendToPeer(
+async function runPass(
   jobs: readonly OutboxJob[],
   identity: Identity,
   checkProfile: () => void,
@@ -232,14 +233,14 @@ async function sendToPeer(
     if (!canReach(identity, job.recipientOrvelId)) return;
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
-    const direct = inHand.get(job.jobId);
+    const own = awaited.get(job.jobId);
     const begunAt = Date.now();
     try {
-      await sendJob({ ...job, payload }, identity, direct?.hints);
-      if (direct) direct.isSent = true;
+      await deliverAsOfNow({ ...job, payload }, identity, own?.hints);
+      if (own) own.hasLeft = true;
     } catch (error) {
       checkProfile();
-      if (direct) direct.error = error;
+      if (own) own.error = error;
       if (error instanceof PayloadTooLargeError) {
         await endJob(job, "failed");
         continue;
@@ -256,11 +257,16 @@ async function sendToPeer(
   }
 }
 
-async function sendJob(job: OutboxJob, identity: Identity, hints?: RelayHints): Promise<void> {
-  if (hints) return attempt(job, identity, { hints });
+/** What has waited leaves with the profile of today. */
+async function deliverAsOfNow(
+  job: OutboxJob,
+  identity: Identity,
+  hints?: RelayHints,
+): Promise<void> {
+  if (hints) return deliverAndEnd(job, identity, { hints });
   const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
   const wakeHint = silentWakeHintFor(payload);
-  await attempt({ ...job, payload }, identity, { hints: { wakeHint }, marksOpening: true });
+  await deliverAndEnd({ ...job, payload }, identity, { hints: { wakeHint }, marksOpening: true });
 }
 
 const timers = namedTimers<"flush">();

@@ -14,7 +14,7 @@ import { DAY_MS } from "@/utils/durations";
 import { isConnected } from "../relaySocket";
 import { isDeletion, isProfileUpdate } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
-import { type Transmission, transmit } from "../sending/transmit";
+import { encryptAndDeliver, type Transmission } from "../sending/transmit";
 import { amInitiatorFor, isInRecovery } from "../sessions";
 import { endJob } from "./bubbles";
 
@@ -88,23 +88,24 @@ export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Pr
   for (const { jobId } of others) await tryForProfile(postponeOutboxJob(jobId, nextAttemptAt));
 }
 
-async function transmitJob(job: NewJob, identity: Identity, how: Manner): Promise<void> {
+/** To a relay. The job stays until somebody ends it. */
+async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<void> {
   const { msgId, recipientOrvelId, payload } = job;
   if (payload === DECRYPTION_ERROR) throw new Error("unreadable_payload");
   const isMember = job.kind === "group";
   const contact = await (isMember ? findMember(recipientOrvelId) : findContact(recipientOrvelId));
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
-  await transmit({ ...message, ...how }, identity);
+  await encryptAndDeliver({ ...message, ...how }, identity);
 }
 
-export async function attempt(job: NewJob, identity: Identity, how: Manner): Promise<void> {
-  await transmitJob(job, identity, how);
+export async function deliverAndEnd(job: NewJob, identity: Identity, how: Manner): Promise<void> {
+  await deliver(job, identity, how);
   await endJob(job, "sent");
 }
 
 /** For what is of no use later. */
 export async function sendNow(job: NewJob, identity: Identity, hints: RelayHints): Promise<void> {
   if (!canReach(identity, job.recipientOrvelId)) throw new Error("offline");
-  await transmitJob(job, identity, { hints });
+  await deliver(job, identity, { hints });
 }

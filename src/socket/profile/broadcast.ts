@@ -23,7 +23,7 @@ import { ss } from "@/utils/secureStore";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
-import { transmit } from "../sending/transmit";
+import { encryptAndDeliver } from "../sending/transmit";
 import type { LockContext } from "../sessions";
 import { type OwnProfile, PROFILE_FOR_LATER, profilePayload, readOwnProfile } from "./ownProfile";
 
@@ -67,7 +67,7 @@ const deliverProfile = (
   wakeHint?: WireEnvelope["wakeHint"],
   context?: LockContext,
 ): Promise<void> =>
-  transmit(
+  encryptAndDeliver(
     {
       id: randomUuid(),
       recipientOrvelId: orvelId,

@@ -70,7 +70,7 @@ export const encryptInSession = (
  * when a relay has accepted it. The connection is the active profile's, and carries nothing that
  * another one has written.
  */
-export const transmit = (
+export const encryptAndDeliver = (
   transmission: Transmission,
   identity: Identity,
   context?: LockContext,

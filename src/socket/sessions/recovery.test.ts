@@ -3,7 +3,7 @@ import { deleteIdentitySlot } from "@/db/local";
 import { findContact } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import { introduce, newPerson, type Person, send, startFakeRelay, use } from "../../../test/people";
-import { cancelOutboxScheduler, directJob, sendOrQueue } from "../outbox";
+import { cancelOutboxScheduler, directJob, storeAndSend } from "../outbox";
 import { tryRecoverDesync } from "./recovery";
 import { isInRecovery } from "./recoveryState";
 
@@ -37,7 +37,7 @@ async function repair(profile: Person): Promise<boolean> {
 
 async function write(profile: Person, text: string): Promise<string> {
   await use(profile);
-  return sendOrQueue(
+  return storeAndSend(
     directJob(text, await contactOf(), `{"text":"${text}"}`),
     profile.identity,
     {},

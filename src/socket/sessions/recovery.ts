@@ -11,7 +11,7 @@ import { namedTimers } from "@/utils/namedTimers";
 import { later } from "@/utils/pause";
 import { isConnected } from "../relaySocket";
 import { buildOutgoingEnvelope, deliverEnvelope } from "../sending/routes";
-import { transmit } from "../sending/transmit";
+import { encryptAndDeliver } from "../sending/transmit";
 import { type LockContext, saveSessionState, withSessionLock } from "../sessions";
 import {
   amInitiatorFor,
@@ -112,7 +112,7 @@ async function askForOpening(
   }
   const peer = { recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64 };
   const request = { id: randomUuid(), payload: nudge(true), hints: SILENT };
-  inBackground(identity, () => transmit({ ...peer, ...request }, identity)); // in a new session
+  inBackground(identity, () => encryptAndDeliver({ ...peer, ...request }, identity)); // in a new session
   return true;
 }
 

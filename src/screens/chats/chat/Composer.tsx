@@ -20,7 +20,7 @@ import { type ThemePalette, useTheme } from "@/theme";
 import type { Message } from "@/types/message";
 import { messageOf } from "@/utils/messageOf";
 import { SchedulePicker } from "../schedule/SchedulePicker";
-import { type Conversation, sendWritten } from "./conversation";
+import { type Conversation, sendToConversation } from "./conversation";
 import { ReplyStrip } from "./ReplyStrip";
 import { ScheduledStrip } from "./ScheduledStrip";
 import { useDraft } from "./useDraft";
@@ -64,7 +64,7 @@ export function Composer(props: ComposerProps) {
     onReplyEnd();
     onSent();
     try {
-      await sendWritten(identity, conversation, written, replyTo?.id);
+      await sendToConversation(identity, conversation, written, replyTo?.id);
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);

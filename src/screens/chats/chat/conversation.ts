@@ -22,7 +22,7 @@ export const withGroup = (group: Group): Conversation => ({
 });
 
 /** Fails only when the text won't go out by itself any more. */
-export function sendWritten(
+export function sendToConversation(
   identity: Identity,
   conversation: Conversation,
   text: string,
