@@ -3,8 +3,7 @@ import { FloatingGroupCallBar } from "@/screens/calls/FloatingGroupCallBar";
 import { useCall } from "@/store/call";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
-import { closeAllOf } from "./navigation";
-import { openRoute } from "./screens";
+import { closeAllOf, push } from "./navigation";
 
 interface CallBarProps {
   kind: "call" | "group";
@@ -27,5 +26,5 @@ function openCalledGroup(): void {
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);
   if (!group) return;
   closeAllOf(group.id); // its chat may be open already, below other screens
-  openRoute({ name: "groupChat", group });
+  push({ name: "groupChat", group });
 }

@@ -14,7 +14,7 @@ import {
   universalToScheme,
 } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
-import { openRoute } from "./screens";
+import { push } from "./navigation";
 import { underWipingScreen } from "./wiping";
 
 const GROUP_LINK = "corvane://group/v1/";
@@ -57,7 +57,7 @@ export async function openLink(given: string): Promise<void> {
     });
   } else if (link.startsWith(GROUP_LINK)) {
     const invite = parseGroupInviteLink(link);
-    if (invite) openRoute({ name: "groupJoin", ...invite });
+    if (invite) push({ name: "groupJoin", ...invite });
   } else if (link.startsWith(CHANNEL_LINK)) {
     if (parseInviteLink(link)) askToJoin(link);
   } else if (link.startsWith(IDENTITY_LINK)) {
@@ -80,7 +80,7 @@ function askOnce(link: string, title: string, message: string, accept: AlertButt
 function askToJoin(link: string): void {
   const join = async () => {
     const channelId = await joinByLink(link);
-    if (typeof channelId === "string") openRoute({ name: "channelFeed", channelId });
+    if (typeof channelId === "string") push({ name: "channelFeed", channelId });
   };
   askOnce(link, i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), {
     text: i18n.t("channels.joinConfirmJoin"),
@@ -103,5 +103,5 @@ async function add({ orvelId, publicKeyB64 }: ParsedIdentityQR): Promise<void> {
     return;
   }
   const { contact } = result;
-  if (!openRoute({ name: "contact", contact })) openRoute({ name: "firstContact", contact });
+  push({ name: "contact", contact });
 }

@@ -71,8 +71,8 @@ import {
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 import { panic } from "./wiping";
 
-/** Which screen shows a route, and where its buttons lead. Those missing here aren't built yet. */
-export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => ReactNode } = {
+/** Which screen shows a route, and where its buttons lead. */
+export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (
     <ChatScreen
       contact={contact}
@@ -90,9 +90,9 @@ export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => Rea
     <ScanQRScreen
       onCancel={pop}
       onAdded={welcome}
-      onGroupInvite={(groupId, groupName, adminId) => {
-        if (SCREENS.groupJoin) replace({ name: "groupJoin", groupId, groupName, adminId });
-      }}
+      onGroupInvite={(groupId, groupName, adminId) =>
+        replace({ name: "groupJoin", groupId, groupName, adminId })
+      }
     />
   ),
   verify: ({ contactId }) => (
@@ -153,7 +153,7 @@ export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => Rea
       onGroupDetail={opener("groupadmin", { group })}
       onPoll={opener("poll", { group })}
       onAttach={opener("groupAttach", { group })}
-      onSchedulePost={(initialText) => openRoute({ name: "groupPosts", group, initialText })}
+      onSchedulePost={(initialText) => push({ name: "groupPosts", group, initialText })}
       onGroupCall={() => push({ name: "groupCall" })}
     />
   ),
@@ -163,7 +163,7 @@ export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => Rea
       conversation={withContact(contact)}
       onOpen={(name) => {
         pop();
-        openRoute({ name, contact });
+        push({ name, contact });
       }}
     />
   ),
@@ -198,7 +198,7 @@ export const SCREENS: { [Name in RouteName]?: (params: RouteParams[Name]) => Rea
       onBack={pop}
       onOpenChat={openChat}
       onOpenContact={openContact}
-      onOpenGroupChat={(group) => openRoute({ name: "groupChat", group })}
+      onOpenGroupChat={(group) => push({ name: "groupChat", group })}
     />
   ),
   distribution: () => (
@@ -278,7 +278,7 @@ const openChatAnew = (contact: Contact): void => {
 /** A call from a contact's page begins in the chat, to which it returns. */
 const CHAT_OPENS_MS = 400;
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
-const openGroup = (group: Group): void => void openRoute({ name: "groupChat", group });
+const openGroup = (group: Group): void => push({ name: "groupChat", group });
 
 const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
@@ -301,7 +301,7 @@ function ChatsTab() {
   );
 }
 
-const TABS: { [Tab in TabId]?: () => ReactNode } = {
+const TABS: Record<TabId, () => ReactNode> = {
   groups: () => (
     <GroupsScreen
       onTab={selectTab}
@@ -340,25 +340,15 @@ const TABS: { [Tab in TabId]?: () => ReactNode } = {
 
 registerProfileSwitchOverlay(ProfileSwitchOverlay);
 
-/** For a button. It isn't shown without a screen to open. */
-function opener<Name extends RouteName>(
-  name: Name,
-  params: RouteParams[Name],
-): (() => void) | undefined {
-  if (!SCREENS[name]) return undefined;
-  return () => push({ ...params, name } as RouteOf<Name> & ShellRoute);
-}
+/** For a button. */
+const opener =
+  <Name extends RouteName>(name: Name, params: RouteParams[Name]) =>
+  (): void =>
+    push({ ...params, name } as RouteOf<Name> & ShellRoute);
 
-/** False, and no change, while that screen isn't built. */
-export function openRoute(route: ShellRoute): boolean {
-  const isBuilt = SCREENS[route.name] !== undefined;
-  if (isBuilt) push(route);
-  return isBuilt;
-}
-
-export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]?.() ?? null;
+export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]();
 
 export function RouteScreen({ route }: { route: ShellRoute }) {
-  const draw = SCREENS[route.name] as ((params: ShellRoute) => ReactNode) | undefined;
-  return draw?.(route) ?? null;
+  const draw = SCREENS[route.name] as (params: ShellRoute) => ReactNode;
+  return draw(route);
 }

@@ -34,7 +34,7 @@ export function offerModules(): void {
   });
   globalThis.inApp = <T>(name: string): T => {
     for (const { exports } of loaded) {
-      if (exports && typeof exports === "object" && name in exports) {
+      if (exports && typeof exports === "object" && Object.hasOwn(exports, name)) {
         return (exports as Record<string, T>)[name] as T;
       }
     }

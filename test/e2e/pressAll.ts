@@ -1,9 +1,9 @@
 import type { Page } from "playwright";
 import type { TabId } from "@/components/TabBar";
 import type { Conversation } from "@/screens/chats/chat/conversation";
-import type { useNavigation } from "@/shell/navigation";
+import type { push, useNavigation } from "@/shell/navigation";
 import type { RouteName, ShellRoute } from "@/shell/routes";
-import type { openRoute, SCREENS } from "@/shell/screens";
+import type { SCREENS } from "@/shell/screens";
 import type { useContacts } from "@/store/contacts";
 import type { useDistribution } from "@/store/distribution";
 import type { useGroups } from "@/store/groups";
@@ -89,7 +89,7 @@ export const pressEverything = (page: Page, secrets: readonly string[]): Promise
     const opened: string[] = [];
     for (const name of Object.keys(inApp<typeof SCREENS>("SCREENS")) as RouteName[]) {
       const route = { ...anything, name } as unknown as ShellRoute;
-      const open = () => void inApp<typeof openRoute>("openRoute")(route);
+      const open = () => void inApp<typeof push>("push")(route);
       navigation.setState({ stack: [] });
       open();
       if (navigation.getState().stack.length === 0) continue; // not in this mode
