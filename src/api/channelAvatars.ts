@@ -4,6 +4,7 @@ import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
+import { sharedWork } from "@/utils/sharedWork";
 import { channelAvatarUrl } from "./publicChannels";
 
 /**
@@ -15,13 +16,9 @@ const HASH_BYTES = 32;
 /** Relays take no larger ones. */
 const MAX_BYTES = 1 << 20;
 
-interface Download {
-  file: Promise<string | null>;
-  /** What comes now isn't the channel's picture any more. */
-  isEvicted: boolean;
-}
-
-const downloads = new Map<string, Download>();
+const shareDownload = sharedWork<string | null>();
+/** Channels for which what is being downloaded isn't the picture any more. */
+const evicted = new Set<string>();
 
 const fileOf = (channelId: string): string =>
   `${files.documentDirectory}channel_avatars/${channelId.replace(/[/+=]/g, "_")}.jpg`;
@@ -41,17 +38,14 @@ export async function uploadAvatarBlob(file: string): Promise<string> {
 export const hashLocalFile = async (file: string): Promise<Uint8Array> =>
   sha256(await files.readBytes(file));
 
-async function download(
-  channelId: string,
-  expectedHash: Uint8Array,
-  isWanted: () => boolean,
-): Promise<string | null> {
+async function download(channelId: string, expectedHash: Uint8Array): Promise<string | null> {
+  evicted.delete(channelId);
   const file = fileOf(channelId);
   const part = `${file}.tmp`;
   try {
     const isThere = (await torDownloadTo(channelAvatarUrl(channelId), part, MAX_BYTES)) === 200;
     const isRight = isThere && nacl.verify(await hashLocalFile(part), expectedHash);
-    if (isRight && isWanted()) {
+    if (isRight && !evicted.has(channelId)) {
       await files.remove(file).catch(() => {});
       await files.move(part, file);
       return file;
@@ -70,20 +64,12 @@ export async function resolveChannelAvatar(
   const file = fileOf(channelId);
   const kept = await files.info(file).catch(() => null);
   if (kept?.exists && kept.size > 0) return file;
-  const running = downloads.get(channelId);
-  if (running) return running.file;
-  const begun: Download = { file: Promise.resolve(null), isEvicted: false };
-  downloads.set(channelId, begun);
-  begun.file = download(channelId, expectedHash, () => !begun.isEvicted).finally(() =>
-    downloads.delete(channelId),
-  );
-  return begun.file;
+  return shareDownload(channelId, () => download(channelId, expectedHash));
 }
 
 /** The next resolve fetches it anew. */
 export async function evictChannelAvatar(channelId: string): Promise<void> {
-  const running = downloads.get(channelId);
-  if (running) running.isEvicted = true;
+  evicted.add(channelId);
   await files.remove(fileOf(channelId)).catch(() => {});
 }
 

@@ -1,13 +1,14 @@
 import { sha256 } from "@/crypto/primitives";
 import { files } from "@/platform/files";
 import { toHex, utf8 } from "@/utils/encoding";
+import { sharedWork } from "@/utils/sharedWork";
 import { isOnionUrl, mustUseTor } from "./relayFetch";
 import { isTorAvailable, startTor, torHttpDownload } from "./tor";
 
 /** Remote pictures, fetched over Tor into files that views can show. */
 
 const KEY_LENGTH = 32;
-const inFlight = new Map<string, Promise<string | null>>();
+const shareDownload = sharedWork<string | null>();
 
 /**
  * The HTTP status, whatever it is; null when no answer came, or one of more than `maxBytes`. Then a
@@ -44,13 +45,8 @@ async function downloadDirectly(
 export async function torCachedImage(url: string): Promise<string | null> {
   if (!/^https:\/\//i.test(url) && !isOnionUrl(url)) return null;
   const key = toHex(sha256(utf8(url))).slice(0, KEY_LENGTH);
-  const download =
-    inFlight.get(key) ??
-    fetchImage(url, `${files.cacheDirectory}tor-media/${key}`)
-      .catch(() => null)
-      .finally(() => inFlight.delete(key));
-  inFlight.set(key, download);
-  return download;
+  const file = `${files.cacheDirectory}tor-media/${key}`;
+  return shareDownload(key, () => fetchImage(url, file)).catch(() => null);
 }
 
 async function fetchImage(url: string, file: string): Promise<string | null> {

@@ -6,6 +6,7 @@ import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import type { IceConfig, IceServer } from "@/platform/webrtc/types";
 import { useIdentity } from "@/store/identity";
 import { isText, parseRecord } from "@/utils/json";
+import { sharedWork } from "@/utils/sharedWork";
 
 /** Through which servers two phones may talk. A relay has one, and credentials that end by themselves. */
 
@@ -22,8 +23,8 @@ interface Known {
 
 /** By relay, Orvel ID and policy. */
 const cache = new Map<string, Known>();
-/** The same of what is being asked: a group call begins many connections at once. */
-const requests = new Map<string, Promise<IceConfig>>();
+/** A group call begins many connections at once. */
+const shareRequest = sharedWork<IceConfig>();
 
 function stunServers(): IceServer[] {
   const [, server] = /^turns?:([^?]+)/.exec(TURN_SERVER_URL) ?? [];
@@ -46,23 +47,17 @@ export async function fetchTurnConfig(orvelId: string, relayOnly = true): Promis
   const stored = cache.get(key);
   const known = stored && stored.expiresAt > Date.now() ? stored : null;
   if (known && !known.isDoubtful) return known.config;
-  const request = requests.get(key) ?? requestConfig(key, relayOnly);
-  requests.set(key, request);
   try {
-    return await request;
+    return await shareRequest(key, () => requestConfig(key, relayOnly));
   } catch {
     return known?.config ?? rtcConfig(relayOnly);
   }
 }
 
 async function requestConfig(key: string, relayOnly: boolean): Promise<IceConfig> {
-  try {
-    const config = withPolicy(await requestServers(), relayOnly);
-    cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS, isDoubtful: false });
-    return config;
-  } finally {
-    requests.delete(key);
-  }
+  const config = withPolicy(await requestServers(), relayOnly);
+  cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS, isDoubtful: false });
+  return config;
 }
 
 export const clearTurnCache = (): void => cache.clear();

@@ -6,6 +6,7 @@ import { files } from "@/platform/files";
 import { whileBringing } from "@/utils/bringing";
 import { keptFileOf } from "@/utils/mediaPaths";
 import { pause } from "@/utils/pause";
+import { sharedWork } from "@/utils/sharedWork";
 import { type BlobRef, parseBlobUri } from "./blobUri";
 import { withScratchFile } from "./scratchFiles";
 import { MAX_SEALED_BYTES } from "./sealedFiles";
@@ -69,7 +70,7 @@ async function keep(blob: BlobRef, isKeptWrong: boolean): Promise<BlobState> {
   return "unavailable";
 }
 
-const running = new Map<string, Promise<BlobState>>();
+const shareDownload = sharedWork<BlobState>();
 
 /**
  * Never fails. Calls at the same moment share one download. `isKeptWrong`: the file that is kept
@@ -78,13 +79,8 @@ const running = new Map<string, Promise<BlobState>>();
 export async function persistEncryptedBlob(uri: string, isKeptWrong = false): Promise<BlobState> {
   const blob = parseBlobUri(uri);
   if (!blob) return "unavailable";
-  const download =
-    running.get(uri) ??
-    whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong))
-      .catch((): BlobState => "unavailable")
-      .finally(() => running.delete(uri));
-  running.set(uri, download);
-  return download;
+  const bring = () => whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong));
+  return shareDownload(uri, bring).catch(() => "unavailable");
 }
 
 export async function deletePersistedMedia(uri: string): Promise<void> {

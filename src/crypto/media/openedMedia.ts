@@ -2,6 +2,7 @@ import { files } from "@/platform/files";
 import { whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
 import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
+import { sharedWork } from "@/utils/sharedWork";
 import { sha256 } from "../primitives";
 import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
 import { type BlobState, isPartOfDownload, persistEncryptedBlob } from "./keptBlobs";
@@ -57,15 +58,10 @@ async function openedCopy(uri: string, blob: BlobRef, path: string): Promise<Med
   return isFetched && (await openOnce(blob, path)) ? { path, state } : UNAVAILABLE;
 }
 
-const opening = new Map<string, Promise<boolean>>();
+const shareCopy = sharedWork<boolean>();
 
-/** Calls at the same moment share one copy. */
-function openOnce(blob: BlobRef, path: string): Promise<boolean> {
-  const name = `${path} ${blob.keyB64}`;
-  const run = opening.get(name) ?? open(blob, path).finally(() => opening.delete(name));
-  opening.set(name, run);
-  return run;
-}
+const openOnce = (blob: BlobRef, path: string): Promise<boolean> =>
+  shareCopy(`${path} ${blob.keyB64}`, () => open(blob, path));
 
 function open(blob: BlobRef, path: string): Promise<boolean> {
   const purgesBefore = purges;

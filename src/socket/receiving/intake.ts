@@ -17,6 +17,7 @@ import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { fromB64, tryFromB64 } from "@/utils/encoding";
+import { sharedWork } from "@/utils/sharedWork";
 import { fetchMailboxOverTor } from "../mailboxSocket";
 import { handleSelfCopy } from "../sending/selfCopies";
 import { decryptAndAppend } from "./decryptAndAppend";
@@ -55,7 +56,7 @@ async function receive(
 }
 
 /** Sealed envelopes in hand: at a start the same mail comes on two ways at once. */
-const inHand = new Map<string, Promise<ReceiveOutcome>>();
+const shareReceiving = sharedWork<ReceiveOutcome>();
 
 /** For sealed envelopes, whichever way they came. */
 export function handleIncomingV2(
@@ -63,11 +64,7 @@ export function handleIncomingV2(
   identity: Identity,
 ): Promise<ReceiveOutcome> {
   const key = [identity.orvelId, envelope.id, envelope.nonce].join(" ");
-  const outcome =
-    inHand.get(key) ??
-    receive(identity, () => takeSealed(envelope, identity)).finally(() => inHand.delete(key));
-  inHand.set(key, outcome);
-  return outcome;
+  return shareReceiving(key, () => receive(identity, () => takeSealed(envelope, identity)));
 }
 
 async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<ReceiveOutcome> {

@@ -2,6 +2,7 @@ import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { isSecureUrl } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
 import { isRecord, isText } from "@/utils/json";
+import { sharedWork } from "@/utils/sharedWork";
 
 export interface LinkPreviewData {
   title?: string;
@@ -15,8 +16,7 @@ const MAX_TEXT_LENGTH = 500;
 /** Until the app ends. Null: there is nothing to show, and nobody asks again. */
 const previews = new Map<string, LinkPreviewData | null>();
 
-/** Of what is being asked for. */
-const requests = new Map<string, Promise<LinkPreviewData | null>>();
+const shareRequest = sharedWork<LinkPreviewData | null>();
 
 /** Undefined: not known yet. */
 export const linkPreviewOf = (url: string): LinkPreviewData | null | undefined => previews.get(url);
@@ -41,16 +41,9 @@ async function request(url: string): Promise<LinkPreviewData | null> {
 }
 
 /** However long it takes: whoever has gone on meanwhile finds it on the way back. */
-export function fetchLinkPreview(url: string): Promise<LinkPreviewData | null> {
-  const asked =
-    requests.get(url) ??
-    request(url)
-      .catch(() => null)
-      .then((preview) => {
-        previews.set(url, preview);
-        requests.delete(url);
-        return preview;
-      });
-  requests.set(url, asked);
-  return asked;
-}
+export const fetchLinkPreview = (url: string): Promise<LinkPreviewData | null> =>
+  shareRequest(url, async () => {
+    const preview = await request(url).catch(() => null);
+    previews.set(url, preview);
+    return preview;
+  });
