@@ -1,5 +1,5 @@
-// For use all day: formats, checks layers and types, and runs the tests of all that uses what has
-// changed since the last commit. Phones and the built app are for `npm test`.
+// For use all day: formats, checks layers and types, finds what nobody uses, and runs the tests of all
+// that uses what has changed since the last commit. Phones and the built app are for `npm test`.
 import { spawn } from "node:child_process";
 import { ensureChromium, ensurePackages } from "./setup.mjs";
 
@@ -13,7 +13,11 @@ const run = (...args) =>
   });
 
 const isTidy = await run("biome", "check", "--write", "--error-on-warnings", ".");
-const isLayered = await run("node", "scripts/layers.mjs");
 const tests = ["vitest", "run", "--changed", "--reporter=dot", "--project=core", "--project=ui"];
-const results = await Promise.all([run("tsc", "--noEmit"), run(...tests)]);
-process.exit(isTidy && isLayered && results.every(Boolean) ? 0 : 1);
+const results = await Promise.all([
+  run("node", "scripts/layers.mjs"),
+  run("knip"),
+  run("tsc", "--noEmit"),
+  run(...tests),
+]);
+process.exit(isTidy && results.every(Boolean) ? 0 : 1);

@@ -9,7 +9,6 @@ export { noteBackup, readLastBackup } from "./backup/lastBackup";
 export {
   IdentityInUseError,
   type MayReplace,
-  type Restored,
   restoreBackup,
   restorePhrase,
 } from "./backup/restore";
