@@ -6,7 +6,7 @@ import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
-import { Avatar } from "./Avatar";
+import { ContactAvatar } from "./ContactAvatar";
 import { Icon } from "./Icon";
 import { TextField } from "./TextField";
 
@@ -88,7 +88,7 @@ type ContactRowProps = Pick<
 };
 
 function ContactRow({ t, title, contact, onPick, trailing, busyWith = null }: ContactRowProps) {
-  const { orvelId, name, avatarImage, color, publicKeyB64 } = contact;
+  const { orvelId, name } = contact;
   const isBusy = busyWith === orvelId;
   return (
     <Pressable
@@ -102,14 +102,7 @@ function ContactRow({ t, title, contact, onPick, trailing, busyWith = null }: Co
         busyWith !== null && !isBusy && styles.others,
       ]}
     >
-      <Avatar
-        t={t}
-        size={40}
-        photoUri={avatarImage}
-        name={name}
-        color={color || t.accent}
-        seed={publicKeyB64 || orvelId}
-      />
+      <ContactAvatar t={t} size={40} contact={contact} />
       <View style={styles.grow}>
         <AppText t={t} kind="strong" numberOfLines={1}>
           {name}

@@ -4,7 +4,7 @@ import { ORVEL_ID_RE } from "@/net/relay";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { AppText } from "./AppText";
-import { Avatar } from "./Avatar";
+import { ContactAvatar } from "./ContactAvatar";
 import { Icon } from "./Icon";
 
 interface PersonRowProps {
@@ -18,7 +18,7 @@ interface PersonRowProps {
 
 /** A contact in a list of people. */
 export function PersonRow({ t, contact, avatarSize, onPress, trailing }: PersonRowProps) {
-  const { orvelId, name, color, avatarImage, publicKeyB64, verified } = contact;
+  const { orvelId, name, verified } = contact;
   return (
     <View style={styles.row}>
       <Pressable
@@ -32,14 +32,7 @@ export function PersonRow({ t, contact, avatarSize, onPress, trailing }: PersonR
           pressed && { backgroundColor: t.surface2 },
         ]}
       >
-        <Avatar
-          t={t}
-          size={avatarSize}
-          photoUri={avatarImage}
-          name={name}
-          color={color}
-          seed={publicKeyB64 || orvelId}
-        />
+        <ContactAvatar t={t} size={avatarSize} contact={contact} />
         <View style={styles.texts}>
           <View style={styles.line}>
             <AppText

@@ -217,6 +217,7 @@ export const contacts = {
       "{{name}} is verified. Your messages are protected against man-in-the-middle attacks.",
     contactNotFound: "Contact not found.",
     loading: "Loading identity…",
+    titleOf: "Verify — {{name}}",
   },
   firstContact: {
     verifiedTitle: "First contact verified",

@@ -107,6 +107,7 @@ export const identity = {
     confirmA11y: "Confirm and create profile",
     creating: "Creating…",
     create: "Create profile",
+    keysStay: "KEYS NEVER LEAVE THE DEVICE",
   },
   profileSwitch: {
     onlyActiveNotifies:
@@ -189,6 +190,9 @@ export const identity = {
     doneTitle: "Profile deleted",
     doneBody: 'You are now on "{{name}}".',
     leftBody: "Some data could not be deleted yet. The rest is deleted when Corvane starts again.",
+    reasonOffline: "no connection",
+    reasonNoKey: "the key is not on this device",
+    reasonUnknown: "unknown error",
   },
   invite: {
     title: "Invite a friend",

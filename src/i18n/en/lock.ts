@@ -39,6 +39,7 @@ export const lock = {
       "No biometrics enrolled on this device. Please set up your face or fingerprint in your device settings first.",
     requireBiometrics: "Require biometrics",
     security: "SECURITY",
+    backA11y: "Go back",
   },
   lockConfig: {
     appLock: "App lock",
@@ -136,5 +137,6 @@ export const lock = {
     regenerateConfirmDesc: "The previous link will stop working immediately.",
     confirmMsg: "This action is irreversible. All messages, contacts and keys will be deleted.",
     confirmTitle: "Wipe everything?",
+    chooseGestureA11y: "Select {{gesture}} panic gesture",
   },
 };

@@ -82,6 +82,7 @@ export const network = {
     applying: "Applying…",
     applied: "Done. Tor is reconnecting.",
     someRejected: "{{n}} lines that are not valid bridges were ignored.",
+    someRejected_one: "{{n}} line that is not a valid bridge was ignored.",
     noValidBridges: "There is no valid bridge line. Check what you pasted.",
     invalid: "The settings could not be applied.",
     transport: {

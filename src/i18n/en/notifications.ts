@@ -30,6 +30,21 @@ export const notifications = {
       callApp: "Call",
     },
     wakeText: "Keeping your E2EE calls reachable",
+    channels: {
+      messages: "Messages",
+      calls: "Calls",
+      security: "Security",
+    },
+    buttons: {
+      reply: "Reply",
+      message: "Encrypted message…",
+      send: "Send",
+      markRead: "Mark as read",
+      accept: "Accept",
+      decline: "Decline",
+      join: "Join",
+      dismiss: "Dismiss",
+    },
   },
   notifications: {
     title: "Notifications",

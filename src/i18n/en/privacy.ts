@@ -111,6 +111,7 @@ export const privacy = {
       "Your keys are generated and stored on this device. Without your backup nobody can recover them, not even Corvane.",
     copied: "Copied",
     copiedDesc: "Value copied to clipboard.",
+    noIdentity: "No identity",
   },
   devices: {
     title: "Linked devices",
@@ -138,6 +139,8 @@ export const privacy = {
       'Revoke "{{name}}"? The relay refuses it from then on, but your keys stay on it.',
     revokeDeviceTitle: "Revoke device",
     thisDevice: "THIS DEVICE",
+    ownName: "Android Device",
+    relay: "Relay: {{relay}}",
   },
   dataExport: {
     noShareTitle: "Cannot share",
@@ -240,5 +243,6 @@ export const privacy = {
       'The profile "{{name}}" has this identity already. If two had it, messages would get lost. Open that profile?',
     inUseBtn: "Open profile",
     chatsMissing: "These chats couldn't be read and are missing from the file: {{names}}",
+    wrongPassphrase: "Incorrect passphrase or corrupted backup",
   },
 };

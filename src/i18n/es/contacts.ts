@@ -222,6 +222,7 @@ export const contacts: Translation<typeof english> = {
       "La identidad de {{name}} está verificada. Tus mensajes están protegidos contra ataques man-in-the-middle.",
     contactNotFound: "Contacto no encontrado.",
     loading: "Cargando identidad…",
+    titleOf: "Verificar — {{name}}",
   },
   firstContact: {
     verifiedTitle: "Primer contacto verificado",

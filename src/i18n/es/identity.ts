@@ -109,6 +109,7 @@ export const identity: Translation<typeof english> = {
     confirmA11y: "Confirmar y crear el perfil",
     creating: "Creando…",
     create: "Crear perfil",
+    keysStay: "LAS CLAVES NUNCA SALEN DEL DISPOSITIVO",
   },
   profileSwitch: {
     onlyActiveNotifies:
@@ -194,6 +195,9 @@ export const identity: Translation<typeof english> = {
     doneBody: 'Ahora estás en "{{name}}".',
     leftBody:
       "Algunos datos aún no se han podido eliminar. El resto se elimina cuando Corvane vuelva a iniciarse.",
+    reasonOffline: "sin conexión",
+    reasonNoKey: "la clave no está en este dispositivo",
+    reasonUnknown: "error desconocido",
   },
   invite: {
     title: "Invitar a alguien",

@@ -42,6 +42,7 @@ export const lock: Translation<typeof english> = {
       "Este dispositivo no tiene registrado ningún rostro ni ninguna huella. Añádelos primero en los ajustes del dispositivo.",
     requireBiometrics: "Exigir biometría",
     security: "SEGURIDAD",
+    backA11y: "Atrás",
   },
   lockConfig: {
     appLock: "Bloqueo de la app",
@@ -141,5 +142,6 @@ export const lock: Translation<typeof english> = {
     confirmMsg:
       "Esta acción es irreversible. Se eliminarán todos los mensajes, contactos y claves.",
     confirmTitle: "¿Borrar todo?",
+    chooseGestureA11y: "Elegir el gesto de emergencia {{gesture}}",
   },
 };

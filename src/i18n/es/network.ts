@@ -85,7 +85,8 @@ export const network: Translation<typeof english> = {
     apply: "Aplicar",
     applying: "Aplicando…",
     applied: "Listo. Tor se está reconectando.",
-    someRejected: "Líneas ignoradas por no ser puentes válidos: {{n}}.",
+    someRejected: "Se han ignorado {{n}} líneas que no son puentes válidos.",
+    someRejected_one: "Se ha ignorado {{n}} línea que no es un puente válido.",
     noValidBridges: "No hay ninguna línea de puente válida. Revisa lo que has pegado.",
     invalid: "No se pudieron aplicar los ajustes.",
     transport: {

@@ -33,6 +33,21 @@ export const notifications: Translation<typeof english> = {
       callApp: "Llamada",
     },
     wakeText: "Para que te lleguen las llamadas E2EE",
+    channels: {
+      messages: "Mensajes",
+      calls: "Llamadas",
+      security: "Seguridad",
+    },
+    buttons: {
+      reply: "Responder",
+      message: "Mensaje cifrado…",
+      send: "Enviar",
+      markRead: "Marcar leído",
+      accept: "Contestar",
+      decline: "Rechazar",
+      join: "Unirse",
+      dismiss: "Descartar",
+    },
   },
   notifications: {
     title: "Notificaciones",

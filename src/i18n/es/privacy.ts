@@ -105,7 +105,7 @@ export const privacy: Translation<typeof english> = {
     fingerprint: "Huella de la clave pública",
     cryptoSection: "CRIPTOGRAFÍA",
     keyType: "Tipo de clave",
-    keyTypeValue: "Curve25519 · 256-bit",
+    keyTypeValue: "Curve25519 · 256 bits",
     createdAt: "Creada",
     keyStatus: "Estado",
     keyStatusActive: "Activa · En el dispositivo",
@@ -114,6 +114,7 @@ export const privacy: Translation<typeof english> = {
       "Tus claves se crean y se guardan en este dispositivo. Sin tu copia de seguridad nadie puede recuperarlas, ni siquiera Corvane.",
     copied: "Copiado",
     copiedDesc: "Valor copiado al portapapeles.",
+    noIdentity: "Sin identidad",
   },
   devices: {
     title: "Dispositivos",
@@ -142,6 +143,8 @@ export const privacy: Translation<typeof english> = {
       '¿Revocar "{{name}}"? Desde entonces el relay lo rechaza, pero tus claves siguen en él.',
     revokeDeviceTitle: "Revocar dispositivo",
     thisDevice: "ESTE DISPOSITIVO",
+    ownName: "Dispositivo Android",
+    relay: "Relay: {{relay}}",
   },
   dataExport: {
     noShareTitle: "No se puede compartir",
@@ -244,5 +247,6 @@ export const privacy: Translation<typeof english> = {
       'El perfil "{{name}}" ya tiene esta identidad. Si la tuvieran dos, se perderían mensajes. ¿Abrir ese perfil?',
     inUseBtn: "Abrir perfil",
     chatsMissing: "Estos chats no se pudieron leer y faltan en el archivo: {{names}}",
+    wrongPassphrase: "Contraseña incorrecta o copia dañada",
   },
 };

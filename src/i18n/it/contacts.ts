@@ -222,6 +222,7 @@ export const contacts: Translation<typeof english> = {
       "L'identità di {{name}} è verificata. I tuoi messaggi sono protetti dagli attacchi man-in-the-middle.",
     contactNotFound: "Contatto non trovato.",
     loading: "Caricamento identità…",
+    titleOf: "Verifica — {{name}}",
   },
   firstContact: {
     verifiedTitle: "Primo contatto verificato",

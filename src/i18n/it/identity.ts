@@ -109,6 +109,7 @@ export const identity: Translation<typeof english> = {
     confirmA11y: "Conferma e crea il profilo",
     creating: "Creazione…",
     create: "Crea profilo",
+    keysStay: "LE CHIAVI NON LASCIANO MAI IL DISPOSITIVO",
   },
   profileSwitch: {
     onlyActiveNotifies:
@@ -195,6 +196,9 @@ export const identity: Translation<typeof english> = {
     doneBody: 'Ora stai usando "{{name}}".',
     leftBody:
       "Alcuni dati non sono stati ancora eliminati. Il resto viene eliminato al prossimo avvio di Corvane.",
+    reasonOffline: "nessuna connessione",
+    reasonNoKey: "la chiave non è su questo dispositivo",
+    reasonUnknown: "errore sconosciuto",
   },
   invite: {
     title: "Invita qualcuno",

@@ -42,6 +42,7 @@ export const lock: Translation<typeof english> = {
       "Su questo dispositivo non sono registrati né un volto né un'impronta. Prima aggiungili nelle impostazioni del dispositivo.",
     requireBiometrics: "Richiedi la biometria",
     security: "SICUREZZA",
+    backA11y: "Indietro",
   },
   lockConfig: {
     appLock: "Blocco dell'app",
@@ -141,5 +142,6 @@ export const lock: Translation<typeof english> = {
     confirmMsg:
       "L'operazione è irreversibile. Tutti i messaggi, i contatti e le chiavi verranno eliminati.",
     confirmTitle: "Cancellare tutto?",
+    chooseGestureA11y: "Scegli il gesto di emergenza {{gesture}}",
   },
 };

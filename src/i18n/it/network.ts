@@ -23,7 +23,7 @@ export const network: Translation<typeof english> = {
     guideCta: "Leggi la guida completa",
     guideHint: "Apre nel browser la guida per gestire un relay",
     scanCta: "Scansiona il QR del relay",
-    scanTitle: "QR del relay",
+    scanTitle: "Codice QR del relay",
     scanHint: "Inquadra il codice QR mostrato dallo script di avvio del relay",
     scanNotRelay:
       "Questo codice QR non è l'indirizzo di un relay. Scansiona quello mostrato dallo script di avvio del relay.",
@@ -85,7 +85,8 @@ export const network: Translation<typeof english> = {
     apply: "Applica",
     applying: "Applicazione…",
     applied: "Fatto. Tor si sta riconnettendo.",
-    someRejected: "Righe ignorate perché non sono bridge validi: {{n}}.",
+    someRejected: "Sono state ignorate {{n}} righe che non sono bridge validi.",
+    someRejected_one: "È stata ignorata {{n}} riga che non è un bridge valido.",
     noValidBridges: "Non c'è nessuna riga di bridge valida. Controlla cosa hai incollato.",
     invalid: "Impossibile applicare le impostazioni.",
     transport: {

@@ -34,6 +34,21 @@ export const notifications: Translation<typeof english> = {
       callApp: "Chiamata",
     },
     wakeText: "Per farti arrivare le chiamate E2EE",
+    channels: {
+      messages: "Messaggi",
+      calls: "Chiamate",
+      security: "Sicurezza",
+    },
+    buttons: {
+      reply: "Rispondi",
+      message: "Messaggio cifrato…",
+      send: "Invia",
+      markRead: "Segna come letto",
+      accept: "Accetta",
+      decline: "Rifiuta",
+      join: "Entra",
+      dismiss: "Ignora",
+    },
   },
   notifications: {
     title: "Notifiche",

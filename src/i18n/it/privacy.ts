@@ -105,7 +105,7 @@ export const privacy: Translation<typeof english> = {
     fingerprint: "Impronta della chiave pubblica",
     cryptoSection: "CRITTOGRAFIA",
     keyType: "Tipo di chiave",
-    keyTypeValue: "Curve25519 · 256-bit",
+    keyTypeValue: "Curve25519 · 256 bit",
     createdAt: "Creata",
     keyStatus: "Stato",
     keyStatusActive: "Attiva · Sul dispositivo",
@@ -114,6 +114,7 @@ export const privacy: Translation<typeof english> = {
       "Le tue chiavi vengono create e conservate su questo dispositivo. Senza il tuo backup nessuno può recuperarle, nemmeno Corvane.",
     copied: "Copiato",
     copiedDesc: "Valore copiato negli appunti.",
+    noIdentity: "Nessuna identità",
   },
   devices: {
     title: "Dispositivi",
@@ -141,6 +142,8 @@ export const privacy: Translation<typeof english> = {
       'Revocare "{{name}}"? Da quel momento il relay lo rifiuta, ma le tue chiavi restano lì.',
     revokeDeviceTitle: "Revoca dispositivo",
     thisDevice: "QUESTO DISPOSITIVO",
+    ownName: "Dispositivo Android",
+    relay: "Relay: {{relay}}",
   },
   dataExport: {
     noShareTitle: "Impossibile condividere",
@@ -230,7 +233,7 @@ export const privacy: Translation<typeof english> = {
     setPassDesc:
       "Questa password è l'unica chiave del tuo backup. Non possiamo recuperarla: conservala in un posto sicuro.",
     enterPassDesc: "Inserisci la password che hai scelto quando hai creato questo backup.",
-    working: "Un momento…",
+    working: "Un attimo…",
     encryptBtn: "Cifra ed esporta",
     decryptBtn: "Decifra e ripristina",
     shareTitle: "Salva il tuo backup cifrato di Corvane",
@@ -243,5 +246,6 @@ export const privacy: Translation<typeof english> = {
       'Il profilo "{{name}}" ha già questa identità. Se l\'avessero in due, alcuni messaggi andrebbero persi. Aprire quel profilo?',
     inUseBtn: "Apri profilo",
     chatsMissing: "Queste chat non sono leggibili e mancano nel file: {{names}}",
+    wrongPassphrase: "Password errata o backup danneggiato",
   },
 };

@@ -2,9 +2,9 @@ import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
+import { CallerAvatar } from "@/screens/calls/CallerAvatar";
 import { type CallStatus, useCall } from "@/store/call";
 import { FONTS, VAULT_DARK as t } from "@/theme";
 import { Backdrop } from "./Backdrop";
@@ -69,23 +69,14 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
 
 function Header({ caller, hasPicture }: { caller: Caller; hasPicture: boolean }) {
   const { t: translate } = useTranslation();
-  const { contact, name, isBareId, photoUri, seed } = caller;
+  const { name, isBareId } = caller;
   const explain = () => themedAlert(translate("call.alertTitle"), translate("call.alertDesc"));
   return (
     <View style={styles.header}>
-      {hasPicture ? (
-        <Avatar
-          t={t}
-          size={80}
-          name={name}
-          color={contact?.color}
-          photoUri={photoUri}
-          seed={seed}
-        />
-      ) : null}
+      {hasPicture ? <CallerAvatar caller={caller} size={80} /> : null}
       <Pressable
         role="button"
-        aria-label="E2EE call info"
+        aria-label={translate("call.info")}
         hitSlop={12}
         onPress={explain}
         style={styles.badge}

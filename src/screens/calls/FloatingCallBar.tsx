@@ -22,7 +22,7 @@ export function FloatingCallBar({ onExpand, hidesName = false }: FloatingCallBar
   return (
     <FloatingBar
       title={hidesName ? translate("call.ongoingAudio") : (contact?.name ?? peer ?? "—")}
-      info={`${time}  ·  ${media === "video" ? "VIDEO" : "AUDIO"}`}
+      info={`${time}  ·  ${translate(`call.${media}`).toUpperCase()}`}
       color={(!hidesName && contact?.color) || t.accent}
       label={translate("call.tapToReturn")}
       endLabel={translate("call.end")}

@@ -2,9 +2,9 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
 import { BottomSheet } from "@/components/BottomSheet";
 import { Icon } from "@/components/Icon";
+import { CallerAvatar } from "@/screens/calls/CallerAvatar";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { CallButton } from "./CallButton";
@@ -24,7 +24,8 @@ export function IncomingCallScreen({ onAccept, onReject }: IncomingCallScreenPro
   const { t: translate } = useTranslation();
   const peer = useCall((s) => s.peer);
   const isVideo = useCall((s) => s.media === "video");
-  const { contact, name, isBareId, photoUri, seed } = useCaller(peer);
+  const caller = useCaller(peer);
+  const { contact, name, isBareId } = caller;
   const { accept, decline, replyAndDecline } = useRinging({ onAccept, onReject });
   const [isReplying, setReplying] = useState(false);
   const color = contact?.color ?? t.accent;
@@ -33,9 +34,7 @@ export function IncomingCallScreen({ onAccept, onReject }: IncomingCallScreenPro
     <>
       <RingingPage
         color={color}
-        picture={
-          <Avatar t={t} size={132} name={name} color={color} photoUri={photoUri} seed={seed} />
-        }
+        picture={<CallerAvatar caller={caller} size={132} />}
         name={name}
         isBareId={isBareId}
         lines={[`${translate(isVideo ? "call.video" : "call.audio")} · CURVE25519 · SRTP`]}

@@ -1,10 +1,10 @@
 import { startCall } from "@/calls/oneToOne";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import type { CallMedia } from "@/store/call";
 import { useContacts, zeroTrustBlocks } from "@/store/contacts";
-import { messageOf } from "@/utils/messageOf";
 import { simulateCall } from "./simulatedCall";
 
 /** What every call button does. */
@@ -20,8 +20,6 @@ export async function placeCall(contactId: string, media: CallMedia): Promise<vo
   try {
     await startCall(contactId, media);
   } catch (error) {
-    const reason = messageOf(error);
-    const isOffline = reason === "not_connected" || reason === "no_socket";
-    themedAlert(i18n.t("chat.callError"), isOffline ? i18n.t("groupCall.noConnTitle") : reason);
+    themedAlert(i18n.t("chat.callError"), reasonOf(error));
   }
 }

@@ -2,8 +2,8 @@ import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
 import { Card } from "@/components/Card";
+import { ContactAvatar } from "@/components/ContactAvatar";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { PrimaryButton } from "@/components/PrimaryButton";
@@ -70,18 +70,11 @@ function Emblem({ verified }: { verified: boolean }) {
 function ContactCard({ contact }: { contact: Contact }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { name, color, avatarImage, publicKeyB64, orvelId, verified } = contact;
+  const { name, publicKeyB64, verified } = contact;
   const key = { part1: publicKeyB64.slice(0, 4), part2: publicKeyB64.slice(4, 8) };
   return (
     <Card t={t} style={styles.card}>
-      <Avatar
-        t={t}
-        size={42}
-        name={name}
-        color={color}
-        photoUri={avatarImage}
-        seed={publicKeyB64 || orvelId}
-      />
+      <ContactAvatar t={t} size={42} contact={contact} />
       <View style={styles.texts}>
         <AppText t={t} kind="mono" numberOfLines={1}>
           {name}

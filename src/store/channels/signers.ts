@@ -1,6 +1,7 @@
 import type { SignerResolver } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
+import type { Contact } from "@/types/contact";
 import { toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { useContacts } from "../contacts";
 
@@ -14,8 +15,7 @@ export interface Signers {
  * Whose posts can be read: the user's own and those of contacts, as they are known now. Anybody can
  * ask to be one; that alone must not put their posts into the chain that an owner goes on with.
  */
-function signersFor(identity: Identity): Signers {
-  const { contacts } = useContacts.getState();
+function signersAmong(contacts: readonly Contact[], identity: Identity): Signers {
   const accepted = contacts.filter(({ pending }) => !pending);
   const keys = new Map(accepted.map((one) => [one.orvelId, one.signingPublicKeyB64]));
   return {
@@ -25,9 +25,15 @@ function signersFor(identity: Identity): Signers {
   };
 }
 
-/** At a start they may not be there yet. */
+/** Each post that a relay pushes asks for them. */
+let latest: { contacts: readonly Contact[]; identity: Identity; signers: Signers } | undefined;
+
+/** At a start the contacts may not be there yet. */
 export async function knownSigners(identity: Identity): Promise<Signers> {
-  const { contacts, hydrate } = useContacts.getState();
-  if (contacts.length === 0) await hydrate();
-  return signersFor(identity);
+  if (useContacts.getState().contacts.length === 0) await useContacts.getState().hydrate();
+  const { contacts } = useContacts.getState();
+  if (latest?.contacts !== contacts || latest.identity !== identity) {
+    latest = { contacts, identity, signers: signersAmong(contacts, identity) };
+  }
+  return latest.signers;
 }

@@ -48,7 +48,7 @@ export function CallControls({ fingerprint }: { fingerprint: string | null }) {
           t={t}
           icon="Speaker"
           label={translate(speaker.isOn ? "call.speakerOn" : "call.speakerOff")}
-          description={speaker.isOn ? "Speaker: on" : "Speaker: off"}
+          description={translate(speaker.isOn ? "call.speakerA11yOn" : "call.speakerA11yOff")}
           isSelected={speaker.isOn}
           color={speaker.isOn ? t.accent : undefined}
           onPress={speaker.toggle}

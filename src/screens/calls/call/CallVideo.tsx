@@ -1,12 +1,13 @@
 import { useId } from "react";
+import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import Svg, { LinearGradient, Rect, Stop } from "react-native-svg";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import { webrtc } from "@/platform/webrtc";
 import { StreamView } from "@/platform/webrtc/StreamView";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
+import { CallerAvatar } from "@/screens/calls/CallerAvatar";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { Backdrop } from "../Backdrop";
@@ -28,19 +29,12 @@ export function CallVideo({ caller }: { caller: Caller }) {
   );
 }
 
-function NoPicture({ caller: { contact, name, photoUri, seed } }: { caller: Caller }) {
+function NoPicture({ caller }: { caller: Caller }) {
   return (
     <>
-      <Backdrop top={contact?.color ?? t.surface2} bottom={t.accent} />
+      <Backdrop top={caller.contact?.color ?? t.surface2} bottom={t.accent} />
       <View style={styles.noPicture}>
-        <Avatar
-          t={t}
-          size={160}
-          name={name}
-          color={contact?.color}
-          photoUri={photoUri}
-          seed={seed}
-        />
+        <CallerAvatar caller={caller} size={160} />
       </View>
     </>
   );
@@ -63,6 +57,7 @@ function Shade() {
 }
 
 export function SelfView() {
+  const { t: translate } = useTranslation();
   const local = useOwnPicture();
   return (
     <View style={styles.self}>
@@ -70,17 +65,18 @@ export function SelfView() {
         <StreamView stream={local} isMirrored isInFront style={styles.full} />
       ) : (
         <AppText t={t} kind="mono" color={t.textDim}>
-          OFF
+          {translate("call.pictureOff")}
         </AppText>
       )}
       <AppText t={t} kind="label" color="#ffffff" style={styles.caption}>
-        YOU
+        {translate("call.you")}
       </AppText>
     </View>
   );
 }
 
 export function FlipCamera() {
+  const { t: translate } = useTranslation();
   const local = useCall((s) => s.localStream);
   const { switchCamera } = webrtc;
   if (!local || !switchCamera) return null;
@@ -92,7 +88,7 @@ export function FlipCamera() {
   return (
     <Pressable
       role="button"
-      aria-label="Flip camera"
+      aria-label={translate("call.flipCamera")}
       onPress={flip}
       style={({ pressed }) => [styles.flip, pressed && styles.pressed]}
     >

@@ -31,18 +31,21 @@ export function FingerprintCard({ fingerprint }: { fingerprint: string | null })
   );
 }
 
-export const Fingerprint = ({ text }: { text: string }) => (
-  <AppText
-    t={t}
-    kind="mono"
-    selectable
-    color={t.accent}
-    aria-label={`Session fingerprint: ${text}`}
-    style={styles.fingerprint}
-  >
-    {inTwoLines(text)}
-  </AppText>
-);
+export function Fingerprint({ text }: { text: string }) {
+  const { t: translate } = useTranslation();
+  return (
+    <AppText
+      t={t}
+      kind="mono"
+      selectable
+      color={t.accent}
+      aria-label={translate("call.fingerprintA11y", { fingerprint: text })}
+      style={styles.fingerprint}
+    >
+      {inTwoLines(text)}
+    </AppText>
+  );
+}
 
 /** Four groups each, however wide the phone is. */
 const inTwoLines = (text: string): string => `${text.slice(0, 19)}\n${text.slice(20)}`;

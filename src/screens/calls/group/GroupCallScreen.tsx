@@ -79,7 +79,7 @@ function Controls() {
         t={t}
         icon={isMuted ? "MicOff" : "Mic"}
         label={translate(isMuted ? "call.unmute" : "call.mute")}
-        description={isMuted ? "Unmute microphone" : "Mute microphone"}
+        description={translate(isMuted ? "groupCall.unmuteA11y" : "groupCall.muteA11y")}
         color={isMuted ? t.danger : undefined}
         onPress={toggleGroupCallMute}
       />
@@ -88,7 +88,9 @@ function Controls() {
           t={t}
           icon="Speaker"
           label={translate("call.speaker")}
-          description={isSpeakerOn ? "Speaker on" : "Speaker off"}
+          description={translate(
+            isSpeakerOn ? "groupCall.speakerA11yOn" : "groupCall.speakerA11yOff",
+          )}
           isSelected={isSpeakerOn}
           color={isSpeakerOn ? t.accent : undefined}
           onPress={toggleSpeaker}
@@ -101,7 +103,7 @@ function Controls() {
         size={64}
         color={t.danger}
         label={translate("call.hangup")}
-        description="Hang up group call"
+        description={translate("groupCall.hangupA11y")}
         onPress={hangupGroupCall}
       />
     </View>

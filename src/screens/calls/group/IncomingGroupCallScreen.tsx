@@ -39,7 +39,7 @@ export function IncomingGroupCallScreen({ onAccept, onReject }: IncomingGroupCal
       name={groupName || translate("groupCall.groupCall")}
       lines={[
         `${translate("groupCall.callerLabel")} ${caller.name}`,
-        "AUDIO · E2EE MESH · CURVE25519 · SRTP",
+        `${translate("call.audio")} · E2EE MESH · CURVE25519 · SRTP`,
       ]}
       buttons={
         <>

@@ -1,10 +1,10 @@
 import { MAX_OTHERS, startGroupCall } from "@/calls/group";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { can } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import type { Group } from "@/types/group";
-import { messageOf } from "@/utils/messageOf";
 
 const refuse = (title: string, reason: string): void =>
   themedAlert(i18n.t(`groupCall.${title}`), i18n.t(`groupCall.${reason}`));
@@ -20,6 +20,6 @@ export async function placeGroupCall(group: Group): Promise<void> {
   try {
     await startGroupCall(identity, group);
   } catch (error) {
-    themedAlert(i18n.t("common.error"), messageOf(error));
+    themedAlert(i18n.t("common.error"), reasonOf(error));
   }
 }

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
+import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { ORVEL_ID_RE } from "@/net/relay";
@@ -29,14 +29,7 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
       onTitle={onContactDetail}
       buttons={<CallButtons t={t} contactId={contact.orvelId} />}
     >
-      <Avatar
-        t={t}
-        size={38}
-        photoUri={contact.avatarImage}
-        name={contact.name}
-        color={contact.color}
-        seed={contact.publicKeyB64 || contact.orvelId}
-      />
+      <ContactAvatar t={t} size={38} contact={contact} />
       <View style={styles.texts}>
         <AppText
           t={t}

@@ -10,7 +10,7 @@ import Animated, {
 } from "react-native-reanimated";
 import { scheduleOnRN } from "react-native-worklets";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
+import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { badgeText } from "@/components/unreadBadges";
@@ -65,7 +65,7 @@ function Conversation(props: ContactRowProps) {
             t={t}
             icon="Pin"
             label={translate(contact.pinned ? "home.unpin" : "home.pin")}
-            spoken={contact.pinned ? "Desfijar conversación" : "Fijar conversación"}
+            spoken={translate(contact.pinned ? "home.unpinA11y" : "home.pinA11y")}
             onPress={act(onPin)}
           />
           <SwipeAction
@@ -74,7 +74,7 @@ function Conversation(props: ContactRowProps) {
             t={t}
             icon="Archive"
             label={translate("home.archiveAction")}
-            spoken="Archivar conversación"
+            spoken={translate("home.archiveA11y")}
             onPress={act(onArchive)}
           />
         </View>
@@ -88,13 +88,7 @@ function Conversation(props: ContactRowProps) {
             android_ripple={{ color: t.surface2 }}
             style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
           >
-            <Avatar
-              t={t}
-              size={50}
-              photoUri={contact.avatarImage}
-              seed={contact.publicKeyB64 || contact.orvelId}
-              color={contact.color}
-            />
+            <ContactAvatar t={t} size={50} contact={contact} />
             <Words {...props} />
           </Pressable>
         </Animated.View>
@@ -195,7 +189,7 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
           </AppText>
           {isPassing ? (
             <AppText t={t} kind="caption" color={t.accent} style={styles.tag}>
-              ⏱ ephemeral
+              {`⏱ ${translate("home.ephemeralTag")}`}
             </AppText>
           ) : null}
         </View>

@@ -2,8 +2,8 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
 import { avatarForm } from "@/components/avatarForm";
+import { ContactAvatar } from "@/components/ContactAvatar";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { ORVEL_ID_RE, shortOnion } from "@/net/relay";
 import { FONTS, useTheme } from "@/theme";
@@ -61,17 +61,8 @@ function Photo({ contact }: { contact: Contact }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const { orvelId, name, avatarImage, color, publicKeyB64 } = contact;
-  const avatar = (
-    <Avatar
-      t={t}
-      size={88}
-      photoUri={avatarImage}
-      name={name}
-      color={color || t.accent}
-      seed={publicKeyB64 || orvelId}
-    />
-  );
+  const { avatarImage } = contact;
+  const avatar = <ContactAvatar t={t} size={88} contact={contact} />;
   const form = avatarForm({ photoUri: avatarImage });
   if (form.kind !== "photo") return avatar; // one that can't be drawn here can't be in large either
   return (

@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { Avatar } from "@/components/Avatar";
+import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -15,7 +15,7 @@ interface MemberRowProps {
 
 export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
   const { t, contact, isChosen, onToggle } = props;
-  const { orvelId, name, avatarImage, color, publicKeyB64 } = contact;
+  const { orvelId, name } = contact;
   return (
     <Pressable
       role="checkbox"
@@ -24,14 +24,7 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
       onPress={() => onToggle(orvelId)}
       style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
     >
-      <Avatar
-        t={t}
-        size={32}
-        photoUri={avatarImage}
-        name={name}
-        color={color}
-        seed={publicKeyB64 || orvelId}
-      />
+      <ContactAvatar t={t} size={32} contact={contact} />
       <View style={styles.texts}>
         <AppText t={t} numberOfLines={1}>
           {name}
