@@ -4,7 +4,7 @@ import type { ThemePalette } from "@/theme";
 import { GhostButton } from "./GhostButton";
 import { PrimaryButton } from "./PrimaryButton";
 
-interface DialogButtonsProps {
+export interface DialogButtonsProps {
   t: ThemePalette;
   /** Of what the dialog is for; "Save" where nothing else is given. */
   label?: string;

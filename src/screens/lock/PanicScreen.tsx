@@ -162,21 +162,22 @@ function Settings() {
         </View>
       </ScrollView>
       <OverlayModal visible={dialog !== null} onClose={() => {}}>
-        <DialogCard t={t}>
-          {dialog === "wipe" ? <WipeDialog onClose={close} /> : null}
-          {dialog === "decoy" ? (
-            <DecoyPinDialog onClose={close} onSaved={() => void load().catch(() => {})} />
-          ) : null}
-          {dialog === "link" ? (
-            <NewLink
-              onClose={close}
-              onRenew={() => {
-                close();
-                renewLink().catch(tellFailure);
-              }}
-            />
-          ) : null}
-        </DialogCard>
+        {dialog === "decoy" ? (
+          <DecoyPinDialog onClose={close} onSaved={() => void load().catch(() => {})} />
+        ) : (
+          <DialogCard t={t}>
+            {dialog === "wipe" ? <WipeDialog onClose={close} /> : null}
+            {dialog === "link" ? (
+              <NewLink
+                onClose={close}
+                onRenew={() => {
+                  close();
+                  renewLink().catch(tellFailure);
+                }}
+              />
+            ) : null}
+          </DialogCard>
+        )}
       </OverlayModal>
     </>
   );

@@ -1,16 +1,15 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
-import { DialogButtons } from "@/components/DialogButtons";
-import { DialogCard } from "@/components/DialogCard";
+import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
-import { TextField } from "@/components/TextField";
 import { biometrics } from "@/platform/biometrics";
 import { getStoredPinLength } from "@/store/lock/pin";
 import { hasShownPin, isShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { withPickingGuard } from "@/utils/picking";
+import { PinField } from "./PinField";
 
 const SHORTEST_PIN = 4;
 const LONGEST_PIN = 6;
@@ -83,23 +82,21 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
     setChecking(false);
   };
   return (
-    <DialogCard t={t}>
-      <AppText t={t} kind="heading">
-        {translate("lockConfirm.title")}
-      </AppText>
-      <AppText t={t} color={t.textDim}>
-        {translate("lockConfirm.body")}
-      </AppText>
-      <TextField
-        t={t}
-        autoFocus
-        secure
-        keyboard="digits"
-        aria-label={translate("lockConfirm.body")}
-        enterKeyHint="done"
+    <DialogForm
+      t={t}
+      title={translate("lockConfirm.title")}
+      text={translate("lockConfirm.body")}
+      label={translate("lockConfirm.confirm")}
+      disabled={pin.length < SHORTEST_PIN || isChecking}
+      onCancel={() => onClose(false)}
+      onDone={() => void check()}
+    >
+      <PinField
+        label={translate("lockConfirm.body")}
+        length={longest}
         value={pin}
-        onChange={(text) => {
-          setPin(text.replace(/\D/g, "").slice(0, longest));
+        onChange={(typed) => {
+          setPin(typed);
           setWrong(false);
         }}
         onSubmit={() => void check()}
@@ -109,13 +106,6 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
           {translate("lockConfirm.wrongPin")}
         </AppText>
       ) : null}
-      <DialogButtons
-        t={t}
-        label={translate("lockConfirm.confirm")}
-        disabled={pin.length < SHORTEST_PIN || isChecking}
-        onCancel={() => onClose(false)}
-        onDone={() => void check()}
-      />
-    </DialogCard>
+    </DialogForm>
   );
 }

@@ -2,8 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
-import { DialogButtons } from "@/components/DialogButtons";
-import { DialogCard } from "@/components/DialogCard";
+import { DialogForm } from "@/components/DialogForm";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
@@ -41,13 +40,14 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
     if (isChanged) onSave(text.trim() || null);
   };
   return (
-    <DialogCard t={t}>
-      <AppText t={t} kind="heading">
-        {translate("contactDetail.nicknameTitle")}
-      </AppText>
-      <AppText t={t} kind="secondary" numberOfLines={6}>
-        {translate("contactDetail.nicknameDesc", { name: profileName })}
-      </AppText>
+    <DialogForm
+      t={t}
+      title={translate("contactDetail.nicknameTitle")}
+      text={translate("contactDetail.nicknameDesc", { name: profileName })}
+      disabled={!isChanged}
+      onCancel={onCancel}
+      onDone={save}
+    >
       <TextField
         t={t}
         autoFocus
@@ -66,8 +66,7 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
           </AppText>
         </Pressable>
       ) : null}
-      <DialogButtons t={t} disabled={!isChanged} onCancel={onCancel} onDone={save} />
-    </DialogCard>
+    </DialogForm>
   );
 }
 

@@ -2,8 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { DialogButtons } from "@/components/DialogButtons";
-import { DialogCard } from "@/components/DialogCard";
+import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
 import { useIdentity } from "@/store/identity";
@@ -36,10 +35,13 @@ function Editor({ onClose }: { onClose: () => void }) {
     }
   };
   return (
-    <DialogCard t={t}>
-      <AppText t={t} kind="heading">
-        {translate("profile.editStatus")}
-      </AppText>
+    <DialogForm
+      t={t}
+      title={translate("profile.editStatus")}
+      busy={isSaving}
+      onCancel={onClose}
+      onDone={() => void save()}
+    >
       <View style={styles.field}>
         <TextField
           t={t}
@@ -56,8 +58,7 @@ function Editor({ onClose }: { onClose: () => void }) {
           {`${text.length}/${STATUS_MAX_LEN}`}
         </AppText>
       </View>
-      <DialogButtons t={t} busy={isSaving} onCancel={onClose} onDone={() => void save()} />
-    </DialogCard>
+    </DialogForm>
   );
 }
 

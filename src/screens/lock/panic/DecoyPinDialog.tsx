@@ -1,13 +1,13 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
-import { DialogButtons } from "@/components/DialogButtons";
-import { TextField } from "@/components/TextField";
+import { DialogForm } from "@/components/DialogForm";
 import { useMounted } from "@/components/useMounted";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, verifyPIN } from "@/store/lock/pin";
 import { useTheme } from "@/theme";
 import { pause } from "@/utils/pause";
+import { PinField } from "../PinField";
 
 const SHOWN_MS = 1_200;
 const PIN_LENGTH = 6;
@@ -58,23 +58,21 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
     if (mounted.current) onClose();
   };
   return (
-    <>
-      <AppText t={t} kind="heading">
-        {translate("panic.duressPinModalTitle")}
-      </AppText>
-      <AppText t={t} color={t.textDim}>
-        {translate("panic.duressPinModalDesc")}
-      </AppText>
-      <TextField
-        t={t}
-        autoFocus
-        secure
-        keyboard="digits"
-        aria-label={translate("panic.duressPinModalTitle")}
+    <DialogForm
+      t={t}
+      title={translate("panic.duressPinModalTitle")}
+      text={translate("panic.duressPinModalDesc")}
+      label={translate("panic.savePinBtn")}
+      busy={isSaving}
+      onCancel={onClose}
+      onDone={() => void store()}
+    >
+      <PinField
+        label={translate("panic.duressPinModalTitle")}
         placeholder={translate("panic.duressPinPlaceholder")}
-        enterKeyHint="done"
+        length={PIN_LENGTH}
         value={pin}
-        onChange={(text) => setPin(text.replace(/\D/g, "").slice(0, PIN_LENGTH))}
+        onChange={setPin}
         onSubmit={() => void store()}
       />
       {status ? (
@@ -82,13 +80,6 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
           {translate(TEXTS[status])}
         </AppText>
       ) : null}
-      <DialogButtons
-        t={t}
-        label={translate("panic.savePinBtn")}
-        busy={isSaving}
-        onCancel={onClose}
-        onDone={() => void store()}
-      />
-    </>
+    </DialogForm>
   );
 }
