@@ -1,6 +1,6 @@
 import { memo, useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, FlatList, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
@@ -8,6 +8,8 @@ import { TopBar } from "@/components/TopBar";
 import { type ChannelDirectoryEntry, useChannels } from "@/store/channels";
 import { type ThemePalette, useTheme } from "@/theme";
 import { ChannelAvatar } from "./ChannelAvatar";
+import { ChannelLine } from "./ChannelLine";
+import { TYPE_KEYS } from "./TypeChoice";
 
 interface ChannelDiscoverScreenProps {
   onBack: () => void;
@@ -68,28 +70,23 @@ const DiscoverRow = memo(function DiscoverRow({ t, channel, onOpen }: DiscoverRo
   const { t: translate } = useTranslation();
   const { channelId, name, description, channelType } = channel;
   return (
-    <Pressable
-      role="button"
-      aria-label={name}
+    <ChannelLine
+      t={t}
+      name={name}
+      picture={<ChannelAvatar t={t} channel={channel} size={42} />}
+      trailing={
+        <View style={[styles.badge, { borderColor: t.borderStrong }]}>
+          <AppText t={t} kind="caption">
+            {translate(channelType === "approval" ? "channels.apply" : "channels.open")}
+          </AppText>
+        </View>
+      }
       onPress={() => onOpen(channelId)}
-      android_ripple={{ color: t.surface2 }}
-      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
     >
-      <ChannelAvatar t={t} channel={channel} size={42} />
-      <View style={styles.texts}>
-        <AppText t={t} kind="strong" numberOfLines={1}>
-          {name}
-        </AppText>
-        <AppText t={t} kind="secondary" numberOfLines={1}>
-          {description || channelType}
-        </AppText>
-      </View>
-      <View style={[styles.badge, { borderColor: t.borderStrong }]}>
-        <AppText t={t} kind="caption">
-          {translate(channelType === "approval" ? "channels.apply" : "channels.open")}
-        </AppText>
-      </View>
-    </Pressable>
+      <AppText t={t} kind="secondary" numberOfLines={1}>
+        {description || translate(TYPE_KEYS[channelType])}
+      </AppText>
+    </ChannelLine>
   );
 });
 
@@ -97,14 +94,5 @@ const styles = StyleSheet.create({
   page: { flex: 1 },
   subtitle: { paddingHorizontal: 16, paddingVertical: 10 },
   empty: { textAlign: "center", padding: 48 },
-  row: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 12,
-    minHeight: 68,
-    paddingHorizontal: 16,
-    paddingVertical: 8,
-  },
-  texts: { flex: 1, gap: 2 },
   badge: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 3 },
 });

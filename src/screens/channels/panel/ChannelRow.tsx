@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
@@ -10,6 +10,8 @@ import type { PendingApplication, SubscribedChannel } from "@/store/channels";
 import { useChannels } from "@/store/channels";
 import type { ThemePalette } from "@/theme";
 import { ChannelAvatar } from "../ChannelAvatar";
+import { ChannelLine } from "../ChannelLine";
+import { TYPE_KEYS } from "../TypeChoice";
 
 interface ChannelRowProps {
   t: ThemePalette;
@@ -21,44 +23,33 @@ export const ChannelRow = memo(function ChannelRow({ t, channel, onOpen }: Chann
   const { t: translate } = useTranslation();
   const { channelId, name, channelType, owned } = channel;
   const post = useChannels((s) => s.feeds[channelId]?.at(-1));
+  const mark = owned ? <Icon name="Key" size={14} color={t.accent} /> : null;
+  const trailing = post ? (
+    <AppText t={t} kind="caption">
+      {timeOfDay(post.ts)}
+    </AppText>
+  ) : (
+    <Icon name="ChevronRight" size={18} color={t.textFaint} />
+  );
   return (
-    <Pressable
-      role="button"
-      aria-label={name}
+    <ChannelLine
+      t={t}
+      name={name}
+      picture={<ChannelAvatar t={t} channel={channel} size={42} />}
+      mark={mark}
+      trailing={trailing}
       onPress={() => onOpen(channelId)}
-      android_ripple={{ color: t.surface2 }}
-      style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
     >
-      <ChannelAvatar t={t} channel={channel} size={42} />
-      <View style={styles.texts}>
-        <View style={styles.line}>
-          <AppText t={t} kind="strong" numberOfLines={1} style={styles.name}>
-            {name}
-          </AppText>
-          {owned ? (
-            <View style={styles.key}>
-              <Icon name="Key" size={14} color={t.accent} />
-            </View>
-          ) : null}
-        </View>
-        {post ? (
-          <AppText t={t} kind="secondary" numberOfLines={1}>
-            {previewLabel(bodyOfPost(post), translate)}
-          </AppText>
-        ) : (
-          <AppText t={t} kind="mono" color={t.textDim} style={styles.type}>
-            {channelType}
-          </AppText>
-        )}
-      </View>
       {post ? (
-        <AppText t={t} kind="caption">
-          {timeOfDay(post.ts)}
+        <AppText t={t} kind="secondary" numberOfLines={1}>
+          {previewLabel(bodyOfPost(post), translate)}
         </AppText>
       ) : (
-        <Icon name="ChevronRight" size={18} color={t.textFaint} />
+        <AppText t={t} kind="mono" color={t.textDim} style={styles.type}>
+          {translate(TYPE_KEYS[channelType])}
+        </AppText>
       )}
-    </Pressable>
+    </ChannelLine>
   );
 });
 
@@ -76,38 +67,24 @@ export function WaitingRows({ t, applications }: WaitingRowsProps): ReactNode {
         {translate("channels.pendingApplications")}
       </AppText>
       {applications.map(({ channelId, name }) => (
-        <View key={channelId} style={[styles.row, styles.waiting]}>
-          <Avatar t={t} size={42} name={name} seed={channelId} />
-          <View style={styles.texts}>
-            <AppText t={t} kind="strong" numberOfLines={1}>
-              {name}
-            </AppText>
-            <AppText t={t} kind="secondary" color={t.accent}>
-              {translate("channels.awaitingApproval")}
-            </AppText>
-          </View>
-          <Icon name="Hourglass" size={18} color={t.textDim} />
-        </View>
+        <ChannelLine
+          key={channelId}
+          t={t}
+          name={name}
+          picture={<Avatar t={t} size={42} name={name} seed={channelId} />}
+          trailing={<Icon name="Hourglass" size={18} color={t.textDim} />}
+        >
+          <AppText t={t} kind="secondary" color={t.accent}>
+            {translate("channels.awaitingApproval")}
+          </AppText>
+        </ChannelLine>
       ))}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  row: {
-    flexDirection: "row",
-    alignItems: "center",
-    gap: 12,
-    minHeight: 68,
-    paddingHorizontal: 16,
-    paddingVertical: 8,
-  },
   section: { borderBottomWidth: 1 },
-  waiting: { opacity: 0.7 },
-  texts: { flex: 1, gap: 2 },
-  line: { flexDirection: "row", alignItems: "center", gap: 6 },
-  name: { flexShrink: 1 },
-  key: { width: 14 },
   type: { fontSize: 12, lineHeight: 18 },
   heading: { paddingHorizontal: 16, paddingTop: 12, paddingBottom: 4 },
 });

@@ -13,7 +13,7 @@ import { AppText } from "@/components/AppText";
 import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
-import { badgeText } from "@/components/unreadBadges";
+import { UnreadBadge } from "@/components/UnreadBadge";
 import { ORVEL_ID_RE } from "@/net/relay";
 import { useTyping } from "@/store/typing";
 import { FONTS, type ThemePalette } from "@/theme";
@@ -152,8 +152,7 @@ const SwipeAction = ({ t, color, ink, icon, label, spoken, onPress }: SwipeActio
 function Words({ t, contact, preview, unread }: ContactRowProps) {
   const { t: translate } = useTranslation();
   const isTyping = useTyping((s) => s.typing[contact.orvelId] ?? false);
-  const badge = badgeText(unread);
-  const isNew = badge !== null;
+  const isNew = unread > 0;
   const isId = ORVEL_ID_RE.test(contact.name);
   const isPassing = preview?.expiresAt != null && preview.expiresAt > Date.now();
   const lineColor = isTyping ? t.accent : isNew ? t.text : t.textDim;
@@ -198,13 +197,7 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
         <AppText t={t} kind="caption" color={isNew ? t.accent : t.textFaint}>
           {preview ? timeOfDay(preview.createdAt) : ""}
         </AppText>
-        {badge ? (
-          <View style={[styles.badge, { backgroundColor: t.accent }]}>
-            <AppText t={t} kind="caption" color={t.accentInk} allowFontScaling={false}>
-              {badge}
-            </AppText>
-          </View>
-        ) : null}
+        <UnreadBadge t={t} count={unread} />
       </View>
     </>
   );
@@ -232,12 +225,4 @@ const styles = StyleSheet.create({
   typing: { fontStyle: "italic" },
   tag: { flexShrink: 0 },
   end: { alignItems: "flex-end", alignSelf: "stretch", gap: 5, paddingTop: 3 },
-  badge: {
-    minWidth: 22,
-    height: 22,
-    borderRadius: 11,
-    paddingHorizontal: 6,
-    alignItems: "center",
-    justifyContent: "center",
-  },
 });

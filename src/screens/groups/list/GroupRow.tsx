@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { GroupAvatar } from "@/components/GroupAvatar";
 import { Icon } from "@/components/Icon";
-import { badgeText } from "@/components/unreadBadges";
+import { UnreadBadge } from "@/components/UnreadBadge";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
 import type { ThemePalette } from "@/theme";
 import type { Group } from "@/types/group";
@@ -21,7 +21,6 @@ interface GroupRowProps {
 
 export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: GroupRowProps) {
   const { t: translate } = useTranslation();
-  const badge = badgeText(unread);
   const members = translate("search.member", { count: group.members.length });
   return (
     <Pressable
@@ -48,18 +47,12 @@ export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: Gr
             t={t}
             kind="secondary"
             numberOfLines={1}
-            color={badge ? t.text : t.textDim}
+            color={unread > 0 ? t.text : t.textDim}
             style={styles.grow}
           >
             {groupPreviewLine(preview, translate)}
           </AppText>
-          {badge ? (
-            <View style={[styles.badge, { backgroundColor: t.accent }]}>
-              <AppText t={t} kind="caption" color={t.accentInk}>
-                {badge}
-              </AppText>
-            </View>
-          ) : null}
+          <UnreadBadge t={t} count={unread} />
         </View>
         <View style={styles.members}>
           <Icon name="Lock" size={10} color={t.textFaint} />
@@ -118,13 +111,5 @@ const styles = StyleSheet.create({
   line: { flexDirection: "row", alignItems: "center", gap: 8 },
   grow: { flex: 1 },
   members: { flexDirection: "row", alignItems: "center", gap: 4 },
-  badge: {
-    minWidth: 22,
-    height: 22,
-    borderRadius: 11,
-    paddingHorizontal: 6,
-    alignItems: "center",
-    justifyContent: "center",
-  },
   tag: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 3 },
 });
