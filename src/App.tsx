@@ -7,6 +7,7 @@ import { SafeAreaProvider, SafeAreaView } from "react-native-safe-area-context";
 import { KeyboardRoomProvider } from "@/components/AboveKeyboard";
 import { AlertHost } from "@/components/AlertHost";
 import { ErrorBoundary } from "@/components/ErrorBoundary";
+import { WhiteGround } from "@/components/WhiteGround";
 import { endDragsWithoutClick } from "@/platform/mouseDrag";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { DevGallery } from "@/screens/gallery/devGallery";
@@ -49,6 +50,7 @@ export function App() {
                 <Suspense fallback={null}>
                   {DevGallery ? <DevGallery /> : <Start state={state} />}
                 </Suspense>
+                <WhiteGround />
                 <AlertHost />
               </ErrorBoundary>
             </PhoneFrame>

@@ -129,6 +129,15 @@ export async function receive(
   return outcomes;
 }
 
+/** As after a day without the app. */
+export async function receiveAtOnce(
+  person: Person,
+  envelopes = person.waiting.splice(0),
+): Promise<ReceiveOutcome[]> {
+  await use(person);
+  return Promise.all(envelopes.map((envelope) => take(person, envelope)));
+}
+
 export async function texts(person: Person, peer: Person): Promise<string[]> {
   await use(person);
   return (await loadMessagesByChat(peer.identity.orvelId)).map(({ body }) => body);

@@ -1,14 +1,11 @@
-import { execFileSync } from "node:child_process";
-import { chromium, type Page } from "playwright";
-import { startNetwork } from "../../relay/network";
-import { reachInside } from "../../test/e2e/inside";
-import { acceptRequest, addFirstContact, message, takeIdentity, write } from "../../test/e2e/steps";
-import { chromiumOptions, ensureChromium } from "../setup.mjs";
+import type { Page } from "playwright";
+import { acceptRequest, addFirstContact, message, write } from "../../test/e2e/steps";
+import { inBuiltApp } from "./builtApp";
 import { framesDuring } from "./frames";
 import { benchLongChat } from "./longChat";
-import { type BenchResult, medianMicros, middleOf } from "./measure";
+import { type BenchResult, feltOf, medianMicros } from "./measure";
+import { benchTyping } from "./typing";
 
-const PHONE = { width: 412, height: 915 };
 const EXCHANGES = 20;
 const CUT_TEXTS = 5;
 /** Nobody writes two texts faster, and the one before is on its way by then. */
@@ -33,7 +30,7 @@ const longestTask = (page: Page) =>
 
 /** From the key that sends a text to the first frame with it; without what the test itself needs. */
 async function ownTextMs(page: Page, text: string): Promise<number> {
-  await page.getByLabel("Campo de mensaje").fill(text);
+  await page.getByLabel("Message field").fill(text);
   await page.evaluate((wanted) => {
     const isThere = () =>
       [...document.querySelectorAll("[data-testid=message]")].some((message) =>
@@ -58,34 +55,17 @@ async function ownTextMs(page: Page, text: string): Promise<number> {
 }
 
 /** Two phones in Chromium, with the chat that they have with each other on screen. */
-export async function benchChat(): Promise<BenchResult[]> {
-  await ensureChromium();
-  execFileSync("npm", ["run", "--silent", "build:web"], { stdio: "ignore" });
-  const network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
-  const browser = await chromium.launch(chromiumOptions());
-  try {
-    const open = async (port: number, name: string) => {
-      const context = await browser.newContext({ viewport: PHONE });
-      await reachInside(context);
-      const page = await context.newPage();
-      await page.goto(network.addresses[port] ?? "");
-      return { page, orvelId: await takeIdentity(page, name) };
-    };
-    const [{ page: anna }, { page: ben, orvelId: benId }] = [
-      await open(0, "Anna"),
-      await open(1, "Ben"),
-    ];
-    await addFirstContact(anna, benId);
-    await write(anna, "Hello Ben");
-    await acceptRequest(ben, "Hello Ben");
-    const results = await benchTalk(anna, ben);
-    await anna.getByRole("button", { name: "Back", exact: true }).click();
-    return [...results, ...(await benchLongChat(anna))];
-  } finally {
-    await browser.close();
-    await network.stop();
-  }
-}
+export const benchChat = (): Promise<BenchResult[]> =>
+  inBuiltApp(async (open) => {
+    const [anna, ben] = [await open("Anna"), await open("Ben")];
+    await addFirstContact(anna.page, ben.orvelId);
+    await write(anna.page, "Hello Ben");
+    await acceptRequest(ben.page, "Hello Ben");
+    const results = await benchTalk(anna.page, ben.page);
+    await anna.page.getByRole("button", { name: "Back", exact: true }).click();
+    results.push(...(await benchLongChat(anna.page)));
+    return [...results, ...(await benchTyping(anna, ben))];
+  });
 
 async function benchTalk(anna: Page, ben: Page): Promise<BenchResult[]> {
   const shown: number[] = [];
@@ -112,11 +92,11 @@ async function benchTalk(anna: Page, ben: Page): Promise<BenchResult[]> {
   });
   const ms = (name: string, time: number) => ({ name, micros: time * 1000 });
   return [
-    ms("an own text, from the key to the screen (aim: 50 ms)", middleOf(shown)),
-    ms("the same without a network (aim: 50 ms)", middleOf(cut)),
+    ...feltOf("an own text, from the key to the screen", shown, ["50 ms"]),
+    ...feltOf("the same without a network", cut, ["50 ms"]),
     { name: "a text and its answer, each on both screens", micros: exchange },
     // What the app itself does shows in every exchange, a busy machine only in some.
     ms("the longest task in every exchange (0: none over 50 ms)", Math.min(...blockedMs)),
-    ms("a frame while texts arrive (aim: 17 ms)", middleOf(receiving)),
+    ...feltOf("a frame while texts arrive", receiving),
   ];
 }

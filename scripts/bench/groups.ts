@@ -1,11 +1,9 @@
 import { createClient } from "../../relay/testClient";
 import { startPhones } from "../../test/phones/phone";
 import { startRelays } from "../../test/phones/relays";
-import { endStarted } from "../../test/phones/started";
 import { until } from "../../test/phones/until";
-import bundleHeavyWork from "../../test/setup.heavy";
-import bundlePhones from "../../test/setup.phones";
 import { type BenchResult, microsOnce } from "./measure";
+import { onPhones } from "./onPhones";
 
 const MEMBERS = 199;
 const ROUND_TRIP_MS = 700;
@@ -40,12 +38,4 @@ async function measure(): Promise<BenchResult[]> {
   ];
 }
 
-export async function benchGroups(): Promise<BenchResult[]> {
-  const removals = [await bundleHeavyWork(), await bundlePhones()];
-  try {
-    return await measure();
-  } finally {
-    await endStarted();
-    for (const remove of removals) remove();
-  }
-}
+export const benchGroups = (): Promise<BenchResult[]> => onPhones(measure);

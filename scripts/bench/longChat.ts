@@ -5,16 +5,21 @@ import type { withDb } from "@/db/local";
 import type { toMessageRow } from "@/db/messages/rows";
 import type { replaceRow } from "@/db/rows";
 import type { useContacts } from "@/store/contacts";
-import type { useMessages } from "@/store/messages";
+import type { resetMessages, useMessages } from "@/store/messages";
 import type { toB64 } from "@/utils/encoding";
 import { framesDuring } from "./frames";
-import { type BenchResult, middleOf } from "./measure";
+import { type BenchResult, feltOf } from "./measure";
 
 const LONG = { name: "Long", messages: 100_000 };
 const SHORT = { name: "Short", messages: 100 };
 const OPENINGS = 11;
 
-/** A contact with whom the user has exchanged so many messages. */
+/** Contacts with whom the user has exchanged so many messages. */
+export async function addChats(page: Page, chats: readonly (typeof LONG)[]): Promise<void> {
+  for (const chat of chats) await addChat(page, chat);
+  await page.evaluate(() => inApp<typeof useMessages>("useMessages").getState().loadChatList());
+}
+
 const addChat = (page: Page, chat: typeof LONG) =>
   page.evaluate(async ({ name, messages }) => {
     const { publicKey } = inApp<typeof nacl>("nacl").box.keyPair();
@@ -40,8 +45,14 @@ const addChat = (page: Page, chat: typeof LONG) =>
       }
       await db.execute("COMMIT");
     });
-    await inApp<typeof useMessages>("useMessages").getState().loadChatList();
   }, chat);
+
+/** As after a start: the next chat that is opened comes from the database. */
+const forgetMessages = (page: Page) =>
+  page.evaluate(async () => {
+    inApp<typeof resetMessages>("resetMessages")();
+    await inApp<typeof useMessages>("useMessages").getState().loadChatList();
+  });
 
 /** From the tap on its row to the first frame with its newest message. */
 async function openingMs(page: Page, { name, messages }: typeof LONG): Promise<number> {
@@ -63,17 +74,17 @@ async function openingMs(page: Page, { name, messages }: typeof LONG): Promise<n
 /** The page shows the list of chats. */
 export async function benchLongChat(page: Page): Promise<BenchResult[]> {
   const results: BenchResult[] = [];
-  const add = (name: string, ms: number) => results.push({ name, micros: ms * 1000 });
-  for (const chat of [SHORT, LONG]) await addChat(page, chat);
+  await addChats(page, [SHORT, LONG]);
   const back = () => page.getByRole("button", { name: "Back", exact: true }).click();
 
   for (const chat of [SHORT, LONG]) {
     const times: number[] = [];
     for (let i = 0; i < OPENINGS; i++) {
+      await forgetMessages(page);
       times.push(await openingMs(page, chat));
       await back();
     }
-    add(`opening a chat of ${chat.messages.toLocaleString("en")}`, middleOf(times));
+    results.push(...feltOf(`opening a chat of ${chat.messages.toLocaleString("en")}`, times));
   }
 
   await openingMs(page, LONG);
@@ -84,14 +95,14 @@ export async function benchLongChat(page: Page): Promise<BenchResult[]> {
       await page.waitForTimeout(30);
     }
   });
-  add("a frame while its older messages scroll by (aim: 17 ms)", middleOf(scrolling));
+  results.push(...feltOf("a frame while its older messages scroll by", scrolling));
   const typing = await framesDuring(page, () =>
     page
-      .getByLabel("Campo de mensaje")
+      .getByLabel("Message field")
       .pressSequentially("A text of forty letters, typed quickly.", { delay: 40 }),
   );
-  add("a frame while somebody types (aim: 17 ms)", middleOf(typing));
-  await page.getByLabel("Campo de mensaje").fill("");
+  results.push(...feltOf("a frame while somebody types", typing));
+  await page.getByLabel("Message field").fill("");
   await back();
   return results;
 }

@@ -9,6 +9,7 @@ const suites: Record<string, () => Promise<BenchResult[]>> = {
   people: async () => (await import("./people")).benchPeople(),
   start: async () => (await import("./start")).benchStart(),
   engine: async () => (await import("./engine")).benchEngine(),
+  waiting: async () => (await import("./waiting")).benchWaiting(),
   groups: async () => (await import("./groups")).benchGroups(),
   channels: async () => (await import("./channels")).benchChannels(),
   chat: async () => (await import("./chat")).benchChat(),

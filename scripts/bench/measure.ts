@@ -8,6 +8,17 @@ export interface BenchResult {
 export const middleOf = (times: number[]): number =>
   times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 
+const atShare = (times: readonly number[], share: number): number =>
+  [...times].sort((a, b) => a - b)[Math.ceil(times.length * share) - 1] ?? 0;
+
+/** What people feel isn't the middle: the 95th percentile, and the longest. */
+export const feltOf = (name: string, ms: readonly number[], aims = ["", ""]): BenchResult[] =>
+  [0.95, 1].map((share, i) => {
+    const which = share === 1 ? "at worst" : "95 of 100 within";
+    const aim = aims[i] ? ` (aim: ${aims[i]})` : "";
+    return { name: `${name}, ${which}${aim}`, micros: atShare(ms, share) * 1000 };
+  });
+
 /** Median time of one call, after a warm-up. */
 export function microsOf(work: () => void, rounds = 400): number {
   for (let i = 0; i < rounds / 4; i++) work();

@@ -42,7 +42,7 @@ export async function benchMedia(): Promise<BenchResult[]> {
   const results = [
     ...(await measure("encrypt a file of 50 MiB", () => sealFile(plain, sealed, fileKey))),
     ...(await measure("decrypt it", () => openFile(sealed, opened, fileKey))),
-    ...(await measure("cut 90 s out of a video of 200 MB", async () =>
+    ...(await measure("cut 90 s out of a video of 200 MB (aim: busy for 100 ms)", async () =>
       files.remove(await cutVideo(film, PART)),
     )),
   ];

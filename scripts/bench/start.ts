@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { bundleForThread } from "../../test/bundle";
 import type { BenchResult } from "./measure";
+import { benchStartPage } from "./startPage";
 
 /** What the thread of the phone is to do, and when it was started. */
 export interface StartJob {
@@ -38,7 +39,8 @@ export async function benchStart(): Promise<BenchResult[]> {
     for (let i = 0; i < ROUNDS; i++) runs.push(await runPhone(file, folder, "start"));
     runs.sort((a, b) => total(a) - total(b));
     const median = runs[Math.floor(ROUNDS / 2)] ?? [];
-    return [...median, { name: "all of it", micros: total(median) }];
+    const all = { name: "all of it", micros: total(median) };
+    return [...median, all, ...(await benchStartPage())];
   } finally {
     remove();
     rmSync(folder, { recursive: true, force: true });

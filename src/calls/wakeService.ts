@@ -1,10 +1,14 @@
-import { tAsync } from "@/i18n";
+import i18n, { tAsync } from "@/i18n";
 import { isDisguiseActive, neutralTitle } from "@/notifications/disguise";
 import { wakeService } from "@/platform/wakeService";
 
 /** Keeps the connection to the relay alive between calls, so that one can ring. */
 
 let isRunning = false;
+
+i18n.on("languageChanged", () => {
+  if (isRunning) void syncCallWakeLabels().catch(() => {});
+});
 
 export const isCallWakeServiceRunning = (): boolean => isRunning;
 

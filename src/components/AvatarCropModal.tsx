@@ -27,7 +27,6 @@ import { themedAlert } from "./themedAlert";
 import { useMounted } from "./useMounted";
 
 const VIEW = Math.min(Dimensions.get("window").width - 48, 320);
-const HINT = "⤢  zoom · ✣  arrastra";
 const AVATAR_SIDE = 256;
 const AVATAR_QUALITY = 0.7;
 
@@ -81,11 +80,12 @@ function Cropper({
   imageHeight,
   onConfirm,
   onCancel,
-  title = "Adjust photo",
-  confirmLabel = "Confirm",
-  cancelLabel = "Cancel",
+  ...texts
 }: Omit<AvatarCropModalProps, "visible" | "inline">) {
   const { t: translate } = useTranslation();
+  const title = texts.title ?? translate("profile.adjustPhoto");
+  const confirmLabel = texts.confirmLabel ?? translate("common.confirm");
+  const cancelLabel = texts.cancelLabel ?? translate("common.cancel");
   const layout = useMemo(
     () => cropLayout(VIEW, imageWidth, imageHeight),
     [imageWidth, imageHeight],
@@ -111,7 +111,7 @@ function Cropper({
       <Text role="heading" style={styles.title}>
         {title}
       </Text>
-      <Text style={styles.hint}>{HINT}</Text>
+      <Text style={styles.hint}>{translate("avatarCrop.hint")}</Text>
       <CropWindow
         t={t}
         imageUri={isHuge ? undefined : (imageUri ?? undefined)}

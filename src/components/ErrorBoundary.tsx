@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
+import i18n from "@/i18n";
 import { useTheme } from "@/theme";
 import { AppText } from "./AppText";
 import { GhostButton } from "./GhostButton";
@@ -34,13 +35,18 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 }
 
-/** In English alone: what looks up the texts may be what failed. */
 function Fallback({ onRetry }: { onRetry: () => void }) {
   const { t } = useTheme();
   return (
     <View style={[styles.page, { backgroundColor: t.bg }]}>
-      <AppText t={t}>Something went wrong here.</AppText>
-      <GhostButton t={t} label="Retry" full={false} onPress={onRetry} style={styles.button} />
+      <AppText t={t}>{i18n.t("common.brokenScreen")}</AppText>
+      <GhostButton
+        t={t}
+        label={i18n.t("common.retry")}
+        full={false}
+        onPress={onRetry}
+        style={styles.button}
+      />
     </View>
   );
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from "react";
+import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import Animated, {
   Easing,
@@ -41,11 +42,12 @@ export function FloatingMenu({
   items,
   topContent,
 }: FloatingMenuProps) {
+  const { t: translate } = useTranslation();
   return (
     <OverlayModal visible={visible} onClose={onClose}>
       <Pressable
         role="button"
-        aria-label="Close menu"
+        aria-label={translate("common.closeMenu")}
         onPress={onClose}
         style={StyleSheet.absoluteFill}
       />

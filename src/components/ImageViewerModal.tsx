@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   FlatList,
@@ -57,6 +58,7 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
   const { top } = useSafeAreaInsets();
   const [current, setCurrent] = useState(initialIndex);
   const [isLarge, setLarge] = useState(false);
+  const { t: translate } = useTranslation();
   const list = useRef<FlatList<string>>(null);
   const show = (index: number) => {
     if (index === current) return;
@@ -108,7 +110,7 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
       ) : null}
       <Pressable
         role="button"
-        aria-label="Close image viewer"
+        aria-label={translate("viewer.close")}
         onPress={onClose}
         style={[styles.close, { top: top + 8 }]}
       >

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   type ImageResizeMode,
@@ -54,6 +55,7 @@ function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
   const { uri, ext = "jpg", style, accent, resizeMode = "cover", onSize } = props;
+  const { t: translate } = useTranslation();
   const { path, isExpired } = useMediaPath(uri, ext);
   if (path) {
     return (
@@ -69,11 +71,11 @@ export function MediaImage(props: MediaImageProps) {
   }
   return (
     <View
-      aria-label={isExpired ? "Attachment expired" : undefined}
+      aria-label={isExpired ? translate("player.expiredNotice") : undefined}
       style={[style, styles.placeholder]}
     >
       {isExpired ? (
-        <Text style={[styles.notice, { color: accent }]}>Adjunto expirado</Text>
+        <Text style={[styles.notice, { color: accent }]}>{translate("player.expiredNotice")}</Text>
       ) : (
         <ActivityIndicator color={accent} />
       )}

@@ -1,4 +1,5 @@
-import { createContext, useContext } from "react";
+import { createContext, useContext, useEffect, useRef } from "react";
+import type { StoreApi, UseBoundStore } from "zustand";
 
 /**
  * Whether a screen can be seen. One that is covered keeps what was typed in it, but doesn't count as
@@ -7,3 +8,22 @@ import { createContext, useContext } from "react";
 export const ShownContext = createContext(true);
 
 export const useIsShown = (): boolean => useContext(ShownContext);
+
+/**
+ * What a screen shows of a store. While it is covered it keeps what it had, and isn't drawn anew with
+ * every change; it has the present state as soon as it comes back.
+ */
+export function useShown<State, Value>(
+  useStore: UseBoundStore<StoreApi<State>>,
+  select: (state: State) => Value,
+): Value {
+  const isShown = useIsShown();
+  const last = useRef<{ value: Value } | null>(null);
+  const value = useStore((state) =>
+    isShown || !last.current ? select(state) : last.current.value,
+  );
+  useEffect(() => {
+    last.current = { value };
+  }, [value]);
+  return value;
+}

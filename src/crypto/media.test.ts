@@ -2,8 +2,10 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vite
 import { hydrateHomeRelay, setHomeRelay } from "@/net/homeRelay";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
+import { translate } from "@/runtime/services";
 import { fromB64, utf8 } from "@/utils/encoding";
 import { deleteMediaFilesFor, mediaDirectory } from "@/utils/mediaPaths";
+import { WordedError } from "@/utils/wordedError";
 import { type Network, startNetwork } from "../../relay/network";
 import {
   deletePersistedMedia,
@@ -14,6 +16,7 @@ import {
   parseBlobUri,
   persistEncryptedBlob,
   purgeCachedDecryptedMedia,
+  refuseTooLarge,
   resolveMediaDetailed,
 } from "./media";
 import { nacl } from "./primitives";
@@ -174,6 +177,33 @@ test("several files go together or not at all", async () => {
   const withWrongOne = [...items, { uri: picture, type: "text/html" }];
   await expect(encryptAndUploadAll(withWrongOne)).rejects.toThrow("file_type_not_allowed");
   await vi.waitFor(async () => expect(await files.list(mediaDirectory())).toEqual(before));
+});
+
+test("what was picked as a file may be of any type, and keeps its name unless it is shown", async () => {
+  const picked = [
+    ["application/zip", "a.zip"],
+    ["audio/flac", "b.flac"],
+    ["image/heic", "c.heic"],
+    ["image/png", "d.png"],
+  ].map(([type, fileName]) => ({ uri: picture, type, fileName }));
+  const uploaded = await encryptAndUploadAll(picked);
+  expect(uploaded.map(({ type, fileName }) => [type, fileName])).toEqual([
+    ["file", "a.zip"],
+    ["file", "b.flac"],
+    ["file", "c.heic"],
+    ["image", "d.png"],
+  ]);
+});
+
+test("of several files the one that is too large is named", async () => {
+  const tooLarge = `${files.cacheDirectory}too-large`;
+  await files.writeBytes(tooLarge, new Uint8Array(50 * MIB + 1));
+  translate.register((_key, options) => String(options?.name));
+  const fitting = { uri: picture, fileName: "a.pdf" };
+  await refuseTooLarge([fitting]);
+  const refused = refuseTooLarge([fitting, { uri: tooLarge, fileName: "film.mkv" }]);
+  await expect(refused).rejects.toThrow(new WordedError("film.mkv"));
+  await files.remove(tooLarge);
 });
 
 test("a download that breaks off leaves nothing, and is tried again", async () => {

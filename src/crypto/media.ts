@@ -13,6 +13,7 @@ export {
   encryptAndUploadAll,
   encryptAndUploadMedia,
   type PickedItem,
+  refuseTooLarge,
   uploadFileToRelay,
 } from "./media/upload";
 

@@ -17,6 +17,7 @@ const KEY_BYTES = 32;
 const SIGNATURE_BYTES = 64;
 const LENGTH_BYTES = 2;
 const MAX_INNER_BYTES = NP_PLAINTEXT_BYTES - LENGTH_BYTES - SIGNATURE_BYTES;
+const MAX_SHORTENED_LENGTH = 2_000;
 /** Every key is used once. */
 const ZERO_NONCE = new Uint8Array(12);
 
@@ -98,8 +99,10 @@ export function previewFromPayload(payloadJson: string, from: string): NotifyPre
 export function encodeInner({ from, kind, text, group }: NotifyPreview): Uint8Array {
   const encode = (t: string | undefined) =>
     utf8(JSON.stringify({ v: 1, f: from, k: kind, t: t || undefined, g: group }));
-  let inner = encode(text);
-  let characters = inner.length > MAX_INNER_BYTES ? Array.from(text ?? "") : [];
+  // Of a long text the beginning is enough to shorten: it is encoded anew for each member of a group.
+  const beginning = text?.slice(0, MAX_SHORTENED_LENGTH);
+  let inner = encode(beginning);
+  let characters = inner.length > MAX_INNER_BYTES ? Array.from(beginning ?? "") : [];
   while (inner.length > MAX_INNER_BYTES && characters.length > 0) {
     const excess = inner.length - MAX_INNER_BYTES;
     const dropped = Math.ceil(excess / 4) + 1;

@@ -28,7 +28,7 @@ import {
 
 export { DbKeyMismatchError, ProfileChangedError } from "./connection/errors";
 export { forgetDbKey, getDbKey } from "./connection/keys";
-export { guardProfile, tryForProfile } from "./profileGuard";
+export { activeSince, guardProfile, tryForProfile } from "./profileGuard";
 export {
   getActiveDbSlot,
   itemOfSlot,

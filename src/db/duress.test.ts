@@ -36,9 +36,10 @@ const WITHOUT_ROWS = [
     "writeOutboxBatch",
     "removeGroupPicture",
     "writeReceipt",
+    "writeJointReceipt",
     "advanceDelivery",
   ],
-  ...["isEnvelopeHandled", "noteHandledEnvelope"],
+  ...["isEnvelopeHandled", "findHandledEnvelopes", "noteHandledEnvelopes"],
 ];
 const hasRows = (name: string) => /^with(Slot)?Db$/.test(name) || !WITHOUT_ROWS.includes(name);
 

@@ -1,6 +1,6 @@
 import { files } from "@/platform/files";
-import type { SqlRow } from "@/platform/sqlite/types";
-import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
+import type { Group, GroupCounts, GroupPermissions, OwnersList } from "@/types/group";
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
@@ -99,8 +99,35 @@ export const saveGroup = (group: Group, jobs?: JobBatch | null): Promise<void> =
   withDb((db) =>
     inTransaction(db, async () => {
       await replaceRow(db, "groups", toRow(group));
+      await noteMembers(db, group);
       if (jobs) await writeOutboxBatch(db, jobs);
     }),
+  );
+
+/** What was written before somebody came is not for them. */
+async function noteMembers(db: SqliteConnection, { id, members }: Group): Promise<void> {
+  const ids = JSON.stringify(members);
+  await db.run(
+    "DELETE FROM group_members WHERE group_id = ? AND orvel_id NOT IN (SELECT value FROM json_each(?))",
+    [id, ids],
+  );
+  await db.run(
+    `INSERT OR IGNORE INTO group_members (group_id, orvel_id, known_since)
+     SELECT ?, value, ? FROM json_each(?)`,
+    [id, Date.now(), ids],
+  );
+}
+
+/** Since when this phone has known somebody as a member, by group. */
+export const membershipsOf = (
+  orvelId: string,
+): Promise<{ groupId: string; knownSince: number }[]> =>
+  withDb((db) =>
+    db.all<{ groupId: string; knownSince: number }>(
+      `SELECT group_id AS groupId, known_since AS knownSince FROM group_members
+       WHERE orvel_id = ?`,
+      [orvelId],
+    ),
   );
 
 /** Of a backup: a group that is there already stays as it is. */
@@ -129,6 +156,19 @@ export const getGroup = (id: string): Promise<Group | null> =>
   withDb(async (db) => {
     const row = await db.first<GroupRow>("SELECT * FROM groups WHERE id = ?", [id]);
     return row && toGroup(row);
+  });
+
+/** Beside the group, which changes after the owner has signed it. */
+export const saveOwnersList = (groupId: string, list: OwnersList): Promise<void> =>
+  withDb((db) => replaceRow(db, "owners_lists", { group_id: groupId, list: JSON.stringify(list) }));
+
+export const loadOwnersList = (groupId: string): Promise<OwnersList | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ list: string }>(
+      "SELECT list FROM owners_lists WHERE group_id = ?",
+      [groupId],
+    );
+    return row && (JSON.parse(row.list) as OwnersList);
   });
 
 /** Of a group that is gone, or has another one by now. */
@@ -163,6 +203,8 @@ export const countAtLeaving = (groupId: string, ownerId: string): Promise<number
 
 export async function deleteGroup(id: string): Promise<void> {
   const picture = await withDb(async (db) => {
+    await db.run("DELETE FROM owners_lists WHERE group_id = ?", [id]);
+    await db.run("DELETE FROM group_members WHERE group_id = ?", [id]);
     const row = await db.first<Pick<GroupRow, "avatar_image">>(
       "DELETE FROM groups WHERE id = ? RETURNING avatar_image",
       [id],

@@ -19,8 +19,8 @@ const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Pr
   slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
 
 /**
- * An identity that takes another one's place can't go on in its sessions, or with its prekeys and mail.
- * The secrets go first: cut off here, the profile has no identity, and not half of each.
+ * An identity that takes another one's place can't go on in its sessions, or with its prekeys and mail,
+ * and has left no group. The secrets go first: cut off here, the profile has no identity, and not half of each.
  */
 async function forgetOtherIdentity(
   db: SqliteConnection,
@@ -40,6 +40,7 @@ async function forgetOtherIdentity(
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;
     DELETE FROM scheduled_messages;
+    DELETE FROM departures;
     UPDATE messages SET delivery_status = 'failed'
       WHERE delivery_status = 'pending' AND direction = 'out';
   `);

@@ -9,12 +9,15 @@ import {
   deleteExpiredMessages,
   getAllUnreadCounts,
   insertReceivedMessage,
+  insertReceivedTogether,
   loadChatPreviews,
   loadMessagePage,
   loadMessagesByChat,
+  loadPeerStateForAll,
   loadRatchetSession,
   resetDbConnection,
   saveMessage,
+  saveRatchetSession,
   setActiveDbSlot,
   withDb,
 } from "./local";
@@ -109,6 +112,24 @@ test("a message and its unread count are stored together or not at all", async (
     found.push(length);
   });
   expect(new Set(found)).toEqual(new Set([0, 1]));
+});
+
+test("texts are stored together with the session that has read them, or not at all", async () => {
+  setActiveDbSlot("together");
+  await saveRatchetSession("peer", "before");
+  const ids = ["a", "b", "c"];
+  const text = { chatId: "peer", direction: "in", body: "text", createdAt: 1 } as const;
+  const messages = ids.map((id) => ({ ...text, id }));
+  const session = { text: "after", from: "current", becomesCurrent: true, readAt: 1 } as const;
+  const receipt = { senderId: "peer", envelopeIds: ids, session };
+  const copies = await foldersDuring(() => insertReceivedTogether("peer", messages, true, receipt));
+  const found: unknown[] = [];
+  await onEach(copies, async () => {
+    const { handled, current } = await loadPeerStateForAll("peer", ids);
+    const stored = await loadMessagesByChat("peer");
+    found.push([current?.text, [...handled].sort(), stored.map(({ id }) => id)].join());
+  });
+  expect(new Set(found)).toEqual(new Set(["before,,", "after,a,b,c,a,b,c"]));
 });
 
 test("a deleted chat is gone at once, with its pictures, and nothing brings any of it back", async () => {

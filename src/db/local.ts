@@ -12,6 +12,7 @@ export * from "./messages";
 export * from "./messages/arrivals";
 export * from "./messages/chatState";
 export * from "./messages/deliveryStatus";
+export * from "./messages/fromFuture";
 export * from "./messages/pages";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";

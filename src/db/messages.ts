@@ -1,3 +1,4 @@
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { mediaFileName } from "@/utils/mediaPaths";
@@ -39,12 +40,40 @@ export const saveMessage = (
 ): Promise<Message> =>
   withDb(async (db) => {
     const row = await toMessageRow(message);
+    return inTransaction(db, () => writeMessage(db, message, row, job, place));
+  });
+
+async function writeMessage(
+  db: SqliteConnection,
+  message: Message,
+  row: SqlRow,
+  job: NewJob | JobBatch | undefined,
+  place: PlaceInChat,
+): Promise<Message> {
+  const createdAt = await timeInChat(db, message, place);
+  await replaceRow(db, "messages", { ...row, created_at: createdAt });
+  await noteMediaUses(db, message);
+  if (job) await ("jobs" in job ? writeOutboxBatch(db, job) : writeOutboxJob(db, job));
+  return { ...message, createdAt };
+}
+
+export interface MessageWithJob {
+  message: Message;
+  job: NewJob;
+}
+
+/** Each at the end of its chat, with what sends it: all of them or none. */
+export const saveMessagesTogether = (messages: readonly MessageWithJob[]): Promise<Message[]> =>
+  withDb(async (db) => {
+    const sealed = await Promise.all(
+      messages.map(async (each) => ({ ...each, row: await toMessageRow(each.message) })),
+    );
     return inTransaction(db, async () => {
-      const createdAt = await timeInChat(db, message, place);
-      await replaceRow(db, "messages", { ...row, created_at: createdAt });
-      await noteMediaUses(db, message);
-      if (job) await ("jobs" in job ? writeOutboxBatch(db, job) : writeOutboxJob(db, job));
-      return { ...message, createdAt };
+      const stored: Message[] = [];
+      for (const { message, row, job } of sealed) {
+        stored.push(await writeMessage(db, message, row, job, "end"));
+      }
+      return stored;
     });
   });
 

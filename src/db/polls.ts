@@ -56,21 +56,28 @@ export const savePoll = (poll: PollRecord, { jobs, receipt }: VoteOnItsWay = {})
     }),
   );
 
+const toPoll = (row: PollRow): PollRecord => ({
+  id: row.id,
+  question: row.question,
+  options: parseList(row.options, isText) ?? [],
+  votes: parseList(row.votes, isNumber) ?? [],
+  createdAt: row.created_at,
+  groupId: row.group_id,
+  ...(row.my_vote !== null &&
+    row.my_nonce !== null && {
+      myVote: { optionIndex: row.my_vote, nonceHex: row.my_nonce },
+    }),
+});
+
 export const loadPolls = (): Promise<PollRecord[]> =>
+  withDb(async (db) =>
+    (await db.all<PollRow>("SELECT * FROM polls ORDER BY created_at DESC")).map(toPoll),
+  );
+
+export const loadPoll = (id: string): Promise<PollRecord | null> =>
   withDb(async (db) => {
-    const rows = await db.all<PollRow>("SELECT * FROM polls ORDER BY created_at DESC");
-    return rows.map((row) => ({
-      id: row.id,
-      question: row.question,
-      options: parseList(row.options, isText) ?? [],
-      votes: parseList(row.votes, isNumber) ?? [],
-      createdAt: row.created_at,
-      groupId: row.group_id,
-      ...(row.my_vote !== null &&
-        row.my_nonce !== null && {
-          myVote: { optionIndex: row.my_vote, nonceHex: row.my_nonce },
-        }),
-    }));
+    const row = await db.first<PollRow>("SELECT * FROM polls WHERE id = ?", [id]);
+    return row && toPoll(row);
   });
 
 export const updatePollVotes = (id: string, votes: readonly number[]): Promise<void> =>

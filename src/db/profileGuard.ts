@@ -8,6 +8,8 @@ import { getActiveDbSlot } from "./slots";
 
 /** Counts how often a profile became the active one, or had its database started anew. */
 let activations = 0;
+/** Epoch ms. */
+let latestActivationAt = Date.now();
 /** Counts how often duress mode has begun or ended. */
 let modeChanges = 0;
 let isDuress = false;
@@ -15,7 +17,11 @@ let isDuress = false;
 /** Whatever was begun before fails from now on. */
 export function endEarlierWork(): void {
   activations += 1;
+  latestActivationAt = Date.now();
 }
+
+/** Nothing that was begun for the active profile before that time is still under way. */
+export const activeSince = (): number => latestActivationAt;
 
 /** Only for the preferences, whose flag this follows at once. */
 export function followDuressMode(isOn: boolean): void {

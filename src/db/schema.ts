@@ -155,6 +155,16 @@ CREATE TABLE IF NOT EXISTS outbox_payloads (
   id TEXT PRIMARY KEY,
   payload TEXT NOT NULL
 );
+CREATE TABLE IF NOT EXISTS group_members (
+  group_id TEXT NOT NULL,
+  orvel_id TEXT NOT NULL,
+  known_since INTEGER NOT NULL,
+  PRIMARY KEY (group_id, orvel_id)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS owners_lists (
+  group_id TEXT PRIMARY KEY,
+  list TEXT NOT NULL
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS departures (
   group_id TEXT NOT NULL,
   owner_id TEXT NOT NULL,

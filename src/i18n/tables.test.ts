@@ -32,6 +32,24 @@ test.each([
   }
 });
 
+/** Names, forms of addresses, and words that two languages share. */
+const SAME_EVERYWHERE: ReadonlySet<string> = new Set([
+  ...["ORVEL ID", "Orvel ID", "EN | IT", "E2EE · MESH", "GIF / sticker", "Open source"],
+  ...["XXX-XXXX-XXXX", "corvane://group/v1/…", "corvane://channel/…", "xxxxxxxx…xxxx.onion"],
+  ...["QR · LINK · ID", "Dispositivo Android"],
+  "Language / Lingua", // for whoever doesn't read the language that is set
+]);
+
+test("no text of several words stands in the tables of two languages", () => {
+  const wordsOf = (text: string) => text.replace(/{{\w+}}/g, "").match(/\p{L}{2,}/gu) ?? [];
+  const tables = [en, it, es].map((table) => {
+    const texts = textsOf(table).map(([, text]) => text);
+    return new Set(texts.filter((text) => wordsOf(text).length > 1 && !SAME_EVERYWHERE.has(text)));
+  });
+  const all = tables.flatMap((texts) => [...texts]);
+  expect(all.filter((text, place) => all.indexOf(text) !== place)).toEqual([]);
+});
+
 test("every key that the code names exists", () => {
   const isKey = (name: string) => english.has(name) || english.has(`${name}_other`);
   const groups = Object.keys(en).join("|");

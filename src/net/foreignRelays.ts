@@ -1,4 +1,5 @@
 import { currentMailbox, generateMailboxRoot, mailboxAuthProof } from "@/net/mailboxId";
+import { NotReachedError } from "@/net/notReached";
 import { solvePoW } from "@/net/proofOfWork";
 import { isTorAvailable, startTor, type TorHttpAnswer, torHttpRequest } from "@/net/tor";
 import { TorSioSocket } from "@/net/torSocket";
@@ -37,13 +38,14 @@ async function poolOverTor(): Promise<RelayPool | null> {
   }
 }
 
-/** Null when there is no Tor, or no answer. */
+/** Null without an answer. Fails with a `NotReachedError` before anything has left. */
 export async function sendViaForeignRelay(
   relay: RelayRef,
   envelope: WireEnvelope,
 ): Promise<MailboxAck | null> {
   const pool = await poolOverTor();
-  return pool ? pool.send(relay.onion, envelope) : null;
+  if (!pool) throw new NotReachedError("foreign_relay_unreachable");
+  return pool.send(relay.onion, envelope);
 }
 
 /** Null when there is no Tor, or no answer. */

@@ -4,6 +4,7 @@ import { parseRecord } from "@/utils/json";
 import { namedTimers } from "@/utils/namedTimers";
 import { homeRelayOnionUrl } from "./homeRelay";
 import { getOwnCurrentMailbox, msUntilDayEnds } from "./mailboxId";
+import { relayNow } from "./relayClock";
 import { isTorAvailable, startTor, subscribeNtfyOverTor } from "./tor";
 
 /** Tells at once that something arrived in today's mailbox, whatever the other connections do. */
@@ -50,12 +51,12 @@ async function renew(): Promise<void> {
   try {
     close();
     await startTor();
-    const mailbox = await getOwnCurrentMailbox(Date.now());
+    const mailbox = await getOwnCurrentMailbox(relayNow());
     const onionUrl = homeRelayOnionUrl();
     if (!onMessage || !onionUrl) return;
     const url = streamUrl(onionUrl, mailboxTopic(mailbox.mailboxIdB64));
     endSubscription = subscribeNtfyOverTor(url, readLine, retryLater);
-    const dayEndsMs = msUntilDayEnds(mailbox, Date.now()) + ROTATION_DELAY_MS;
+    const dayEndsMs = msUntilDayEnds(mailbox, relayNow()) + ROTATION_DELAY_MS;
     const rotatesAt = Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs);
     timers.setDate("rotation", rotatesAt, () => void renew());
   } catch {

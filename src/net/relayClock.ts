@@ -1,8 +1,8 @@
 import { isNumber, parseRecord } from "@/utils/json";
 
 /**
- * The relays' time. A signed request counts for half a minute of it, and clocks of phones are often
- * wrong by more; what a relay answers over Tor has no date beside it.
+ * The relays' time. A signed request counts for half a minute of it, mailboxes change with its days,
+ * and clocks of phones are often wrong by more; what a relay answers over Tor has no date beside it.
  */
 
 let aheadMs = 0;
@@ -13,11 +13,44 @@ export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
 export const inOwnTime = (relayTimeMs: number): number => relayTimeMs - aheadMs;
 export const relayNow = (): number => inRelayTime(Date.now());
 
+const listeners = new Set<() => void>();
+
+/** Called when another relay time is assumed than before. */
+export function onRelayTimeChange(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function assume(nextAheadMs: number): boolean {
+  if (nextAheadMs === aheadMs) return false;
+  aheadMs = nextAheadMs;
+  for (const listener of [...listeners]) listener();
+  return true;
+}
+
 /** From the refusal of a signed request. False when that names no other time than the one we had. */
 export function learnRelayTime(refusal: string): boolean {
   const { error, now } = parseRecord(refusal) ?? {};
   if (error !== "stale_signature" || !isNumber(now)) return false;
-  const before = aheadMs;
-  aheadMs = now - Date.now();
-  return aheadMs !== before;
+  return assume(now - Date.now());
+}
+
+/** Clocks are corrected by less all the time. */
+const NOTICED_MS = 10_000;
+
+/** Changes when somebody sets the clock, and also with each sleep of the phone, which nothing else counts. */
+const startOfPhone = (): number => Date.now() - performance.now();
+let knownStart = startOfPhone();
+
+/**
+ * What has become of the clock since the last call. Nothing but a hand puts it back, and then the
+ * relay's time is made out from that. Put forward, it looks as after a sleep, and only a relay knows.
+ */
+export function lookForSetClock(): "same" | "forward_or_slept" | "back" {
+  const changeMs = startOfPhone() - knownStart;
+  if (Math.abs(changeMs) < NOTICED_MS) return "same";
+  knownStart += changeMs;
+  if (changeMs > 0) return "forward_or_slept";
+  assume(aheadMs - changeMs);
+  return "back";
 }

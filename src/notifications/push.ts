@@ -18,7 +18,11 @@ export {
   type NotificationOpenTarget,
   resolveNotificationOpenTarget,
 } from "./push/data";
-export { dismissNotificationsForChat, showIncomingNotification } from "./push/messages";
+export {
+  dismissNotificationsForChat,
+  showIncomingNotification,
+  showIncomingNotifications,
+} from "./push/messages";
 export { getActiveChatNotificationId, setActiveChatNotificationId } from "./push/openChat";
 export { setNotificationOpenChatHandler } from "./push/openTarget";
 export {

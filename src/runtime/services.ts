@@ -55,6 +55,11 @@ export const showIncomingNotification =
       groupId?: string,
     ) => Promise<void>
   >(nothingLater);
+/** The same for several texts of one person. */
+export const showIncomingNotifications =
+  hook<(senderId: string, senderLabel: string, texts: readonly string[]) => Promise<void>>(
+    nothingLater,
+  );
 /** Gives whether it was posted. */
 export const postLocalNotification = hook<(notification: LocalNotification) => Promise<boolean>>(
   async () => false,

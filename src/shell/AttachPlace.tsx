@@ -4,12 +4,12 @@ import { ContactPickerSheet } from "@/components/ContactPickerSheet";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import type { PickedFile } from "@/platform/pickers/types";
 import type { Conversation } from "@/screens/chats/chat/conversation";
 import { type AttachEntry, AttachSheetScreen } from "@/screens/media/AttachSheetScreen";
 import { useTheme } from "@/theme";
 import { discardFiles } from "@/utils/discardFiles";
-import { messageOf } from "@/utils/messageOf";
 import { handleFilePick, previewSeveral, shareContact } from "./attachments";
 import { pop } from "./navigation";
 
@@ -33,7 +33,7 @@ export function AttachPlace({ conversation, onOpen }: AttachPlaceProps) {
   };
   const pickFiles = () =>
     handleFilePick(conversation, preview("file")).catch((error) => {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
       if (mounted.current) pop();
     });
   const choose = (entry: AttachEntry) => {

@@ -1,6 +1,7 @@
 import { attachmentTypeOf } from "@/crypto/media";
 import { pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
+import { translate } from "@/runtime/services";
 import {
   type Conversation,
   sendToConversation,
@@ -22,7 +23,7 @@ import { pop, push } from "./navigation";
 
 /** What is sent to a chat from the screens above it. */
 
-const UNNAMED_FILE = "archivo";
+const nameOf = ({ name }: PickedFile): string => name || translate("multiPreview.file");
 
 async function send({ chatId }: Conversation, draft: MediaDraft): Promise<void> {
   const { identity } = useIdentity.getState();
@@ -39,7 +40,7 @@ export async function handleFilePick(
   const [file] = documents;
   if (documents.length > 1) return onSeveral(documents);
   if (!file) return;
-  await send(conversation, { type: "file", body: file.name || UNNAMED_FILE, mediaUri: file.uri });
+  await send(conversation, { type: "file", body: nameOf(file), mediaUri: file.uri });
 }
 
 export async function handleMultipleImages(
@@ -58,8 +59,9 @@ export async function handleMultipleFiles(
   documents: readonly PickedFile[],
   caption = "",
 ): Promise<void> {
-  const attachments = documents.map(({ uri, name, mimeType }): MessageAttachment => {
-    const fileName = name || "file";
+  const attachments = documents.map((file): MessageAttachment => {
+    const { uri, mimeType } = file;
+    const fileName = nameOf(file);
     return { type: attachmentTypeOf({ type: mimeType, fileName }), uri, fileName, mimeType };
   });
   await send(conversation, { type: "file", body: caption || namesOf(attachments), attachments });

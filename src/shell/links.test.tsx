@@ -19,7 +19,7 @@ test("a channel's link joins only when the user says so, and tells why it can't"
   screen.getByText("Join channel");
   fireEvent.click(screen.getByRole("button", { name: "Join" }));
   await screen.findByText("Couldn't join");
-  screen.getByText("tor_unavailable");
+  screen.getByText("No connection. Please try again later.");
   fireEvent.click(screen.getByRole("button", { name: "OK" }));
   await waitForElementToBeRemoved(() => screen.queryByRole("alert"));
   await act(() => openLink(link));

@@ -36,13 +36,18 @@ export function useLock() {
   const relocks = appLockEnabled && hasIdentity;
   useEffect(() => {
     if (!relocks) return;
-    let leftAt: number | null = null;
+    // The second one can't be set, but doesn't count the phone's sleep.
+    const clocks = () => [Date.now(), performance.now()] as const;
+    let left: ReturnType<typeof clocks> | null = null;
     return appState.onChange((status) => {
-      if (status !== "active") leftAt ??= Date.now();
-      else if (leftAt !== null) {
-        const isAway = !isPicking() && locksOnReturn(leftAt, Date.now(), lockTimeoutMin);
-        if (isAway) setLocked(true);
-        leftAt = null;
+      if (status !== "active") left ??= clocks();
+      else if (left !== null) {
+        const [time, upTime] = clocks();
+        const isAway =
+          locksOnReturn(left[0], time, lockTimeoutMin) ||
+          locksOnReturn(left[1], upTime, lockTimeoutMin);
+        if (isAway && !isPicking()) setLocked(true);
+        left = null;
       }
     });
   }, [relocks, lockTimeoutMin]);

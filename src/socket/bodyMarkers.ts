@@ -185,10 +185,14 @@ export const toGroupText = (text: string): string =>
 export const fromGroupText = (body: string): string =>
   /^ \[(group|vote):/.test(body) ? body.slice(1) : body;
 
+/** Several times what a vote takes. Votes are kept in memory, and never shown. */
+const MAX_VOTE_LENGTH = 500;
+
 /** "[vote:<poll id>:<option>:<commitment>:<nonce>]" */
 export function parseVote(
   body: string,
 ): { pollId: string; option: number; commitment: string } | null {
+  if (body.length > MAX_VOTE_LENGTH) return null;
   const [, pollId, option] = /^\[vote:([^:]+):(\d+)(:.*)?\]$/s.exec(body) ?? [];
   if (!pollId) return null;
   const content = body.slice("[vote:".length, -1);

@@ -26,7 +26,7 @@ const LINK_LIMIT_MS = 8_000;
 const MAX_DEVICES = 100;
 export const RELAY_TIMED_OUT = "relay_timed_out";
 export const INVALID_DESKTOP_KEY = "invalid_desktop_key";
-const NO_SOCKET = "Socket not connected";
+export const NO_SOCKET = "Socket not connected";
 
 /** What can't be drawn is left out. */
 function parseDevice(value: unknown): LinkedDevice | null {

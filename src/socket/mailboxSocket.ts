@@ -13,6 +13,7 @@ import {
   msUntilDayEnds,
   setLastMailboxConnectEpoch,
 } from "@/net/mailboxId";
+import { onRelayTimeChange, relayNow } from "@/net/relayClock";
 import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
 import { TorSioSocket } from "@/net/torSocket";
 import { appState } from "@/platform/appState";
@@ -154,8 +155,11 @@ export function reconnectDelayMs(attempt: number, random: number): number {
   return Math.max(MIN_RECONNECT_MS, Math.round(base + base * JITTER * (2 * random - 1)));
 }
 
-/** Timers stand still while the phone sleeps, so a login may have outlived its day. */
-const isOfToday = ({ mailbox }: Login): boolean => msUntilDayEnds(mailbox, Date.now()) > 0;
+/**
+ * Timers stand still while the phone sleeps, so a login may have outlived its day; or it was made
+ * while the clock was wrong.
+ */
+const isOfToday = ({ mailbox }: Login): boolean => mailbox.epoch === epochFor(relayNow());
 
 async function openLogin(): Promise<TorSioSocket | null> {
   if (opening) return null;
@@ -165,7 +169,7 @@ async function openLogin(): Promise<TorSioSocket | null> {
   try {
     await startTor();
     const slot = getActiveDbSlot();
-    const today = epochFor(Date.now());
+    const today = epochFor(relayNow());
     const lastLogin = await getLastMailboxConnectEpoch(slot);
     // From the first login on no day is forgotten, though none has yet got all the mail.
     if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
@@ -250,10 +254,14 @@ function noteLogin(own: Login): void {
     own.isSettled = true;
     noteEmptied(own);
   });
-  // A lane that comes back by itself after midnight still names yesterday's mailbox.
-  const dayEndsMs = msUntilDayEnds(own.mailbox, Date.now()) + ROTATION_DELAY_MS;
-  timers.setDate("rotation", Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
+  planRotation(own);
   void bindUnifiedPushEndpoint(own.socket, wakingIdsOf(own));
+}
+
+/** A lane that comes back by itself after midnight still names yesterday's mailbox. */
+function planRotation({ mailbox }: Login): void {
+  const dayEndsMs = msUntilDayEnds(mailbox, relayNow()) + ROTATION_DELAY_MS;
+  timers.setDate("rotation", Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs), reconnect);
 }
 
 async function take(own: Login, envelope: WireEnvelope): Promise<void> {
@@ -304,6 +312,10 @@ function armWakeTriggers(): () => void {
     }),
     appState.onChange((status) => {
       if (status === "active") retryAtOnce();
+    }),
+    onRelayTimeChange(() => {
+      if (login && !isOfToday(login)) reconnect();
+      else if (login?.isAuthed) planRotation(login);
     }),
   ];
   return () => {

@@ -77,7 +77,7 @@ async function waiting(id: string, to = ana, fields: object = {}): Promise<void>
   await enqueueOutboxJob({ ...directJob(id, to, `{"text":"${id}"}`), ...fields });
 }
 
-// First of all: each flush does it as well, but it happens once a process.
+// First of all: each flush does it as well, but it happens once after a start.
 test("old messages that nothing will send any more fail", async () => {
   const createdAt = Date.now() - 600_001;
   await waiting("queued");
@@ -87,6 +87,11 @@ test("old messages that nothing will send any more fail", async () => {
   await settleOrphanedPendingOnce();
   expect([await statusOf("old"), await statusOf("before start")]).toEqual(["failed", "failed"]);
   expect([await statusOf("new"), await statusOf("queued")]).toEqual(["pending", "pending"]);
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 }); // an upload ends with a switch
+  for (const slot of ["other", "self"]) setActiveDbSlot(slot);
+  await settleOrphanedPendingOnce();
+  expect([await statusOf("new"), await statusOf("queued")]).toEqual(["failed", "pending"]);
 });
 
 describe("times", () => {

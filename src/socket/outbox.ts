@@ -4,6 +4,7 @@
  */
 
 export {
+  isWaiting,
   markSendFailedIfNotQueued,
   settleOrphanedPendingOnce,
 } from "./outbox/bubbles";
@@ -21,4 +22,9 @@ export {
   OUTBOX_MAX_AGE_MS,
   sendNow,
 } from "./outbox/jobs";
-export { type GroupResend, retryFailedMessage, sendGroupHook } from "./outbox/retryMessage";
+export {
+  type GroupResend,
+  repeatInGroups,
+  retryFailedMessage,
+  sendGroupHook,
+} from "./outbox/retryMessage";

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { guardProfile, type MessageWithJob } from "@/db/local";
 import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -129,14 +130,34 @@ async function keepExpiry({ id, chatId, expiresAt }: Message): Promise<void> {
   if (expiresAt != null) await useMessages.getState().setExpiry(chatId, id, expiresAt);
 }
 
-function copyToOwnDevices(identity: Identity, bubble: Message, payload: string): void {
+export function copyToOwnDevices(identity: Identity, bubble: Message, payload: string): void {
   const { id, chatId, type, body, createdAt, expiresAt } = bubble;
   const socket = getSocket();
-  if (!socket) return;
+  if (!socket || NO_SELF_COPY_TYPES.has(type ?? "direct_msg")) return;
   void sendSelfCopy(socket, identity, chatId, id, payload, {
     viewOnce: type === "view_once" || body.startsWith("[viewonce"),
     ephemeralSeconds: expiresAt ? Math.round((expiresAt - createdAt) / 1000) : 0,
   });
+}
+
+/** What is stored before a message leaves, and what the relay is told besides. */
+export interface PreparedMessage extends MessageWithJob {
+  hints: RelayHints;
+}
+
+const isLasting = ({ transient, type }: OutgoingMessage): boolean =>
+  !transient && type !== "typing";
+
+export async function prepareMessage(
+  message: OutgoingMessage,
+  bubble = bubbleOf(message),
+): Promise<PreparedMessage> {
+  const { identity, recipientOrvelId: orvelId, recipientPublicKey, type = "direct_msg" } = message;
+  const checkProfile = guardProfile(identity.secretKey.slot);
+  const payload = await payloadOf(type, bubble, isLasting(message));
+  checkProfile();
+  const job = directJob(bubble.id, { orvelId, publicKeyB64: toB64(recipientPublicKey) }, payload);
+  return { message: bubble, job, hints: hintsOf(message, bubble) };
 }
 
 /**
@@ -144,31 +165,28 @@ function copyToOwnDevices(identity: Identity, bubble: Message, payload: string):
  * when the attempt does; what is queued still goes out later.
  */
 export async function sendMessage(message: OutgoingMessage): Promise<void> {
-  const { identity, recipientOrvelId, recipientPublicKey, type = "direct_msg" } = message;
+  const { identity, recipientOrvelId } = message;
   if (isDuress()) return pretendToSend(message);
   if (zeroTrustBlocks(recipientOrvelId)) throw new Error("zero_trust_blocked");
 
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
-    const isLasting = !message.transient && type !== "typing";
     const bubble = bubbleOf(message);
-    const shown = message.skipLocalAppend ? undefined : bubble;
-    const hints = hintsOf(message, bubble);
+    const isShown = !message.skipLocalAppend;
+    const { append } = useMessages.getState();
     // Messages keep the order in which they were written, however long one takes to prepare.
-    const { payload, sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
+    const { job, sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
       checkProfile();
-      if (!shown) await keepExpiry(bubble);
-      const payload = await payloadOf(type, bubble, isLasting);
-      checkProfile();
-      const recipient = { orvelId: recipientOrvelId, publicKeyB64: toB64(recipientPublicKey) };
-      const job = directJob(bubble.id, recipient, payload);
-      if (isLasting) return { payload, sending: storeAndSend(job, identity, hints, shown) };
-      if (shown) await useMessages.getState().append(shown);
-      return { payload, sending: sendNow(job, identity, hints).then(() => "sent" as const) };
+      if (!isShown) await keepExpiry(bubble);
+      const { job, hints } = await prepareMessage(message, bubble);
+      if (isLasting(message)) {
+        const store = isShown ? () => append(bubble, job) : undefined;
+        return { job, sending: storeAndSend(job, identity, hints, store) };
+      }
+      if (isShown) await append(bubble);
+      return { job, sending: sendNow(job, identity, hints).then(() => "sent" as const) };
     });
     const outcome = await sending;
     checkProfile();
-    if (outcome === "sent" && !NO_SELF_COPY_TYPES.has(type)) {
-      copyToOwnDevices(identity, bubble, payload);
-    }
+    if (outcome === "sent") copyToOwnDevices(identity, bubble, job.payload);
   });
 }

@@ -1,3 +1,4 @@
+import { create } from "zustand";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { torDownloadTo } from "@/net/torImages";
@@ -13,14 +14,26 @@ const MAX_GIF_BYTES = 10 * 1024 * 1024;
 export async function fetchGif(url: string): Promise<string> {
   const file = `${files.cacheDirectory}gif_${randomUuid()}.gif`;
   try {
-    if ((await torDownloadTo(url, file)) !== 200) throw new Error("GIF download failed");
-    if ((await files.info(file)).size > MAX_GIF_BYTES) {
-      throw new Error("GIF demasiado grande (máx. 10 MB)");
-    }
+    if ((await torDownloadTo(url, file)) !== 200) throw new Error("gif_download_failed");
+    if ((await files.info(file)).size > MAX_GIF_BYTES) throw new Error("gif_too_large");
     return file;
   } catch (error) {
     await files.remove(file).catch(() => {});
     throw error;
+  }
+}
+
+/** How many are being fetched for each chat. Over Tor that takes a while. */
+export const useGifFetches = create<Record<string, number>>(() => ({}));
+
+async function whileCounted<T>(chatId: string, work: () => Promise<T>): Promise<T> {
+  const add = (change: number) =>
+    useGifFetches.setState((counts) => ({ [chatId]: (counts[chatId] ?? 0) + change }));
+  add(1);
+  try {
+    return await work();
+  } finally {
+    add(-1);
   }
 }
 
@@ -33,7 +46,7 @@ interface NewGif {
 /** Fetched through Tor, and sent as an encrypted picture. */
 export async function sendGif({ identity, chatId, url }: NewGif): Promise<void> {
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
-  const fetch = () => fetchGif(url);
+  const fetch = () => whileCounted(chatId, () => fetchGif(url));
   const mediaUri = await (isDuress() ? fetch() : runForProfile(identity.secretKey.slot, fetch));
   await sendMedia({ identity, chatId, draft: { type: "image", body: "", mediaUri } });
 }

@@ -1,8 +1,8 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { countOutboxJobsForBubble } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";
+import { isWaiting } from "./outbox";
 import { sendMessage } from "./send";
 import type { PayloadType } from "./sending/payload";
 
@@ -30,7 +30,6 @@ export async function sendText({ identity, contact, text, ...rest }: NewText): P
       ...rest,
     });
   } catch (error) {
-    const jobs = await countOutboxJobsForBubble(messageId).catch(() => 0);
-    if (jobs === 0) throw error;
+    if (!(await isWaiting(messageId))) throw error;
   }
 }

@@ -1,6 +1,17 @@
 import type { Identity } from "@/crypto/identity";
-import { findContact, useContacts } from "@/store/contacts";
-import { sendText } from "./sendText";
+import { runForProfile } from "@/runtime/profileWork";
+import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
+import { fromB64 } from "@/utils/encoding";
+import { isWaiting, storeAndSend } from "./outbox";
+import {
+  copyToOwnDevices,
+  type OutgoingMessage,
+  type PreparedMessage,
+  prepareMessage,
+  sendMessage,
+} from "./send";
 
 interface TextToMany {
   identity: Identity;
@@ -15,20 +26,59 @@ interface TextToMany {
  * The same text to each, in a chat of its own. What waits in the outbox counts as sent. Nothing is
  * sent to those who aren't contacts any more or are blocked, or whose changed key isn't trusted.
  */
-export async function sendToMany({
-  identity,
-  members,
-  text,
-  onSettled,
-}: TextToMany): Promise<void> {
-  const contacts = new Map(useContacts.getState().contacts.map((one) => [one.orvelId, one]));
-  const send = async (member: string): Promise<boolean> => {
-    const contact = contacts.get(member) ?? (await findContact(member));
-    if (!contact || contact.blocked) return false;
-    await sendText({ identity, contact, text });
-    return true;
+export async function sendToMany(toMany: TextToMany): Promise<void> {
+  const { identity, members, onSettled } = toMany;
+  let waiting = members.length;
+  const settle = (isSent: boolean) => {
+    waiting--;
+    onSettled(isSent);
   };
-  await Promise.all(
-    members.map(async (member) => onSettled(await send(member).catch(() => false))),
-  );
+  const messages = await Promise.all(members.map((member) => messageTo(member, toMany)));
+  const send = isDuress() ? pretendToSend : storeAllAndSend;
+  await send(messages, identity, settle).catch(() => {}); // another profile is in use
+  while (waiting > 0) settle(false);
 }
+
+async function messageTo(
+  member: string,
+  { identity, text }: TextToMany,
+): Promise<OutgoingMessage | null> {
+  const known = useContacts.getState().contacts.find(({ orvelId }) => orvelId === member);
+  const contact = known ?? (await findContact(member).catch(() => null));
+  if (!contact || contact.blocked || zeroTrustBlocks(member)) return null;
+  const recipientPublicKey = fromB64(contact.publicKeyB64);
+  return { identity, recipientOrvelId: member, recipientPublicKey, plaintext: text };
+}
+
+type Send = (
+  messages: readonly (OutgoingMessage | null)[],
+  identity: Identity,
+  settle: (isSent: boolean) => void,
+) => Promise<void>;
+
+const pretendToSend: Send = async (messages, _, settle) => {
+  for (const message of messages) {
+    if (message) await sendMessage(message);
+    settle(message !== null);
+  }
+};
+
+/** If the phone dies, everybody gets the text or nobody: none leaves before all are stored. */
+const storeAllAndSend: Send = (messages, identity, settle) =>
+  runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const all = await Promise.all(messages.map((message) => message && prepareMessage(message)));
+    checkProfile();
+    const prepared = all.filter((one) => one !== null);
+    const storing = useMessages.getState().appendTogether(prepared);
+    const send = async ({ message, job, hints }: PreparedMessage) => {
+      try {
+        const outcome = await storeAndSend(job, identity, hints, () => storing);
+        checkProfile();
+        if (outcome === "sent") copyToOwnDevices(identity, message, job.payload);
+        return true;
+      } catch {
+        return isWaiting(message.id);
+      }
+    };
+    await Promise.all(all.map(async (one) => settle(one !== null && (await send(one)))));
+  });

@@ -2,9 +2,10 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { countOutboxJobsForBubble } from "@/db/local";
 import { files } from "@/platform/files";
+import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
-import { isDuress } from "@/store/shownData";
+import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { fromB64, toB64 } from "@/utils/encoding";
@@ -67,7 +68,9 @@ async function showBubble(item: ViewOnceItem): Promise<Message> {
  */
 export async function sendViewOnce(item: ViewOnceItem, onShown?: () => void): Promise<void> {
   const { identity, contact, uri } = item;
+  const isStillShown = rememberShownData();
   await checkViewOnce(item);
+  if (!isStillShown()) throw new ProfileChangedError();
   const { id: messageId } = await showBubble(item);
   onShown?.();
   if (isDuress()) return;

@@ -72,7 +72,7 @@ async function getOrCreateSessionLocked(
 
 async function needContact(peerId: string): Promise<Contact> {
   const contact = await findPeer(peerId);
-  if (!contact) throw new Error("Contact not found");
+  if (!contact) throw new Error("contact_not_found");
   return contact;
 }
 
@@ -81,7 +81,7 @@ async function createSession(
   peerPublicKeyB64: string,
   identity: Identity,
 ): Promise<RatchetSession> {
-  if (!getSocket()) throw new Error("Cannot fetch prekeys offline");
+  if (!getSocket()) throw new Error("offline");
   const checkProfile = guardProfile();
   const fetched = await fetchBundle(peerId, await needContact(peerId));
   checkProfile();
@@ -127,10 +127,7 @@ async function signingKeyOf(
   const record = await tryForProfile(lookupContact(contact));
   if (record) useContacts.getState().noteDirectoryKey(contact.orvelId, record.publicKey);
   if (record?.signingPublicKey) return record.signingPublicKey;
-  throw new Error(
-    `Cannot start secure session with ${contact.orvelId}: recipient has not published an Ed25519 ` +
-      "signing key. Ask them to re-register on a build >= signing-key-mandatory.",
-  );
+  throw new Error("no_signing_key");
 }
 
 function openSession(

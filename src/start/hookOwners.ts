@@ -27,13 +27,14 @@ import { rekeyGroupAfterRemoval } from "@/socket/groups/rekey";
 import {
   announce,
   forgetGroupAvatarSent,
+  repeatToMember,
   resendToGroup,
   sendAnnouncementsSoon,
   sendPostToGroup,
   sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
-import { flushOutbox, sendGroupHook } from "@/socket/outbox";
+import { flushOutbox, repeatInGroups, sendGroupHook } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
@@ -78,6 +79,7 @@ services.getActiveChatNotificationId.register(push.getActiveChatNotificationId);
 services.syncAppBadge.register(push.syncAppBadge);
 services.dismissNotificationsForChat.register(push.dismissNotificationsForChat);
 services.showIncomingNotification.register(push.showIncomingNotification);
+services.showIncomingNotifications.register(push.showIncomingNotifications);
 services.postLocalNotification.register((notification) =>
   post(notification).then(
     () => true,
@@ -121,6 +123,7 @@ announcements.groupIsGone.register((groupId) => void readWaitingFor(groupId));
 announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
+repeatInGroups.register(repeatToMember);
 services.sendToGroup.register(sendToGroup);
 sendPostPart.register(sendPostToGroup);
 engine.emptyGroups.register(emptyGroups);

@@ -22,7 +22,7 @@ import {
   sendAnnouncements,
 } from "./groups/announcements";
 import { isPersonId } from "./groups/ids";
-import { isNameTooLong } from "./groups/name";
+import { isNameTooLong, storableName } from "./groups/name";
 import { keepGroupPicture } from "./groups/pictures";
 import { repaired } from "./groups/repair";
 import { effectivePermissions, type GroupRole, resolveRole } from "./groups/roles";
@@ -213,7 +213,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
       const isStillShown = rememberShownData();
       const group: Group = {
         id,
-        name,
+        name: storableName(name),
         members: [...members],
         createdAt: Date.now(),
         avatarColor,
@@ -232,7 +232,8 @@ export const useGroups = create<GroupsState>()((set, get) => {
       return created;
     },
 
-    renameGroup: async (groupId, name) => {
+    renameGroup: async (groupId, typedName) => {
+      const name = storableName(typedName);
       needShortName(name);
       await changeMetadata(groupId, (group) => (group.name === name ? null : { name }));
     },

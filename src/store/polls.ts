@@ -1,6 +1,13 @@
 import { create } from "zustand";
 import { nacl, sha256 } from "@/crypto/primitives";
-import { type JobBatch, loadPolls, type PollRecord, type Receipt, savePoll } from "@/db/local";
+import {
+  type JobBatch,
+  loadPoll,
+  loadPolls,
+  type PollRecord,
+  type Receipt,
+  savePoll,
+} from "@/db/local";
 import { toHex, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -89,7 +96,7 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     inTurn(locks.changesIn(groupId), async () => {
       if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return false;
       if (get().seenCommitments.has(commitment)) return false;
-      const stored = (await loadPolls()).find(({ id }) => id === pollId);
+      const stored = await loadPoll(pollId);
       if (stored && stored.groupId !== groupId) return false; // somebody else's poll
       const counts = countsWith(stored?.votes, 0, [optionIndex, 1]);
       const poll = { ...(stored ?? unknownPoll(pollId, groupId)), votes: counts };
@@ -126,8 +133,7 @@ export const storeOwnVote = (
   jobs?: JobBatch,
 ): Promise<void> =>
   inTurn(locks.changesIn(groupId), async () => {
-    const stored =
-      (await loadPolls()).find(({ id }) => id === pollId) ?? unknownPoll(pollId, groupId);
+    const stored = (await loadPoll(pollId)) ?? unknownPoll(pollId, groupId);
     const { myVote: before, votes } = stored;
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;

@@ -145,6 +145,36 @@ test("a list that can't be written fails the creation, and nothing stays behind"
   expect(app.identity().identity?.publicKeyB64).toBe(identity.publicKeyB64);
 });
 
+test("a list of profiles that is written too late brings back none that was given up", async () => {
+  const { setItem } = app.secureStore;
+  let isLate = false;
+  let writing: Promise<unknown> = Promise.resolve();
+  vi.spyOn(app.secureStore, "setItem").mockImplementation((name, value) => {
+    const before = writing;
+    const delayMs = name === "orvel.slotsList" && !isLate ? 5_200 : 0;
+    isLate ||= delayMs > 0;
+    const write = before.then(() => pause(delayMs)).then(() => setItem(name, value));
+    writing = write;
+    return write;
+  });
+  await expect(app.identity().createSlot()).rejects.toThrow("timed out");
+  await writing;
+  expect(await app.secureStore.getItem("orvel.slotsList")).toBe('["self"]');
+});
+
+test("profiles come and go also while the switcher's list can't be written", async () => {
+  const { setItem } = app.secureStore;
+  vi.spyOn(app.secureStore, "setItem").mockImplementation(async (name, value) => {
+    if (name === "orvel.profiles.v1") throw new Error("full");
+    await setItem(name, value);
+  });
+  await app.profiles().hydrate();
+  const { slotId } = await app.profiles().createProfile("Work", "#3b82f6");
+  expect(shown()).toContainEqual([slotId, false]);
+  await app.profiles().removeProfile(slotId);
+  expect(shown()).not.toContainEqual([slotId, false]);
+});
+
 test("an active profile that can't be stored leaves the one before in use", async () => {
   const slot = await app.identity().createSlot();
   const { orvelId } = app.identity().identity ?? {};

@@ -13,7 +13,7 @@ import { refuseInDuress, useIdentity } from "./identity";
 import { type StoredProfile, updateProfileEntries } from "./identity/profileEntries";
 import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";
 import { addSlot } from "./identity/slots";
-import { isDuress } from "./shownData";
+import { isDuress, rememberShownData } from "./shownData";
 
 export interface ProfileEntry extends StoredProfile {
   isActive: boolean;
@@ -122,6 +122,21 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
     if (!isDuress()) set({ profiles: attachActive(profiles, activeSlotId), activeSlotId });
   }
 
+  /**
+   * After a profile has come or gone. That is done, and no failure, also while the list can't be
+   * written: the next `hydrate` puts it right.
+   */
+  async function follow(
+    change: (profiles: readonly StoredProfile[]) => readonly StoredProfile[],
+  ): Promise<void> {
+    await persistProfiles(change).catch(() => {
+      if (isDuress()) return;
+      set(({ profiles, activeSlotId }) => ({
+        profiles: attachActive(change(profiles), activeSlotId),
+      }));
+    });
+  }
+
   return {
     profiles: [],
     activeSlotId: "self",
@@ -132,11 +147,14 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
         set({ profiles: attachActive(decoy ? [decoy] : [], "self"), activeSlotId: "self" });
         return;
       }
+      const isStillShown = rememberShownData();
+      const { activeSlotId } = useIdentity.getState();
+      const reconcile = (known: readonly StoredProfile[]) => reconcileProfiles(known, activeSlotId);
       try {
-        const { activeSlotId } = useIdentity.getState();
-        await persistProfiles((stored) => reconcileProfiles(stored, activeSlotId));
+        await persistProfiles(reconcile);
       } catch {
-        set({ profiles: [], activeSlotId: "self" });
+        const known = await reconcile(get().profiles).catch(() => get().profiles);
+        if (isStillShown()) set({ profiles: attachActive(known, activeSlotId), activeSlotId });
       }
     },
 
@@ -162,10 +180,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
       releaseIdentity(identity);
 
       const entry = { slotId: slot, orvelId, displayName: name, avatarColor, createdAt };
-      await persistProfiles((profiles) => [
-        ...profiles.filter(({ slotId }) => slotId !== slot),
-        entry,
-      ]);
+      await follow((profiles) => [...profiles.filter(({ slotId }) => slotId !== slot), entry]);
       return { ...entry, isActive: false };
     },
 
@@ -184,7 +199,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
       } finally {
         const { slotsList: left } = useIdentity.getState(); // without it also when data are left
         if (!left.includes(slot)) {
-          await persistProfiles((profiles) => profiles.filter(({ slotId }) => slotId !== slot));
+          await follow((profiles) => profiles.filter(({ slotId }) => slotId !== slot));
         }
       }
     },
@@ -193,7 +208,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
       refuseInDuress();
       const placeOf = ({ slotId }: StoredProfile) =>
         order.includes(slotId) ? order.indexOf(slotId) : order.length;
-      await persistProfiles((profiles) =>
+      await follow((profiles) =>
         profiles
           .filter(({ slotId }) => !deleted.includes(slotId))
           .sort((a, b) => placeOf(a) - placeOf(b)),

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { randomUuid } from "@/crypto/uuid";
 import { deleteScheduled, encryptBody, loadAllScheduled, saveScheduled } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { ProfileChangedError, runForProfile } from "@/runtime/profileWork";
 import type { ScheduledMessage } from "@/types/queue";
 import { usePreferences } from "./preferences";
 import { encryptForLater, type NewScheduledText, sendDue } from "./scheduledMessages/engineHooks";
@@ -15,7 +15,7 @@ import {
   stagedFilesOf,
 } from "./scheduledMessages/posts";
 import { showIfItMayBeThere } from "./scheduledMessages/texts";
-import { isDuress, readToShow, storeThenShow } from "./shownData";
+import { isDuress, readToShow, rememberShownData, storeThenShow } from "./shownData";
 
 export {
   type ChannelPostOptions,
@@ -72,9 +72,12 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
     );
 
   /** Files of the post that it replaces go, unless it has them too. */
-  async function keepPost(row: ScheduledMessage): Promise<void> {
+  async function keepPost(seal: () => Promise<ScheduledMessage>): Promise<void> {
+    const isStillShown = rememberShownData();
+    const row = await seal();
     const replaced = find(row.id);
     const before = replaced ? await stagedFilesOf(replaced) : [];
+    if (!isStillShown()) throw new ProfileChangedError();
     await keep(row);
     const now = await stagedFilesOf(row);
     await deleteStagedFiles(before.filter((path) => !now.includes(path)));
@@ -105,21 +108,21 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
       });
     },
 
-    scheduleGroupPost: async ({ groupId, plaintext, options = DEFAULT_POST_OPTIONS, ...post }) =>
-      keepPost({
+    scheduleGroupPost: ({ groupId, plaintext, options = DEFAULT_POST_OPTIONS, ...post }) =>
+      keepPost(async () => ({
         ...newRow(groupId, post),
         groupId,
         encryptedPayload: await encryptBody(plaintext),
         postMeta: await sealPostOptions(options),
-      }),
+      })),
 
-    scheduleChannelPost: async ({ channelId, body, options, ...post }) =>
-      keepPost({
+    scheduleChannelPost: ({ channelId, body, options, ...post }) =>
+      keepPost(async () => ({
         ...newRow(channelId, post),
         channelId,
         encryptedPayload: await encryptBody(body),
         ...(options?.media && { postMeta: await sealChannelPostOptions(options.media) }),
-      }),
+      })),
 
     cancelScheduled: async (id) => {
       const row = find(id);

@@ -21,6 +21,16 @@ export interface GroupCounts {
   keptOut?: Record<string, number>;
 }
 
+/** As the owner has signed it, members and counts. */
+export interface OwnersList {
+  name: string;
+  members: string[];
+  counts: GroupCounts;
+  rosterVersion: number;
+  adminSig: string;
+  countsSig: string;
+}
+
 export interface Group {
   /** "group_" and 9 base-36 characters. */
   id: string;

@@ -33,7 +33,7 @@ afterAll(async () => {
 type Chosen = Exclude<Parameters<Page["setInputFiles"]>[1], string | readonly string[]>;
 
 async function attach(kind: string, chosen: Chosen): Promise<void> {
-  await press(anna, "Adjuntar archivo");
+  await press(anna, "Attach file");
   const [chooser] = await Promise.all([anna.waitForEvent("filechooser"), press(anna, kind)]);
   await chooser.setFiles(chosen);
 }

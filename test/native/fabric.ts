@@ -24,6 +24,8 @@ const INSETS = { top: 24, bottom: 16, left: 0, right: 0 };
 
 const TEXTS: ReadonlySet<string> = new Set(["RCTText", "RCTVirtualText", "AndroidTextInput"]);
 
+const SPOKEN = ["accessibilityLabel", "accessibilityHint", "placeholder", "text", "title"];
+
 type TellSize = (...sizes: number[]) => void;
 
 /** Every view is as large as the screen. */
@@ -98,6 +100,27 @@ export function createFabric(onError: (error: unknown) => void) {
   /** What can be read on screen, in the order of the views. */
   const texts = (): string[] => [...roots.values()].flatMap((views) => views.flatMap(textIn));
 
+  const wordsIn = (node: Node): string[] => {
+    if (node.props.display === "none") return [];
+    const said = SPOKEN.map((name) => node.props[name]).filter((text) => typeof text === "string");
+    const isText = node.viewName === "RCTText";
+    return [...said, ...(isText ? [textIn(node).join("")] : node.children.flatMap(wordsIn))];
+  };
+  /** What can be read and what a screen reader says, each text whole. */
+  const words = (): string[] => [...roots.values()].flatMap((views) => views.flatMap(wordsIn));
+
+  const buttonsIn = (node: Node): Node[] => {
+    if (node.props.importantForAccessibility === "no-hide-descendants") return [];
+    return [...(node.props.onClick ? [node] : []), ...node.children.flatMap(buttonsIn)];
+  };
+  /** What a finger can press, by what is on it. */
+  const buttons = (): Map<string, () => void> =>
+    new Map(
+      [...roots.values()]
+        .flatMap((views) => views.flatMap(buttonsIn))
+        .map((node) => [wordsIn(node).join(" "), () => dispatch(node.instance, "topClick", {})]),
+    );
+
   const isOn = ({ props, children }: Node, text: string): boolean =>
     props.accessibilityLabel === text || children.some((child) => child.props.text === text);
   const find = (views: readonly Node[], text: string): Node | undefined => {
@@ -114,5 +137,5 @@ export function createFabric(onError: (error: unknown) => void) {
     dispatch(view.instance, "topClick", {});
   }
 
-  return { native, texts, press };
+  return { native, texts, words, buttons, press };
 }

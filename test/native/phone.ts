@@ -53,6 +53,8 @@ export function startAndroidApp() {
     errors,
     modules,
     texts: fabric.texts,
+    words: fabric.words,
+    buttons: fabric.buttons,
     press: fabric.press,
     openWindow,
     closeWindow: (rootTag: number): void => context.RN$stopSurface(rootTag),

@@ -40,7 +40,7 @@ const MESSAGES: readonly Partial<Message>[] = [
   { body: "[call:missed:audio:0s]" },
   { body: "[group_invite:group_abcdefghi]" },
   { body: "[join_request:group_abcdefghi:Chess]" },
-  { body: "[contact:Carla:none]" },
+  { body: "[contact:Carla:ABC-DEFG-HJKM]" },
   { body: "[sticker:vault_hello]" },
 ];
 
@@ -82,7 +82,7 @@ export async function fillProfile({ inApp }: AndroidApp) {
   const params = {
     ...{ contact, contactId: chatId, chatId, conversation, group, list, assets: [] },
     ...{ mediaUri: PICTURE, messageId: "none", channelId: channel.channelId },
-    ...{ groupId: "group_abcdefghi", groupName: "None", adminId: chatId },
+    ...{ groupId: "group_abcdefghi", groupName: "Chess", adminId: chatId },
   };
   return (name: RouteName) => ({ ...params, name }) as unknown as ShellRoute;
 }

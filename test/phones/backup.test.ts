@@ -32,6 +32,7 @@ test("a lost phone's account lives on: whoever writes first is read", async () =
   await lost.stop();
 
   const anna = await startPhone({ relays, hasSlowStorage: true });
+  await anna.app.preferences.set("leftGroupIds", [groupId]); // by another profile of this phone
   const cutShort = anna.app.restore(backup).catch(() => {});
   await until(async () => (await anna.app.db.loadContacts()).length > 0);
   await anna.kill();
@@ -86,8 +87,10 @@ test("a restore only adds, and what fails changes nothing", async () => {
   await anna.app.files.writeBytes(uri, new Uint8Array(1000).fill(7));
   await anna.app.sendFiles(ben.orvelId, [{ uri, type: "image/jpeg" }]);
   const takenBack = await anna.app.write(ben.orvelId, "a secret");
+  const left = await anna.app.makeGroup("Once", [ben.orvelId]);
   const backup = await anna.app.backUp();
 
+  await anna.app.groups.leaveGroup(left);
   await anna.app.messages.softDelete(ben.orvelId, takenBack);
   await anna.app.contacts.setBlocked(carl.orvelId, true);
   await anna.app.preferences.set("appLockEnabled", true);
@@ -98,6 +101,7 @@ test("a restore only adds, and what fails changes nothing", async () => {
     identity: (await anna.app.identity.identity())?.orvelId,
     contacts: await anna.app.db.loadContacts(),
     messages: await anna.app.db.loadMessagesByChat(ben.orvelId),
+    groups: await anna.app.db.loadGroups(),
   });
   const before = await state();
 

@@ -1,5 +1,6 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { startPhones } from "./phone";
+import { startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -60,4 +61,26 @@ test("with a timer the messages go on both phones when their time has come", asy
   await relays.jump(150_000);
   await until(async () => String(await rows()) === "1,1");
   expect(await ben.app.texts(anna.orvelId)).toEqual(["stays"]);
+});
+
+test("when the phone dies in the middle, everybody gets the text or nobody", async () => {
+  const relays = await startRelays();
+  const others = await startPhones(relays, "Ben", "Cleo", "Dora", "Emil");
+  const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
+  for (const phone of others) await anna.scan(phone);
+  const members = others.map(({ orvelId }) => orvelId);
+  const moments = [60, 100, 140, 200, 300];
+  for (const moment of moments) {
+    const sending = anna.app.broadcast(members, `after ${moment}`).catch(() => {});
+    await pause(moment);
+    await anna.kill();
+    await sending;
+    await anna.start();
+    await anna.isOnline();
+  }
+  await anna.app.broadcast(members, "the last one");
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
+  const chats = await Promise.all(others.map(({ app }) => app.texts(anna.orvelId)));
+  for (const texts of chats) expect(texts).toEqual(chats[0]);
+  expect(new Set(chats[0]).size).toBe(chats[0]?.length);
 });

@@ -1,9 +1,13 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { startPhone } from "./phone";
+import { type Phone, startPhone } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
+/** Until a phone that looks for it each second has asked the relay. */
+const NOTICING_MS = 2_500;
 
 test.each([10 * MINUTE_MS, -10 * MINUTE_MS])(
   "a text with a short timer lives as long on a phone whose clock is %i ms off",
@@ -26,3 +30,49 @@ test.each([10 * MINUTE_MS, -10 * MINUTE_MS])(
     expect(lifetimeMs).toBeLessThanOrEqual(MINUTE_MS);
   },
 );
+
+test("somebody puts the clock days ahead and back, and texts go on as if nobody had", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna" }),
+    startPhone({ relays, name: "Ben" }),
+  ]);
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.schedule(ben.orvelId, "in an hour", Date.now() + 60 * MINUTE_MS);
+  for (const [phone, peer] of [
+    [anna, ben],
+    [ben, anna],
+  ] as const) {
+    await phone.app.messages.setChatEphemeralTimer(peer.orvelId, 600);
+  }
+  /** With the time that is left, on the phone of whoever gets it and of whoever wrote it. */
+  const send = async (from: Phone, to: Phone, text: string) => {
+    await from.app.write(to.orvelId, text).catch(() => {}); // it changes its mailbox meanwhile
+    for (const [phone, peer] of [
+      [to, from],
+      [from, to],
+    ] as const) {
+      const { expiresAt } = await until(async () =>
+        (await phone.app.db.loadMessagesByChat(peer.orvelId)).find(({ body }) => body === text),
+      );
+      const wrong = phone === anna ? wrongMs : 0;
+      const leftMs = Number(expiresAt) - (Date.now() + wrong);
+      expect(leftMs).toBeGreaterThan(9 * MINUTE_MS);
+      expect(leftMs).toBeLessThan(11 * MINUTE_MS);
+    }
+  };
+  let wrongMs = 0;
+  for (const changeMs of [3 * DAY_MS, -3 * DAY_MS]) {
+    await anna.setClock(changeMs);
+    wrongMs += changeMs;
+    await pause(NOTICING_MS);
+    await send(anna, ben, `written ${wrongMs}`);
+    await send(ben, anna, `answered ${wrongMs}`);
+  }
+  const texts = [`written ${3 * DAY_MS}`, `answered ${3 * DAY_MS}`, "written 0", "answered 0"];
+  expect(await ben.app.texts(anna.orvelId)).toEqual(texts);
+  expect(await anna.app.texts(ben.orvelId)).toEqual(texts);
+  await relays.jump(10 * MINUTE_MS);
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 0);
+});

@@ -73,3 +73,11 @@ test("only people become members, and what an earlier version let in goes again"
     expect(Object.keys(counted?.people ?? {}).sort()).toEqual([...group.members].sort());
   }
 });
+
+test("a name with characters that no database keeps costs the group nothing", async () => {
+  const { anna, ben } = await startPair();
+  const groupId = await anna.app.makeGroup("Tea\0 \ud83d", [ben.orvelId]);
+  await until(async () => (await ben.app.db.getGroup(groupId))?.name === "Tea");
+  await anna.app.groups.renameGroup(groupId, "Coffee\0!");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.name === "Coffee !");
+});

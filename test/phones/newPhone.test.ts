@@ -46,24 +46,63 @@ test("an identity on a new phone gets what contacts and strangers write, also in
   }
 });
 
-test("an owner who restores an older backup hears of members added since", async () => {
+test("what was written to a group since the phone was lost arrives, but nothing from before one came", async () => {
   const relays = await startRelays();
-  const [lost, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
-  for (const peer of [ben, carl]) await lost.scan(peer);
-  const groupId = await lost.app.makeGroup("Hikers", [ben.orvelId]);
-  await until(() => ben.app.db.getGroup(groupId));
-  const backup = await lost.app.backUp();
-  await lost.app.groups.addMember(groupId, carl.orvelId);
-  for (const { app } of [ben, carl]) {
-    await until(async () => (await app.db.getGroup(groupId))?.members.length === 3);
+  const [ben, lost, carl] = await startPhones(relays, "Ben", "Anna", "Carl");
+  for (const peer of [lost, carl]) {
+    await ben.scan(peer);
+    await peer.scan(ben);
   }
+  const groupId = await ben.app.makeGroup("Hikers", [carl.orvelId]);
+  await ben.app.writeToGroup(groupId, "about Anna's present");
+  await until(async () => (await carl.app.texts(groupId)).length === 2);
+  await ben.app.groups.addMember(groupId, lost.orvelId);
+  await ben.app.writeToGroup(groupId, "welcome");
+  await until(async () => (await lost.app.texts(groupId)).length === 1);
+  const backup = await lost.app.backUp();
   await lost.stop();
+  await ben.app.writeToGroup(groupId, "tomorrow at nine");
+  await until(async () => (await ben.app.db.countOutboxJobs()) === 0);
+  await relays.jump(DAY_MS);
 
   const anna = await startPhone({ relays });
   anna.orvelId = await anna.app.restore(backup);
-  await anna.isOnline();
-  await anna.app.write(carl.orvelId, "I am back");
-  await seesTexts(carl, anna, "I am back"); // he knows the new phone
+  await until(async () => (await anna.app.texts(groupId)).includes("Ben: tomorrow at nine"));
+  await ben.app.writeToGroup(groupId, "the last one");
+  await until(async () => (await anna.app.texts(groupId)).includes("Ben: the last one"));
+  const texts = ["welcome", "tomorrow at nine", "the last one"].map((text) => `Ben: ${text}`);
+  expect(await anna.app.texts(groupId)).toEqual(texts);
+});
+
+/** Nobody has them, and no relay knows them. */
+const strangers = (count: number): string[] =>
+  Array.from({ length: count }, (_, i) => `AAA-AAAA-${String(i).padStart(4, "0")}`);
+
+test.each([
+  ["a small group", 0],
+  ["a large one, whose texts name no members", 70],
+])("an owner who restores an older backup hears of members added since: %s", async (_, others) => {
+  const relays = await startRelays();
+  const [lost, ben, carl, dora] = await startPhones(relays, "Anna", "Ben", "Carl", "Dora");
+  for (const peer of [ben, carl, dora]) await lost.scan(peer);
+  const founders = [ben.orvelId, dora.orvelId, ...strangers(others)];
+  const groupId = await lost.app.makeGroup("Hikers", founders);
+  await lost.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.admins);
+  const backup = await lost.app.backUp();
+  await lost.app.groups.addMember(groupId, carl.orvelId);
+  const knowsCarl = async ({ app }: Phone) =>
+    (await app.db.getGroup(groupId))?.members.includes(carl.orvelId);
+  for (const phone of [ben, carl, dora]) await until(() => knowsCarl(phone));
+  await lost.stop();
+  await dora.app.groups.leaveGroup(groupId); // then nobody has the list as the owner signed it
+  for (const { app } of [ben, carl]) {
+    await until(async () => !(await app.db.getGroup(groupId))?.members.includes(dora.orvelId));
+  }
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  await until(() => knowsCarl(anna));
   await carl.app.writeToGroup(groupId, "am I in?");
   await until(async () => (await anna.app.texts(groupId)).includes("Carl: am I in?"));
   await anna.app.writeToGroup(groupId, "you are");

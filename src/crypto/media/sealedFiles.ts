@@ -3,6 +3,7 @@ import { xsalsa20 } from "@noble/ciphers/salsa.js";
 import { AT_ONCE_MAX_BYTES } from "@/platform/cipherLimits";
 import { files } from "@/platform/files";
 import { pause } from "@/utils/pause";
+import { takeTurns } from "@/utils/takeTurns";
 import { nacl } from "../primitives";
 
 /**
@@ -26,15 +27,12 @@ const BLOCK_BYTES = 64;
 const PIECE_BYTES = 4 << 20;
 /** Encrypted before the clock is asked again. */
 const STEP_BYTES = 32 << 10;
-const MAX_BUSY_MS = 8;
 
 async function inSteps(length: number, work: (from: number, to: number) => void): Promise<void> {
-  let since = Date.now();
+  const letOthersGoOn = takeTurns();
   for (let at = 0; at < length; at += STEP_BYTES) {
     work(at, Math.min(length, at + STEP_BYTES));
-    if (Date.now() - since < MAX_BUSY_MS) continue;
-    await pause();
-    since = Date.now();
+    await letOthersGoOn();
   }
 }
 

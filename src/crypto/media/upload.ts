@@ -3,6 +3,7 @@ import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proof
 import { mustUseTor } from "@/net/relayFetch";
 import { isTorAvailable, startTor, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
 import { files } from "@/platform/files";
+import { translate } from "@/runtime/services";
 import type { MessageAttachment } from "@/types/message";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
@@ -11,6 +12,7 @@ import { locks } from "@/utils/locks";
 import { keptFileOf } from "@/utils/mediaPaths";
 import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
+import { WordedError } from "@/utils/wordedError";
 import { nacl } from "../primitives";
 import { formatBlobUri, isBlobId, parseBlobUri } from "./blobUri";
 import { ATTEMPT_DELAYS_MS, deletePersistedMedia } from "./keptBlobs";
@@ -22,7 +24,8 @@ import { MAX_FILE_BYTES, sealFile } from "./sealedFiles";
 export const UPLOAD_PREFIX = "upload_tmp_";
 const OCTETS = { "Content-Type": "application/octet-stream" };
 
-const ALLOWED_TYPES: ReadonlySet<string> = new Set([
+/** What every phone can show or open. */
+const KNOWN_TYPES: ReadonlySet<string> = new Set([
   "image/jpeg",
   "image/png",
   "image/gif",
@@ -108,12 +111,18 @@ async function keepCiphertext(file: string, uri: string): Promise<void> {
   await files.move(file, kept).catch(() => files.copy(file, kept));
 }
 
-/** Gives the reference for the message. Fails with "file_too_large" or "file_type_not_allowed". */
+const isTooLarge = async (file: string): Promise<boolean> =>
+  (await files.info(file)).size > MAX_FILE_BYTES;
+
+/**
+ * Gives the reference for the message. Fails with "file_too_large" or "file_type_not_allowed"; a file
+ * of any type goes when none is given.
+ */
 export async function encryptAndUploadMedia(file: string, mimeType?: string): Promise<string> {
-  if ((await files.info(file)).size > MAX_FILE_BYTES) throw new Error("file_too_large");
-  if (mimeType && !ALLOWED_TYPES.has(mimeType)) throw new Error("file_type_not_allowed");
-  const home = getHomeRelay();
+  const home = getHomeRelay(); // before any wait: another profile may have another one
   const relay = withoutTrailingSlash(homeRelayBaseUrl());
+  if (await isTooLarge(file)) throw new Error("file_too_large");
+  if (mimeType && !KNOWN_TYPES.has(mimeType)) throw new Error("file_type_not_allowed");
   const key = nacl.randomBytes(nacl.secretbox.keyLength);
   const nonce = nacl.randomBytes(nacl.secretbox.nonceLength);
   const nameOf = (unique: string) =>
@@ -134,21 +143,39 @@ export interface PickedItem extends Omit<MessageAttachment, "type" | "mimeType">
   type?: string;
 }
 
+/** Only files keep their names, and can be opened by other apps. */
 export function attachmentTypeOf({
   type = "",
   fileName,
 }: Pick<PickedItem, "type" | "fileName">): MessageAttachment["type"] {
+  if (fileName && (type.startsWith("audio/") || !KNOWN_TYPES.has(type))) return "file";
   if (type.startsWith("video/")) return "video";
   if (type.startsWith("audio/")) return "audio";
   if (type.startsWith("image/")) return "image";
   return fileName ? "file" : "image";
 }
 
-/** All of them, or none: one that fails takes the others with it. */
+/** Names the first that is. To be called before any of them is uploaded: it would be in vain. */
+export async function refuseTooLarge(
+  items: readonly Pick<PickedItem, "uri" | "fileName">[],
+): Promise<void> {
+  for (const { uri, fileName: name } of items) {
+    if (!(await isTooLarge(uri))) continue;
+    if (name) throw new WordedError(translate("failures.fileTooLarge", { name }));
+    throw new Error("file_too_large");
+  }
+}
+
+/**
+ * All of them, or none: one that fails takes the others with it. What has a name was picked as a file,
+ * and may be of any type.
+ */
 export async function encryptAndUploadAll(
   items: readonly PickedItem[],
 ): Promise<MessageAttachment[]> {
-  const uploads = items.map((item) => encryptAndUploadMedia(item.uri, item.type));
+  const uploads = items.map(({ uri, type, fileName }) =>
+    encryptAndUploadMedia(uri, fileName ? undefined : type),
+  );
   try {
     const uris = await Promise.all(uploads);
     return items.map((item, i) => ({

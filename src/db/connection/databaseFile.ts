@@ -103,9 +103,8 @@ export async function migratePlaintextIfNeeded(fileName: string, keyHex: string)
     return;
   }
   if (unfinished.exists) await files.remove(uriOf(leftover));
-  if (database.size === 0 || (await opensWith(fileName, keyHex))) return;
-  if ((await classifyDbFile(uri).catch(() => null)) === "encrypted") {
-    throw new DbKeyMismatchError("encrypted file, key not in secure store");
-  }
-  await encryptPlaintextFile(fileName, keyHex);
+  if (database.size === 0) return;
+  // The rule by far. Whether it is under this key shows at the first read.
+  if ((await classifyDbFile(uri).catch(() => null)) === "encrypted") return;
+  if (!(await opensWith(fileName, keyHex))) await encryptPlaintextFile(fileName, keyHex);
 }

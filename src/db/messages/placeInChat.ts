@@ -28,9 +28,31 @@ export async function timeInChat(
     [id, chatId],
   );
   const { known = null, newest = null } = row ?? {};
-  if (known !== null) return known;
+  return known ?? timeAtEnd(createdAt, newest);
+}
+
+/** `newest`: of the chat's messages. */
+function timeAtEnd(createdAt: number, newest: number | null): number {
   const isBefore = newest !== null && createdAt <= newest;
   return isBefore && newest - createdAt <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
+}
+
+/** New messages of one chat, under the times at which they are stored: each after those before it. */
+export async function placeAtEnd(
+  db: SqliteConnection,
+  chatId: string,
+  messages: readonly Message[],
+): Promise<Message[]> {
+  const row = await db.first<{ newest: number | null }>(
+    "SELECT max(created_at) AS newest FROM messages WHERE chat_id = ?",
+    [chatId],
+  );
+  let newest = row?.newest ?? null;
+  return messages.map((message) => {
+    const createdAt = timeAtEnd(message.createdAt, newest);
+    newest = Math.max(newest ?? createdAt, createdAt);
+    return { ...message, createdAt };
+  });
 }
 
 /** The older ones may stand under a later time than their own: then it shares that of the last. */

@@ -18,14 +18,28 @@ export async function isEnvelopeHandled(
   return row !== null;
 }
 
-export async function noteHandledEnvelope(
+/** Those of the names that were noted. */
+export async function findHandledEnvelopes(
   db: SqliteConnection,
   senderId: string,
-  envelopeId: string,
+  names: readonly string[],
+): Promise<Set<string>> {
+  const rows = await db.all<{ envelope_id: string }>(
+    `SELECT envelope_id FROM handled_envelopes
+     WHERE sender_id = ? AND envelope_id IN (SELECT value FROM json_each(?))`,
+    [senderId, JSON.stringify(names)],
+  );
+  return new Set(rows.map((row) => row.envelope_id));
+}
+
+export async function noteHandledEnvelopes(
+  db: SqliteConnection,
+  senderId: string,
+  envelopeIds: readonly string[],
 ): Promise<void> {
   await db.run(
-    `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at) VALUES (?, ?, ?)
-     ON CONFLICT DO NOTHING`,
-    [senderId, envelopeId, Date.now()],
+    `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at)
+     SELECT ?, value, ? FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`,
+    [senderId, Date.now(), JSON.stringify(envelopeIds)],
   );
 }

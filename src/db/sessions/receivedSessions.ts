@@ -6,7 +6,7 @@ import { inTransaction } from "../connection/transaction";
 import { getActiveDbSlot, withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { writeOutboxJob } from "../outbox";
-import { isEnvelopeHandled, noteHandledEnvelope } from "./handledEnvelopes";
+import { findHandledEnvelopes, isEnvelopeHandled, noteHandledEnvelopes } from "./handledEnvelopes";
 
 /**
  * What receiving knows of a peer beside its current session: the sessions before it, in which
@@ -26,10 +26,15 @@ export const forgetOldMail = (): Promise<void> =>
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", before);
   });
 
+interface CurrentSession {
+  text: string;
+  /** The relay's time of the peer's latest message that was read in it. */
+  readAt: number | null;
+}
+
 interface PeerState {
   isHandled: boolean;
-  /** `readAt`: the relay's time of the peer's latest message that was read in it. */
-  current: { text: string; readAt: number | null } | null;
+  current: CurrentSession | null;
 }
 
 interface FormerSession {
@@ -56,6 +61,22 @@ export interface Receipt {
   answer?: NewJob;
 }
 
+async function readCurrent(db: SqliteConnection, peerId: string): Promise<CurrentSession | null> {
+  const row = await db.first<{ state_json: string; read_at: number | null }>(
+    "SELECT state_json, read_at FROM ratchet_sessions WHERE orvel_id = ?",
+    [peerId],
+  );
+  const text = row && (await decryptSecretOrNull(row.state_json));
+  return text ? { text, readAt: row.read_at } : null;
+}
+
+/** Of several messages that were read one after another in one session: as it is after the last. */
+export interface JointReceipt {
+  senderId: string;
+  envelopeIds: readonly string[];
+  session: ReadSession;
+}
+
 /** `names`: see `isEnvelopeHandled`. */
 export const loadPeerState = (
   peerId: string,
@@ -63,13 +84,18 @@ export const loadPeerState = (
 ): Promise<PeerState> =>
   withDb(async (db) => {
     if (await isEnvelopeHandled(db, peerId, names)) return { isHandled: true, current: null };
-    const row = await db.first<{ state_json: string; read_at: number | null }>(
-      "SELECT state_json, read_at FROM ratchet_sessions WHERE orvel_id = ?",
-      [peerId],
-    );
-    const text = row && (await decryptSecretOrNull(row.state_json));
-    return { isHandled: false, current: text ? { text, readAt: row.read_at } : null };
+    return { isHandled: false, current: await readCurrent(db, peerId) };
   });
+
+/** For several envelopes at once. `handled`: those of the names that were noted. */
+export const loadPeerStateForAll = (
+  peerId: string,
+  names: readonly string[],
+): Promise<{ handled: ReadonlySet<string>; current: CurrentSession | null }> =>
+  withDb(async (db) => ({
+    handled: await findHandledEnvelopes(db, peerId, names),
+    current: await readCurrent(db, peerId),
+  }));
 
 /** The last used first. */
 export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
@@ -188,7 +214,16 @@ export async function writeReceipt(
     ]);
   }
   if (answer) await writeOutboxJob(db, answer);
-  await noteHandledEnvelope(db, senderId, envelopeId);
+  await noteHandledEnvelopes(db, senderId, [envelopeId]);
+}
+
+/** Part of a transaction. */
+export async function writeJointReceipt(
+  db: SqliteConnection,
+  { senderId, envelopeIds, session }: JointReceipt,
+): Promise<void> {
+  await saveRead(db, senderId, session, await encryptBody(session.text));
+  await noteHandledEnvelopes(db, senderId, envelopeIds);
 }
 
 /** All of it or nothing. After this the envelope is known, and may be acknowledged. */

@@ -129,6 +129,8 @@ export const media = {
     stop: "Stop recording",
     noAnswer: "The microphone doesn't answer.",
     replaced: "Another recording was started.",
+    nothing: "Nothing was recorded.",
+    taken: "The phone took the microphone away. What was recorded until then is kept.",
   },
   location: {
     title: "Share location",
@@ -198,7 +200,6 @@ export const media = {
     sticker: "Sticker: {{name}}",
   },
   trim: {
-    close: "Close",
     proceed: "Proceed",
     warning: "Warning!",
     cancelQuestion: "Are you sure want to cancel?",
@@ -211,7 +212,6 @@ export const media = {
     end: "End",
   },
   avatarCrop: {
-    title: "Adjust photo",
     hint: "⤢  zoom · ✣  drag",
   },
   viewer: {

@@ -134,6 +134,8 @@ export const media: Translation<typeof english> = {
     stop: "Parar grabación",
     noAnswer: "El micrófono no responde.",
     replaced: "Se ha iniciado otra grabación.",
+    nothing: "No se ha grabado nada.",
+    taken: "El teléfono ha retirado el micrófono. Se conserva lo grabado hasta entonces.",
   },
   location: {
     title: "Compartir ubicación",
@@ -203,7 +205,6 @@ export const media: Translation<typeof english> = {
     sticker: "Sticker: {{name}}",
   },
   trim: {
-    close: "Cerrar",
     proceed: "Continuar",
     warning: "¡Atención!",
     cancelQuestion: "¿Seguro que quieres cancelar?",
@@ -217,7 +218,6 @@ export const media: Translation<typeof english> = {
     end: "Fin",
   },
   avatarCrop: {
-    title: "Ajustar foto",
     hint: "⤢  zoom · ✣  arrastra",
   },
   viewer: {

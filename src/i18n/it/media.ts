@@ -132,6 +132,9 @@ export const media: Translation<typeof english> = {
     stop: "Ferma registrazione",
     noAnswer: "Il microfono non risponde.",
     replaced: "È iniziata un'altra registrazione.",
+    nothing: "Non è stato registrato nulla.",
+    taken:
+      "Il telefono ha tolto il microfono. Resta ciò che è stato registrato fino a quel momento.",
   },
   location: {
     title: "Condividi posizione",
@@ -201,7 +204,6 @@ export const media: Translation<typeof english> = {
     sticker: "Sticker: {{name}}",
   },
   trim: {
-    close: "Chiudi",
     proceed: "Continua",
     warning: "Attenzione!",
     cancelQuestion: "Vuoi davvero annullare?",
@@ -214,7 +216,6 @@ export const media: Translation<typeof english> = {
     end: "Fine",
   },
   avatarCrop: {
-    title: "Regola foto",
     hint: "⤢  zoom · ✣  trascina",
   },
   viewer: {

@@ -65,7 +65,7 @@ export const sendingLater: Translation<typeof english> = {
     deleteHint: "TIENI PREMUTO PER ELIMINARE",
     rowA11y_one: "{{name}}, {{count}} membro",
     rowA11y_other: "{{name}}, {{count}} membri",
-    newTitle: "Nuova lista di distribuzione",
+    newTitle: "Nuova lista",
     selectMembers: "SELEZIONA I MEMBRI",
     noContacts: "Nessun contatto disponibile.",
   },

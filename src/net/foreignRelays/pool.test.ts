@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { currentMailbox, generateMailboxRoot, mailboxAuthProof } from "@/net/mailboxId";
+import { NotReachedError } from "@/net/notReached";
 import { toB64 } from "@/utils/encoding";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { createRelayPool } from "./pool";
@@ -75,13 +76,23 @@ it.each<[string, (socket: FakeSocket) => void]>([
   ["is refused", (s) => s.come("error_msg", { code: "busy" })],
   ["can't connect", (s) => s.come("connect_error")],
   ["waits in vain", () => void vi.advanceTimersByTime(45_000)],
-])("answers null when it %s", async (_, happen) => {
+])("has sent nothing when it %s", async (_, happen) => {
   const pool = createPool();
-  const sent = pool.send(ONION, envelope);
+  const sent = expect(pool.send(ONION, envelope)).rejects.toThrow(NotReachedError);
   await vi.advanceTimersByTimeAsync(0);
   happen(FakeSocket.newest);
-  expect(await sent).toBeNull();
+  await sent;
+  expect(FakeSocket.newest.payloadOf("envelope:mb")).toBeUndefined();
   expect([pool.size(), FakeSocket.newest.isClosed]).toEqual([0, true]);
+});
+
+it("answers null when the relay has the envelope, and says nothing", async () => {
+  const pool = createPool();
+  const sent = pool.send(ONION, envelope);
+  await logIn();
+  FakeSocket.newest.acknowledge = () => undefined;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await sent).toBeNull();
 });
 
 it.each([
@@ -100,8 +111,8 @@ it.each([
 
 it("lets go of senders that wait for a login when everything is closed", async () => {
   const pool = createPool();
-  const sent = pool.send(ONION, envelope);
+  const sent = expect(pool.send(ONION, envelope)).rejects.toThrow(NotReachedError);
   await vi.advanceTimersByTimeAsync(0);
   pool.closeAll();
-  expect(await sent).toBeNull();
+  await sent;
 });

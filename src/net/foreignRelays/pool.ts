@@ -1,4 +1,5 @@
 import { challengeNonce, MAILBOX_NONCE_BYTES, type Mailbox, mailboxClaim } from "@/net/mailboxId";
+import { NotReachedError } from "@/net/notReached";
 import { relayBaseUrl } from "@/net/relay";
 import type { TorHttpAnswer } from "@/net/tor";
 import type { TorSioSocket } from "@/net/torSocket";
@@ -127,11 +128,12 @@ export function createRelayPool(deps: RelayPoolDeps) {
   }
 
   return {
-    /** Null when the relay can't be reached or doesn't answer. */
+    /** Null when the relay doesn't answer. Fails with a `NotReachedError` before anything has left. */
     async send(onion: string, envelope: WireEnvelope): Promise<MailboxAck | null> {
       closeIdle(deps.now()); // what the phone has slept through may be dead
-      const entry = await acquire(onion).catch(() => null);
-      if (!entry) return null;
+      const entry = await acquire(onion).catch(() => {
+        throw new NotReachedError("foreign_relay_unreachable");
+      });
       entry.lastUsed = deps.now();
       const answer = await putIntoMailbox(entry.socket, envelope, sendTimeoutMs, deps.solve);
       if (answer) entry.lastUsed = deps.now();

@@ -1,5 +1,4 @@
 import i18n, { resolveActiveLocale } from "@/i18n";
-import { notifications } from "@/platform/notifications";
 import { usePreferences } from "@/store/preferences";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
@@ -7,20 +6,17 @@ import { locks } from "@/utils/locks";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { bodyOfPost, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
-import { type NotificationData, parseNotificationData } from "./data";
+import type { NotificationData } from "./data";
 import { E2EE_SUFFIX } from "./messages";
+import { idInOrder, keepNewest } from "./newest";
 import { notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
 /** New posts in public channels. */
 
-/** Android drops what an app shows beyond 25 to 50 notifications, also its messages. */
+/** Of all channels. */
 const MAX_SHOWN = 10;
 const ID_START = "channel post ";
-
-let count = 0;
-/** The newer, the later in the alphabet. */
-const nextId = (): string => `${ID_START}${Date.now()} ${String(count++).padStart(9, "0")}`;
 
 export const isChannelMuted = (channelId: string): boolean =>
   usePreferences.getState().mutedChannels.includes(channelId);
@@ -39,15 +35,6 @@ async function contentOf(channelName: string, text: string) {
     : { title: "Corvane", body: translate("channels.newPostGeneric") + E2EE_SUFFIX };
 }
 
-async function dismissOld(): Promise<void> {
-  const shown = await notifications.shown().catch(() => []);
-  const posts = shown
-    .filter(({ id, data }) => id.startsWith(ID_START) && parseNotificationData(data).isChannel)
-    .map(({ id }) => id)
-    .sort();
-  await Promise.allSettled(posts.slice(0, -MAX_SHOWN).map((id) => notifications.dismiss(id)));
-}
-
 /** Never fails. */
 export const showChannelPostNotification = (
   channelId: string,
@@ -61,13 +48,13 @@ export const showChannelPostNotification = (
       if (!notifMaster || isChannelMuted(channelId) || isOpen) return null;
       return {
         ...(await contentOf(channelName, text)),
-        id: nextId(),
+        id: idInOrder(ID_START),
         data: { channelId, isChannel: true } satisfies NotificationData,
         channel: "corvane-messages",
         sound: notifSound ? MESSAGE_SOUND : null,
       };
     });
-    await dismissOld();
+    await keepNewest(ID_START, MAX_SHOWN, ({ isChannel }) => isChannel === true);
   });
 
 /** Oldest first. Of many, only the newest are shown. */

@@ -6,10 +6,13 @@ const RED = "#ff6b6b";
 export const MESSAGE_SOUND = "msg_received.mp3";
 export const CALL_SOUND = "call_incoming.mp3";
 
-export const CHANNELS = [
+type Translate = (key: string) => string;
+
+/** The phone's settings name them. */
+export const channelsIn = (translate: Translate): readonly NotificationChannel[] => [
   {
     id: "corvane-messages",
-    name: "Mensajes",
+    name: translate("notif.channels.messages"),
     importance: "high",
     vibrationMs: [0, 250, 250, 250],
     lightColor: GREEN,
@@ -18,7 +21,7 @@ export const CHANNELS = [
   },
   {
     id: "corvane-calls",
-    name: "Llamadas",
+    name: translate("notif.channels.calls"),
     importance: "max",
     vibrationMs: [0, 500, 200, 500],
     lightColor: GREEN,
@@ -27,30 +30,34 @@ export const CHANNELS = [
   },
   {
     id: "corvane-security",
-    name: "Seguridad",
+    name: translate("notif.channels.security"),
     importance: "max",
     vibrationMs: [0, 100, 100, 100, 100, 100],
     lightColor: RED,
     sound: "default",
     bypassesDoNotDisturb: true,
   },
-] as const satisfies readonly NotificationChannel[];
+];
 
-export const CATEGORIES = {
+/** The buttons that notifications have, by kind. */
+export const categoriesIn = (translate: Translate): NotificationCategories => ({
   "corvane-message": [
     {
       id: "REPLY",
-      title: "Responder",
-      input: { placeholder: "Mensaje cifrado…", submit: "Enviar" },
+      title: translate("notif.buttons.reply"),
+      input: {
+        placeholder: translate("notif.buttons.message"),
+        submit: translate("notif.buttons.send"),
+      },
     },
-    { id: "MARK_READ", title: "Marcar leído" },
+    { id: "MARK_READ", title: translate("notif.buttons.markRead") },
   ],
   "corvane-call": [
-    { id: "ACCEPT_CALL", title: "Contestar", opensApp: true },
-    { id: "DECLINE_CALL", title: "Rechazar", isDestructive: true },
+    { id: "ACCEPT_CALL", title: translate("notif.buttons.accept"), opensApp: true },
+    { id: "DECLINE_CALL", title: translate("notif.buttons.decline"), isDestructive: true },
   ],
   "corvane-groupcall": [
-    { id: "JOIN_GROUPCALL", title: "Unirse", opensApp: true },
-    { id: "DISMISS_GROUPCALL", title: "Descartar", isDestructive: true },
+    { id: "JOIN_GROUPCALL", title: translate("notif.buttons.join"), opensApp: true },
+    { id: "DISMISS_GROUPCALL", title: translate("notif.buttons.dismiss"), isDestructive: true },
   ],
-} as const satisfies NotificationCategories;
+});

@@ -9,11 +9,15 @@ import { groupPreviewLabel, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
 import { isWorthNotifying } from "./messageRules";
+import { idInOrder, keepNewest } from "./newest";
 import { isOfActiveProfile, notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
 /** Ends the text of every message, shown or not. */
 export const E2EE_SUFFIX = " ● E2EE";
+
+const MAX_OF_CHAT = 5;
+const ID_START = "message ";
 
 interface Incoming {
   senderId: string;
@@ -43,16 +47,9 @@ async function contentOf({ senderName, text, group }: Incoming) {
     : { title: `Corvane · ${senderName}`, body: label };
 }
 
-/** Of a text as it came, markers included. */
-export async function showIncomingNotification(
-  senderId: string,
-  senderName: string,
-  text: string,
-  isGroup: boolean,
-  groupName = "",
-  groupId = "",
-): Promise<void> {
-  const group = isGroup ? { id: groupId, name: groupName } : null;
+/** Oldest first. Of many, only the newest are shown. */
+async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text">): Promise<void> {
+  const { senderId, group } = chat;
   const chatId = group?.id ?? senderId;
   await notify(async () => {
     const preferences = usePreferences.getState();
@@ -61,17 +58,45 @@ export async function showIncomingNotification(
       : await isPersonMuted(senderId);
     const ownName = useIdentity.getState().displayName;
     const openChatId = getActiveChatNotificationId();
-    if (!isWorthNotifying({ text, chatId, isMuted, ownName, openChatId, preferences })) return null;
-    const data: NotificationData = { fromOrvelId: senderId, isGroup };
-    return {
-      ...(await contentOf({ senderId, senderName, text, group })),
-      data: group ? { ...data, groupId: group.id } : data,
-      channel: "corvane-messages",
-      category: "corvane-message",
-      sound: preferences.notifSound ? MESSAGE_SOUND : null,
-    };
+    const facts = { chatId, isMuted, ownName, openChatId, preferences };
+    const shown = texts.filter((text) => isWorthNotifying({ text, ...facts })).slice(-MAX_OF_CHAT);
+    const data: NotificationData = { fromOrvelId: senderId, isGroup: group !== null };
+    return Promise.all(
+      shown.map(async (text) => ({
+        id: idInOrder(ID_START),
+        ...(await contentOf({ ...chat, text })),
+        data: group ? { ...data, groupId: group.id } : data,
+        channel: "corvane-messages",
+        category: "corvane-message",
+        sound: preferences.notifSound ? MESSAGE_SOUND : null,
+      })),
+    );
   });
+  const isOfChat = (data: NotificationData) => chatIdOf(data) === chatId && isOfActiveProfile(data);
+  await keepNewest(ID_START, MAX_OF_CHAT, isOfChat);
 }
+
+/** Of a text as it came, markers included. */
+export const showIncomingNotification = (
+  senderId: string,
+  senderName: string,
+  text: string,
+  isGroup: boolean,
+  groupName = "",
+  groupId = "",
+): Promise<void> =>
+  showMessages([text], {
+    senderId,
+    senderName,
+    group: isGroup ? { id: groupId, name: groupName } : null,
+  });
+
+/** Of texts that one person has sent to the user alone. */
+export const showIncomingNotifications = (
+  senderId: string,
+  senderName: string,
+  texts: readonly string[],
+): Promise<void> => showMessages(texts, { senderId, senderName, group: null });
 
 /** Also its missed calls. */
 export async function dismissNotificationsForChat(chatId: string): Promise<void> {

@@ -27,15 +27,18 @@ export const isOfActiveProfile = ({ profile }: NotificationData): boolean =>
   profile === undefined || profile === getActiveDbSlot();
 
 /**
- * Shows what `compose` gives, unless that is null. Ends in silence when something fails, or when the
- * active profile is left, deleted or hidden by the decoy meanwhile.
+ * Shows what `compose` gives, one or several, unless that is null. Ends in silence when something
+ * fails, or when the active profile is left, deleted or hidden by the decoy meanwhile.
  */
-export async function notify(compose: () => Promise<NewNotification | null>): Promise<void> {
+export async function notify(
+  compose: () => Promise<NewNotification | readonly NewNotification[] | null>,
+): Promise<void> {
   const checkProfile = guardProfile();
   try {
     await untilState(usePreferences, ({ hydrated }) => hydrated, PREFERENCES_LIMIT_MS);
-    const notification = await compose();
-    checkProfile();
-    if (notification) await post(notification);
+    for (const notification of [(await compose()) ?? []].flat()) {
+      checkProfile();
+      await post(notification);
+    }
   } catch {}
 }

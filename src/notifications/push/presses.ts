@@ -5,6 +5,7 @@ import { joinGroupCall, sendToGroup, settleCall } from "@/runtime/services";
 import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
 import { sendText } from "@/socket/sendText";
+import { typedText } from "@/socket/typedText";
 import { findContact } from "@/store/contacts";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
@@ -40,7 +41,7 @@ const untilSent = (chatId: string): Promise<unknown> =>
   );
 
 async function reply(identity: Identity, press: NotificationPress, data: NotificationData) {
-  const text = press.text?.trim();
+  const text = typedText(press.text?.trim() ?? "");
   const chatId = chatIdOf(data);
   if (!text || !chatId) return;
   goOnline(identity);

@@ -1,3 +1,4 @@
+import i18n, { resolveActiveLocale } from "@/i18n";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { relayFetch } from "@/net/relayFetch";
 import { appState } from "@/platform/appState";
@@ -8,7 +9,7 @@ import { withTimeLimit } from "@/utils/timeLimit";
 import { registerChannelBackgroundSync } from "../channelSyncTask";
 import { registerDailySummaryTask } from "../dailySummaryTask";
 import { registerBackgroundReconnect } from "../wakeTask";
-import { CATEGORIES, CHANNELS } from "./channels";
+import { categoriesIn, channelsIn } from "./channels";
 import { isWakeUp, parseNotificationData } from "./data";
 import { takePress } from "./presses";
 
@@ -40,13 +41,19 @@ useIdentity.subscribe(({ identity }, before) => {
 
 notifications.filterOnScreen((data) => !isWakeUp(parseNotificationData(data).kind));
 
+async function setUp(): Promise<void> {
+  const translate = i18n.getFixedT(await resolveActiveLocale());
+  notifications.setUp(channelsIn(translate), categoriesIn(translate));
+}
+
 let isAttached = false;
 
 /** Once in a process. */
 export function attachLocalNotificationHandlers(): void {
   if (isAttached) return;
   isAttached = true;
-  notifications.setUp(CHANNELS, CATEGORIES);
+  void setUp();
+  i18n.on("languageChanged", () => void setUp());
   notifications.onPress(takePress);
 }
 

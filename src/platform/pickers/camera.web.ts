@@ -1,3 +1,4 @@
+import { translate } from "@/runtime/services";
 import { PickerDeniedError } from "./types";
 
 /** Stands in for the camera app of a phone: a live picture over the page, with a shutter. */
@@ -72,13 +73,16 @@ export async function openCamera(maxS: number | null): Promise<File | null> {
   const stream = await openStream(maxS !== null);
   const page = document.createElement("div");
   page.role = "dialog";
-  page.ariaLabel = "Camera";
+  page.ariaLabel = translate("common.camera");
   page.style.cssText = STYLE;
   const view = Object.assign(document.createElement("video"), { muted: true, playsInline: true });
   view.style.cssText = VIEW_STYLE;
   view.srcObject = stream;
-  const close = button("Close camera", CLOSE_STYLE, "✕");
-  const shutter = button(maxS === null ? "Take picture" : "Record video", SHUTTER_STYLE);
+  const close = button(translate("common.closeCamera"), CLOSE_STYLE, "✕");
+  const shutter = button(
+    translate(maxS === null ? "common.takePicture" : "common.recordVideo"),
+    SHUTTER_STYLE,
+  );
   shutter.style.backgroundColor = maxS === null ? "#fff" : "#e5484d";
   page.append(view, close, shutter);
   document.body.append(page);
@@ -92,7 +96,7 @@ export async function openCamera(maxS: number | null): Promise<File | null> {
         if (maxS === null) return void photograph(view).then(resolve, reject);
         const { film, stop } = record(stream);
         film.then(resolve, reject);
-        shutter.ariaLabel = "Stop recording";
+        shutter.ariaLabel = translate("voiceRecorder.stop");
         shutter.style.borderRadius = "16px";
         shutter.onclick = stop;
         setTimeout(stop, maxS * 1000);

@@ -1,7 +1,9 @@
 import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
 import { Image } from "react-native";
 import { files } from "../files";
+import { drawOnWhite } from "./onWhite";
 import { refuseHuge } from "./refuseHuge";
+import { tellsTransparency } from "./transparency";
 import type { Picture, PictureStep, Pictures } from "./types";
 
 function toAction(step: PictureStep): Action {
@@ -20,6 +22,37 @@ async function moveTo(picture: Picture, to: string): Promise<Picture> {
   return { ...picture, uri: to };
 }
 
+const JPEG_START = 0xff;
+const PROBE_WIDTH = 64;
+
+/** Whether something can be seen through it. A WebP file of Android says so, a PNG may do in vain. */
+async function isTransparent(uri: string): Promise<boolean> {
+  if (uri.startsWith("file://") && (await files.readBytes(uri, 0, 1))[0] === JPEG_START)
+    return false;
+  const asWebp = { compress: 0.5, format: SaveFormat.WEBP };
+  const probe = await manipulateAsync(uri, [{ resize: { width: PROBE_WIDTH } }], asWebp);
+  const head = await files.readBytes(probe.uri, 0, 32);
+  await files.remove(probe.uri);
+  return tellsTransparency(head);
+}
+
+/** Null for one that isn't transparent. */
+async function editTransparent(
+  uri: string,
+  actions: Action[],
+  quality: number,
+): Promise<Picture | null> {
+  if (!(await isTransparent(uri))) return null;
+  const edited = await manipulateAsync(uri, actions, { format: SaveFormat.PNG });
+  const to = `${edited.uri}.jpg`;
+  try {
+    await drawOnWhite({ ...edited, quality, to });
+  } finally {
+    await files.remove(edited.uri);
+  }
+  return { ...edited, uri: to };
+}
+
 export const pictures: Pictures = {
   async size(uri) {
     await refuseHuge(uri);
@@ -27,8 +60,11 @@ export const pictures: Pictures = {
   },
   async edit(uri, steps, { quality, to }) {
     await refuseHuge(uri);
+    const actions = steps.map(toAction);
     const saveOptions = { compress: quality, format: SaveFormat.JPEG };
-    const saved = await manipulateAsync(uri, steps.map(toAction), saveOptions);
+    const saved =
+      (await editTransparent(uri, actions, quality).catch(() => null)) ??
+      (await manipulateAsync(uri, actions, saveOptions));
     return to ? moveTo(saved, to) : saved;
   },
 };

@@ -82,6 +82,8 @@ export const pictures: Pictures = {
       const options = resizeWidth ? { resizeWidth, resizeQuality: "high" as const } : {};
       const source = await createImageBitmap(await read(uri), options);
       const { canvas, context } = canvasOf(source.width, source.height);
+      context.fillStyle = "#ffffff"; // or what is transparent would be black
+      context.fillRect(0, 0, canvas.width, canvas.height);
       context.drawImage(source, 0, 0);
       source.close();
       const edited = (resizeWidth ? others : steps).reduce(apply, canvas);

@@ -48,7 +48,16 @@ async function start(): Promise<Recording> {
     return begin();
   });
   const { uri: file } = recording;
+  let takenAfterMs: number | null = null;
+  const taken = new Promise<void>((resolve) => {
+    recording.addListener("recordingStatusUpdate", ({ hasError }) => {
+      if (!hasError) return;
+      takenAfterMs ??= recording.getStatus().durationMillis; // it goes on counting
+      resolve();
+    });
+  });
   const end = async (): Promise<unknown> => {
+    recording.removeAllListeners("recordingStatusUpdate"); // a stop that fails reports the same
     try {
       return await recording.stop();
     } finally {
@@ -60,6 +69,7 @@ async function start(): Promise<Recording> {
     if (file) await files.remove(file).catch(() => {});
   };
   return {
+    taken,
     level: () => recording.getStatus().metering ?? SILENCE_DB,
     async stop() {
       const elapsedMs = recording.getStatus().durationMillis;
@@ -67,10 +77,11 @@ async function start(): Promise<Recording> {
       // Android names no file when it couldn't finish it.
       if (!isRecord(ended) || !isText(ended.url)) {
         await remove();
-        throw new Error("nothing was recorded");
+        return null;
       }
       const { url: uri, durationMillis } = ended;
-      return { uri, durationMs: isNumber(durationMillis) ? durationMillis : elapsedMs };
+      const wholeMs = isNumber(durationMillis) ? durationMillis : elapsedMs;
+      return { uri, durationMs: takenAfterMs ?? wholeMs };
     },
     async discard() {
       await end().catch(() => {});

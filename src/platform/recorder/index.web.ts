@@ -38,6 +38,14 @@ function record(stream: MediaStream): Recording {
   const { level, end: endMeter } = meter(stream);
   recording.start();
   const startedAt = performance.now();
+  let takenAt: number | null = null;
+  const taken = new Promise<void>((resolve) => {
+    const [track] = stream.getTracks();
+    track?.addEventListener("ended", () => {
+      takenAt = performance.now();
+      resolve();
+    });
+  });
   const end = async () => {
     if (recording.state !== "inactive") recording.stop();
     close(stream); // at once, whatever the rest takes
@@ -46,11 +54,12 @@ function record(stream: MediaStream): Recording {
   };
   return {
     level,
+    taken,
     async stop() {
-      const durationMs = performance.now() - startedAt;
+      const durationMs = (takenAt ?? performance.now()) - startedAt;
       await end();
       const sound = new Blob(parts);
-      if (sound.size === 0) throw new Error("nothing was recorded");
+      if (sound.size === 0) return null;
       const uri = `${files.cacheDirectory}recording-${crypto.randomUUID()}.m4a`;
       await files.writeBytes(uri, new Uint8Array(await sound.arrayBuffer()));
       return { uri, durationMs };

@@ -8,8 +8,10 @@ export interface RecordedFile {
 export interface Recording {
   /** In dB: 0 is the loudest, -60 and less is silence. */
   level(): number;
-  /** Ends it. */
-  stop(): Promise<RecordedFile>;
+  /** Comes when the phone takes the microphone away. What was heard until then can still be had. */
+  readonly taken: Promise<void>;
+  /** Ends it. Null when there was no sound yet. */
+  stop(): Promise<RecordedFile | null>;
   /** Ends it, and nothing of it is left. */
   discard(): Promise<void>;
 }

@@ -1,7 +1,8 @@
 import { read, type StoreName, write } from "../storage/browserStore";
 import { FileLocks } from "./locks";
+import { readInWorker } from "./pieceReader";
+import { allPiecesOf, PIECE_BYTES, readPieces } from "./pieces";
 
-const PIECE_BYTES = 16_384;
 const STORES: readonly StoreName[] = ["pagedFiles", "pages"];
 
 /** A database file in memory. The cipher has encrypted every page before it gets here. */
@@ -26,20 +27,9 @@ interface Change {
 }
 
 const isJournal = (path: string) => path.endsWith("-journal");
-const allPiecesOf = (id: number, from = 0) => IDBKeyRange.bound([id, from], [id, Infinity]);
 
-async function readPieces(id: number, size: number): Promise<Uint8Array> {
-  const [keys, pieces] = await Promise.all([
-    read("pages", (store) => store.getAllKeys(allPiecesOf(id))),
-    read<Uint8Array[]>("pages", (store) => store.getAll(allPiecesOf(id))),
-  ]);
-  const data = new Uint8Array(Math.max(size, PIECE_BYTES));
-  pieces.forEach((piece, i) => {
-    const at = (keys[i] as [number, number])[1] * PIECE_BYTES;
-    data.set(piece.subarray(0, Math.max(0, data.length - at)), at);
-  });
-  return data;
-}
+/** What a worker reads in less time than it takes to start. */
+const READ_HERE_BYTES = 2 * (1 << 20);
 
 /**
  * The files of the documents' "SQLite/" folder in the browser. They sit in memory; `flush` stores
@@ -100,7 +90,8 @@ class PagedFiles {
     if (!file || file.data) return;
     file.loading ??= (async () => {
       try {
-        file.data = await readPieces(file.id, file.size);
+        const readFile = file.size > READ_HERE_BYTES ? readInWorker : readPieces;
+        file.data = await readFile(file.id, file.size);
       } finally {
         file.loading = undefined;
       }
@@ -109,11 +100,16 @@ class PagedFiles {
   }
 
   async read(path: string, offset: number, length?: number): Promise<Uint8Array> {
+    await this.ready();
+    const stored = this.#files.get(path);
+    const end = offset + (length ?? Infinity);
+    if (stored && !stored.data && end <= Math.min(stored.size, PIECE_BYTES)) {
+      return (await readPieces(stored.id, end)).slice(offset, end);
+    }
     await this.load(path);
     const file = this.#files.get(path);
     if (!file?.data) throw new Error(`no such file: ${path}`);
-    const end = length === undefined ? file.size : Math.min(offset + length, file.size);
-    return file.data.slice(offset, end);
+    return file.data.slice(offset, Math.min(end, file.size));
   }
 
   write(file: PagedFile, bytes: Uint8Array, offset: number): void {

@@ -3,6 +3,7 @@ import { guarded } from "../faults";
 import { files } from "../files";
 import { placeForPicked } from "../pickers/picked";
 import { readInBlocks } from "./readInBlocks";
+import { writeInPieces } from "./writeInPieces";
 
 /**
  * Copies parts of videos, without decoding them. Nothing else gets into the copy: no place, no
@@ -62,12 +63,17 @@ export const cutVideo = (
 ): Promise<string> =>
   guarded("videoTrim", "cut", () =>
     withVideo(uri, async (input) => {
-      const { BufferTarget, Conversion, EncodedPacketSink, Mp4OutputFormat, Output } = await load();
+      const { Conversion, EncodedPacketSink, Mp4OutputFormat, Output, StreamTarget } = await load();
       const video = await input.getPrimaryVideoTrack();
       const first = video && (await firstWholePicture(new EncodedPacketSink(video), startS));
       if (!first || first.timestamp >= endS) throw new Error("no_picture_in_part");
 
-      const output = new Output({ format: new Mp4OutputFormat(), target: new BufferTarget() });
+      const copy = placeForPicked(".mp4");
+      const file = writeInPieces(copy);
+      const output = new Output({
+        format: new Mp4OutputFormat({ fastStart: "in-memory" }),
+        target: new StreamTarget(file.stream),
+      });
       const conversion = await Conversion.init({
         input,
         output,
@@ -88,14 +94,16 @@ export const cutVideo = (
       }
       const stop = () => void conversion.cancel();
       signal?.addEventListener("abort", stop);
-      if (!signal?.aborted) await conversion.execute();
-      signal?.removeEventListener("abort", stop);
-
-      const { buffer } = output.target;
-      if (!buffer || signal?.aborted) throw new Error("cancelled");
-      const copy = placeForPicked(".mp4");
-      await files.writeBytes(copy, new Uint8Array(buffer));
-      return copy;
+      try {
+        if (!signal?.aborted) await conversion.execute();
+        if (signal?.aborted) throw new Error("cancelled");
+        return copy;
+      } catch (error) {
+        await file.discard();
+        throw error;
+      } finally {
+        signal?.removeEventListener("abort", stop);
+      }
     }),
   );
 

@@ -1,3 +1,4 @@
+import { takeTurns } from "@/utils/takeTurns";
 import { files } from "../files";
 
 const BLOCK_BYTES = 2 << 20;
@@ -16,13 +17,16 @@ export function readInBlocks(uri: string): (start: number, end: number) => Promi
     return bytes;
   }
 
+  const letOthersGoOn = takeTurns(); // many reads in a row need no file
   return async (start, end) => {
+    await letOthersGoOn();
     const bytes = new Uint8Array(end - start);
     for (let at = start; at < end; ) {
       const index = Math.floor(at / BLOCK_BYTES);
       const from = at - index * BLOCK_BYTES;
       const part = (await block(index)).subarray(from, from + end - at);
       if (part.length === 0) throw new Error("the file has changed while it was read");
+      if (part.length === end - start) return part;
       bytes.set(part, at - start);
       at += part.length;
     }

@@ -35,6 +35,19 @@ test("what can't be cut fails, and leaves nothing", async () => {
   expect(await files.list(`${files.cacheDirectory}picked`)).toEqual(before);
 });
 
+test("a cut that is called off, or finds no room, leaves nothing", async () => {
+  const uri = await keep("long.mp4", await longFilm(60, 1 << 20));
+  const before = await files.list(`${files.cacheDirectory}picked`);
+  const closing = new AbortController();
+  const append = vi.spyOn(files, "appendBytes").mockImplementationOnce(async () => closing.abort());
+  await expect(cutVideo(uri, { startS: 0, endS: 50 }, closing.signal)).rejects.toThrow("cancel");
+  append.mockRejectedValueOnce(new Error("disk full"));
+  await expect(cutVideo(uri, { startS: 0, endS: 50 })).rejects.toThrow("disk full");
+  await new Promise((resolve) => setTimeout(resolve, 100)); // nothing comes after it
+  expect(await files.list(`${files.cacheDirectory}picked`)).toEqual(before);
+  append.mockRestore();
+});
+
 test("of a long video only the part is read", async () => {
   const MIB = 1 << 20;
   const uri = await keep("long.mp4", await longFilm(120, MIB));

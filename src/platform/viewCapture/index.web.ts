@@ -25,6 +25,7 @@ function canvasFor(view: HTMLElement): Canvas {
   const pen = canvas.getContext("2d");
   if (!pen || !(height > 0)) throw new Error("nothing to draw on");
   pen.imageSmoothingQuality = "high";
+  pen.fillStyle = getComputedStyle(view).backgroundColor;
   pen.fillRect(0, 0, canvas.width, canvas.height);
   return { pen, left, top, scale };
 }

@@ -52,8 +52,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
       const draft = { name: trimmed, description: description.trim(), channelType, ...picture };
       const result = await useChannels.getState().createChannel(draft);
       if (result.ok) setInvite(result.invite);
-      else if (result.error !== "duplicate_name") alertFailure("channels.createFailed", result);
-      else alertError("channels.createFailed", translate("channels.duplicateName"));
+      else alertFailure("channels.createFailed", result);
     } catch (error) {
       alertError("channels.createFailed", error);
     } finally {

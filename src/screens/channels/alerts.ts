@@ -1,17 +1,17 @@
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
-import { messageOf } from "@/utils/messageOf";
 
 type Failure = { ok: false; error?: string };
 
-/** `title` is a key. The error is shown as it is. */
+/** `title` is a key. */
 export const alertFailure = (title: string, { error }: Failure): void =>
-  themedAlert(i18n.t(title), error ?? i18n.t("channels.unknownError"));
+  themedAlert(i18n.t(title), error ? reasonOf(error) : i18n.t("channels.unknownError"));
 
 export const alertError = (title: string, error: unknown): void =>
-  themedAlert(i18n.t(title), messageOf(error) || i18n.t("channels.unknownError"));
+  themedAlert(i18n.t(title), reasonOf(error));
 
 /**
  * By an invite link. Says how it went, unless the user is in: then it gives the channel's id. False:
@@ -27,7 +27,10 @@ export async function joinByLink(link: string): Promise<string | boolean> {
       themedAlert(i18n.t("channels.applySentTitle"), i18n.t("channels.applySentDesc"));
       return true;
     }
-    themedAlert(i18n.t("channels.joinFailed"), result.error ?? i18n.t("channels.invalidInvite"));
+    themedAlert(
+      i18n.t("channels.joinFailed"),
+      result.error ? reasonOf(result.error) : i18n.t("channels.invalidInvite"),
+    );
   } catch (error) {
     alertError("channels.joinFailed", error);
   }

@@ -24,7 +24,7 @@ beforeEach(() => {
   useConnection.setState({ online: false });
 });
 
-const field = () => screen.getByLabelText<HTMLTextAreaElement>("Campo de mensaje");
+const field = () => screen.getByLabelText<HTMLTextAreaElement>("Message field");
 
 /** Opens a chat with Ben in which he has written; gives his Orvel ID. */
 async function openChat(
@@ -74,6 +74,14 @@ test("a text that failed for good comes back, before what was written meanwhile"
   await dismiss("Error sending");
   expect(field().value).toBe("first\nsecond");
   await waitFor(() => expect(useMessages.getState().drafts[chatId]).toBe("first\nsecond"));
+});
+
+test("a text that is too long is refused with words, and leaves no message behind", async () => {
+  const chatId = await openChat();
+  send("x".repeat(200_001));
+  await dismiss(/^This text is too long/);
+  expect(field().value).toBe("");
+  expect(useMessages.getState().byChat[chatId] ?? []).toEqual([]);
 });
 
 test("a text that still waits in the outbox counts as sent", async () => {

@@ -4,7 +4,6 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { useIsShown } from "@/components/shown";
 import { useContacts } from "@/store/contacts";
-import { messagesOf, useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import { ChatHeader } from "./chat/ChatHeader";
 import { ChatStrips } from "./chat/ChatStrips";
@@ -36,12 +35,11 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   const { bottom } = useSafeAreaInsets();
   const contact = useContacts((s) => s.get(opened.orvelId)) ?? opened;
   const chatId = contact.orvelId;
-  const messages = useMessages(messagesOf(chatId));
   const wallpaper = useWallpaper(chatId);
   const search = useChatSearch(chatId);
   const changedKey = useKeyCheck(contact);
   useOpenChat(chatId);
-  useReadReceipts(contact, messages);
+  useReadReceipts(contact);
 
   const conversation = withContact(contact);
   const list = useRef<MessageListHandle>(null);

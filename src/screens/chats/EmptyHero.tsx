@@ -57,7 +57,7 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
           <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
         ) : null}
         <AppText t={t} kind="label" color={t.textFaint}>
-          QR · ENLACE · ID
+          {translate("home.waysToAdd")}
         </AppText>
       </View>
     </View>

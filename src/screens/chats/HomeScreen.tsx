@@ -6,6 +6,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
+import { useShown } from "@/components/shown";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { useContacts } from "@/store/contacts";
@@ -45,8 +46,8 @@ export function HomeScreen(props: HomeScreenProps) {
   const { t } = useTheme();
   const identity = useIdentity((s) => s.identity);
   const contacts = useContacts((s) => s.contacts);
-  const previews = useMessages((s) => s.previews);
-  const unreadCounts = useMessages((s) => s.unreadCounts);
+  const previews = useShown(useMessages, (s) => s.previews);
+  const unreadCounts = useShown(useMessages, (s) => s.unreadCounts);
   const ownId = identity?.orvelId ?? null;
   const { active, archived } = useMemo(
     () => listChats(contacts, previews, ownId),
@@ -124,12 +125,13 @@ export function HomeScreen(props: HomeScreenProps) {
 }
 
 function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
+  const { t: translate } = useTranslation();
   const duressActive = usePreferences((s) => s.duressActive);
   return (
     <View style={styles.header}>
       <Pressable
         role="button"
-        aria-label="Corvane home — mantén pulsado para cambiar de perfil"
+        aria-label={translate("home.brandA11y")}
         disabled={!props.onProfile && !props.onProfileSwitcher}
         onPress={props.onProfile}
         onLongPress={duressActive ? undefined : props.onProfileSwitcher}
@@ -139,16 +141,26 @@ function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
         <OrvelWord t={t} size={22} />
       </Pressable>
       {props.onSearch ? (
-        <IconButton t={t} icon="Search" label="Search" onPress={props.onSearch} />
+        <IconButton
+          t={t}
+          icon="Search"
+          label={translate("common.search")}
+          onPress={props.onSearch}
+        />
       ) : null}
       {props.onContacts ? (
-        <IconButton t={t} icon="User" label="Contacts" onPress={props.onContacts} />
+        <IconButton
+          t={t}
+          icon="User"
+          label={translate("common.contacts")}
+          onPress={props.onContacts}
+        />
       ) : null}
       {props.onDistribution ? (
         <IconButton
           t={t}
           icon="Broadcast"
-          label="Distribution lists"
+          label={translate("home.distributionLists")}
           onPress={props.onDistribution}
         />
       ) : null}
@@ -156,7 +168,7 @@ function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
         <IconButton
           t={t}
           icon="Plus"
-          label="Add contact"
+          label={translate("addContact.title")}
           color={t.accent}
           onPress={props.onAddContact}
         />

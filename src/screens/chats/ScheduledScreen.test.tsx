@@ -34,19 +34,21 @@ test("what is still to go out comes first, and can be cancelled", async () => {
     return <ScheduledScreen onBack={() => {}} />;
   });
   const rows = () =>
-    screen.getAllByLabelText(/^Scheduled message to/).map((row) => row.getAttribute("aria-label"));
+    screen
+      .getAllByLabelText(/^Scheduled message to/)
+      .map((row) => row.getAttribute("aria-label")?.replace(/\s/g, " "));
   await waitFor(() =>
     expect(rows()).toEqual([
-      "Scheduled message to Climbers on 03/12/2026 08:00, status: PENDING",
-      "Scheduled message to Ben on 03/12/2026 09:00, status: PENDING",
-      "Scheduled message to ABC-DEFG-HJK… on 03/12/2026 06:00, status: FAILED",
-      "Scheduled message to Ben on 03/12/2026 07:00, status: SENT",
+      "Scheduled message to Climbers on Dec 3, 2026, 8:00 AM, status: PENDING",
+      "Scheduled message to Ben on Dec 3, 2026, 9:00 AM, status: PENDING",
+      "Scheduled message to ABC-DEFG-HJK… on Dec 3, 2026, 6:00 AM, status: FAILED",
+      "Scheduled message to Ben on Dec 3, 2026, 7:00 AM, status: SENT",
     ]),
   );
-  expect(screen.getByText("Intentos: 2/3")).toBeTruthy();
-  expect(screen.getAllByText("Cancelar")).toHaveLength(2);
+  expect(screen.getByText("Attempts: 2/3")).toBeTruthy();
+  expect(screen.getAllByText("Cancel")).toHaveLength(2);
 
-  fireEvent.click(screen.getByLabelText("Cancelar mensaje programado para Ben"));
+  fireEvent.click(screen.getByLabelText("Cancel scheduled message to Ben"));
   fireEvent.click(await screen.findByRole("button", { name: "Cancel message" }));
   await waitFor(() => expect(rows()).toHaveLength(3));
   expect((await loadAllScheduled()).map(({ id }) => id)).not.toContain("ben's");
@@ -58,13 +60,13 @@ test("a time is taken when it is valid and a minute away, and the sheet stays op
   await renderScreen(<SchedulePicker visible onClose={onClose} onConfirm={onConfirm} />);
   const write = (label: string, value: string) =>
     fireEvent.change(screen.getByLabelText(label), { target: { value } });
-  const confirm = () => fireEvent.click(screen.getByLabelText("Confirmar programacion"));
-  write("Fecha de envio", "20260101");
+  const confirm = () => fireEvent.click(screen.getByLabelText("Confirm scheduling"));
+  write("Send date", "20260101");
   for (const [time, refusal] of [
     ["2460", "Invalid date"],
     ["0000", "Too soon"],
   ] as const) {
-    write("Hora de envio", time);
+    write("Send time", time);
     confirm();
     await screen.findByText(refusal);
     fireEvent.click(screen.getByRole("button", { name: "OK" }));
@@ -72,9 +74,9 @@ test("a time is taken when it is valid and a minute away, and the sheet stays op
   }
   expect(onClose).not.toHaveBeenCalled();
 
-  write("Fecha de envio", "20990228");
-  write("Hora de envio", "0700");
-  await screen.findByText("Sáb 28 Feb a las 07:00");
+  write("Send date", "20990228");
+  write("Send time", "0700");
+  await screen.findByText("Sat 28 Feb at 07:00");
   confirm();
   expect(onConfirm).toHaveBeenCalledWith(new Date(2099, 1, 28, 7).getTime());
   expect(onClose).toHaveBeenCalled();

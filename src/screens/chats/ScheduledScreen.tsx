@@ -9,22 +9,16 @@ import { IconButton } from "@/components/IconButton";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { writtenTime } from "@/i18n/writtenTime";
 import { MAX_ATTEMPTS } from "@/socket/scheduled/outcome";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
-import { formatSendAt } from "./schedule/dateTime";
-
-const ABOUT =
-  "Los mensajes se cifran ahora y se envían automáticamente en el momento programado. " +
-  "El texto nunca se guarda en disco — solo el texto cifrado.";
-const EMPTY =
-  "No hay mensajes programados.\n" +
-  "Mantén pulsado el botón de enviar en un chat para programar un mensaje.";
 
 const SHORT_ID_LENGTH = 12;
+const SEND_AT: Intl.DateTimeFormatOptions = { dateStyle: "medium", timeStyle: "short" };
 
 const isPending = ({ status }: ScheduledMessage): boolean => status === "pending";
 
@@ -65,7 +59,7 @@ export function ScheduledScreen({ onBack }: { onBack: () => void }) {
         ListHeaderComponent={
           <Card t={t}>
             <AppText t={t} kind="secondary">
-              {ABOUT}
+              {translate("scheduled.about")}
             </AppText>
           </Card>
         }
@@ -73,7 +67,7 @@ export function ScheduledScreen({ onBack }: { onBack: () => void }) {
           <View style={styles.empty}>
             <Icon name="Timer" size={40} color={t.textFaint} />
             <AppText t={t} color={t.textDim} style={styles.centred}>
-              {EMPTY}
+              {translate("scheduled.empty")}
             </AppText>
           </View>
         }
@@ -113,7 +107,7 @@ function ScheduledRow({ t, row, groupName }: ScheduledRowProps) {
   const name = groupId
     ? (groupName ?? translate("scheduled.groupFallback"))
     : (contactName ?? `${recipientOrvelId.slice(0, SHORT_ID_LENGTH)}…`);
-  const when = formatSendAt(sendAt);
+  const when = writtenTime(sendAt, SEND_AT);
   const statusText = translate(statusLabelKey(status));
 
   const cancel = () =>
@@ -159,7 +153,7 @@ function ScheduledRow({ t, row, groupName }: ScheduledRowProps) {
           </AppText>
           {retryCount > 0 ? (
             <AppText t={t} kind="caption" color={t.warn}>
-              {`Intentos: ${retryCount}/${MAX_ATTEMPTS}`}
+              {translate("scheduled.attempts", { done: retryCount, most: MAX_ATTEMPTS })}
             </AppText>
           ) : null}
         </View>
@@ -167,12 +161,12 @@ function ScheduledRow({ t, row, groupName }: ScheduledRowProps) {
       {isPending(row) ? (
         <Pressable
           role="button"
-          aria-label={`Cancelar mensaje programado para ${name}`}
+          aria-label={translate("scheduled.cancelA11y", { name })}
           onPress={cancel}
           style={({ pressed }) => [styles.cancel, pressed && styles.pressed]}
         >
           <AppText t={t} kind="strong" color={t.danger}>
-            Cancelar
+            {translate("common.cancel")}
           </AppText>
         </Pressable>
       ) : null}

@@ -94,7 +94,7 @@ test("a contact that can't be removed stays, with the reason", async () => {
   await openPage();
   press("Remove contact");
   await answer("Delete contact", "Delete");
-  await answer("disk full", "OK");
+  await answer("Something went wrong. Please try again.", "OK");
   useContacts.setState({ removeContact });
   expect(onRemoved).not.toHaveBeenCalled();
   screen.getByRole("heading", { name: "Big Ben" });

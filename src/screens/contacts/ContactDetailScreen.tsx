@@ -4,10 +4,10 @@ import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { Page } from "@/components/Page";
 import { PageSections, Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { messageOf } from "@/utils/messageOf";
 import { ContactActions } from "./detail/ContactActions";
 import { ContactHeader } from "./detail/ContactHeader";
 import { ConversationRows } from "./detail/ConversationRows";
@@ -43,7 +43,7 @@ export function ContactDetailScreen({ contact: opened, ...leads }: ContactDetail
       onRemoved();
     } catch (error) {
       setRemoving(false);
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
   };
 

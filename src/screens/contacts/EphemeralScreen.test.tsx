@@ -19,7 +19,7 @@ test("a timer counts as set once it is stored, and the old one returns where tha
   const { setChatEphemeralTimer } = useMessages.getState();
   useMessages.setState({ setChatEphemeralTimer: () => Promise.reject(new Error("disk full")) });
   choose(/^30 seconds/);
-  await screen.findByText("disk full");
+  await screen.findByText("Something went wrong. Please try again.");
   useMessages.setState({ setChatEphemeralTimer });
   await waitFor(() => expect(chosen()).toMatch(/^24 hours/));
 });

@@ -7,9 +7,9 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { RadioRow } from "@/components/RadioRow";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { labelOf, TIMERS, type Timer, timerOf } from "./disappearing";
 
 interface EphemeralScreenProps {
@@ -37,7 +37,7 @@ export function EphemeralScreen({ chatId, onBack }: EphemeralScreenProps) {
           : translate("ephemeral.alertDisabled"),
       );
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
     setChosen((latest) => (latest === timer ? null : latest));
   };

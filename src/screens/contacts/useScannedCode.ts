@@ -2,10 +2,10 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { type AddFromQrResult, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { ParsedGroupInvite, ParsedIdentityQR } from "@/utils/inviteLinks";
-import { messageOf } from "@/utils/messageOf";
 import { addFromLink } from "./adding";
 import { readScannedCode } from "./scannedCode";
 
@@ -17,7 +17,6 @@ export interface ScanHandlers {
 
 type ChangedKey = Extract<AddFromQrResult, { kind: "mitm_detected" }>;
 
-const NO_CONNECTION = /network|failed to fetch/i;
 const SHOWN_KEY_LENGTH = 8;
 const endOf = (key: string) => key.slice(-SHOWN_KEY_LENGTH);
 
@@ -36,9 +35,7 @@ export function useScannedCode({ onAdded, onGroupInvite }: ScanHandlers) {
   const tell = (title: string, message: string) =>
     themedAlert(title, message, [{ text: translate("common.ok"), style: "cancel", onPress: goOn }]);
   const tellFailure = (error: unknown) => {
-    const message = messageOf(error);
-    const shown = NO_CONNECTION.test(message) ? translate("scanQR.networkError") : message;
-    if (mounted.current) tell(translate("scanQR.addError"), shown);
+    if (mounted.current) tell(translate("scanQR.addError"), reasonOf(error));
   };
 
   const acceptKey = async ({ contact, newKey }: ChangedKey) => {

@@ -8,7 +8,9 @@ import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { sendToMany } from "@/socket/sendToMany";
+import { typedText } from "@/socket/typedText";
 import type { DistributionList } from "@/store/distribution";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -17,8 +19,6 @@ interface BroadcastComposeScreenProps {
   list: DistributionList;
   onBack: () => void;
 }
-
-const members = (count: number): string => `${count} ${count === 1 ? "member" : "members"}`;
 
 /** Writes one text to every member of a list, once. */
 export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenProps) {
@@ -43,7 +43,7 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
         </View>
       </Card>
       <AppText t={t} kind="secondary">
-        Each recipient receives a separate encrypted message. Recipients cannot see each other.
+        {translate("broadcast.about")}
       </AppText>
       <TextField
         t={t}
@@ -59,7 +59,7 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
         <View style={styles.progress}>
           <ActivityIndicator color={t.accent} />
           <AppText t={t} kind="label">
-            {`SENDING TO ${sent + failed}/${count} MEMBERS…`}
+            {translate("broadcast.sending", { done: sent + failed, count })}
           </AppText>
         </View>
       ) : null}
@@ -76,7 +76,7 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
       ) : (
         <PrimaryButton
           t={t}
-          label={`Send to ${members(count)}`}
+          label={translate("broadcast.send", { count })}
           busy={phase === "sending"}
           disabled={text.trim() === ""}
           onPress={() => void send(text.trim())}
@@ -99,8 +99,8 @@ function Result({ sent, failed }: { sent: number; failed: number }) {
         />
         <AppText t={t} kind="strong" color={isComplete ? t.accent : t.warn} style={styles.texts}>
           {isComplete
-            ? `Sent to ${members(sent)}`
-            : `Sent to ${sent}/${sent + failed} (${failed} failed)`}
+            ? translate("broadcast.sent", { count: sent })
+            : translate("broadcast.partlySent", { sent, all: sent + failed, failed })}
         </AppText>
       </View>
       {isComplete ? null : (
@@ -127,10 +127,16 @@ function useBroadcast(list: DistributionList) {
     if (!text) return alert("empty");
     if (!identity) return alert("notReady");
     if (isBegun.current) return;
+    let typed: string;
+    try {
+      typed = typedText(text);
+    } catch (error) {
+      return themedAlert(translate("common.error"), reasonOf(error));
+    }
     isBegun.current = true;
     setPhase("sending");
     const count = (isSent: boolean) => (isSent ? setSent : setFailed)((before) => before + 1);
-    await sendToMany({ identity, members: list.members, text, onSettled: count });
+    await sendToMany({ identity, members: list.members, text: typed, onSettled: count });
     setPhase("done");
   };
   return { phase, sent, failed, send };

@@ -9,9 +9,9 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { type DistributionList, useDistribution } from "@/store/distribution";
 import { type ThemePalette, useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { NewListSheet } from "./NewListSheet";
 
 interface DistributionListsScreenProps {
@@ -28,7 +28,7 @@ export function DistributionListsScreen({ onBack, onOpenList }: DistributionList
   const [isCreating, setCreating] = useState(false);
 
   const remove = ({ id, name }: DistributionList) => {
-    const fail = (error: unknown) => themedAlert(translate("common.error"), messageOf(error));
+    const fail = (error: unknown) => themedAlert(translate("common.error"), reasonOf(error));
     themedAlert(translate("distLists.deleteTitle", { name }), translate("distLists.deleteDesc"), [
       { text: translate("common.cancel"), style: "cancel" },
       {
@@ -79,10 +79,10 @@ export function DistributionListsScreen({ onBack, onOpenList }: DistributionList
             <EmptyState
               t={t}
               icon="Users"
-              title="No distribution lists"
-              text="Tap + to create a list and broadcast messages to multiple contacts at once."
+              title={translate("distLists.emptyTitle")}
+              text={translate("distLists.emptyDesc")}
               action={{
-                label: "Create List",
+                label: translate("distLists.create"),
                 "aria-label": translate("distLists.createFirstA11y"),
                 onPress: () => setCreating(true),
               }}
@@ -91,7 +91,7 @@ export function DistributionListsScreen({ onBack, onOpenList }: DistributionList
           ListFooterComponent={
             lists.length > 0 ? (
               <AppText t={t} kind="label" style={styles.hint}>
-                LONG PRESS TO DELETE
+                {translate("distLists.deleteHint")}
               </AppText>
             ) : null
           }
@@ -132,7 +132,7 @@ function ListCard({ t, list, onPress, onLongPress }: ListCardProps) {
   return (
     <Pressable
       role="button"
-      aria-label={`${name}, ${count} members`}
+      aria-label={translate("distLists.rowA11y", { name, count })}
       onPress={onPress}
       onLongPress={onLongPress}
       android_ripple={{ color: t.surface2 }}

@@ -9,12 +9,12 @@ import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { acquaintances } from "@/screens/contacts/people";
 import { useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
 import { type ThemePalette, useReduceMotion, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { messageOf } from "@/utils/messageOf";
 
 interface NewListSheetProps {
   visible: boolean;
@@ -75,7 +75,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
       await useDistribution.getState().create(entered, [...picked]);
       onClose(true);
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
     setSaving(false);
   };
@@ -84,7 +84,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar
         t={t}
-        title="New Distribution List"
+        title={translate("distLists.newTitle")}
         style={{ paddingTop: top + 6 }}
         left={
           <IconButton
@@ -118,7 +118,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
         style={styles.name}
       />
       <AppText t={t} kind="label" role="heading" style={styles.heading}>
-        SELECT MEMBERS
+        {translate("distLists.selectMembers")}
       </AppText>
       <FlatList
         data={offered}
@@ -130,7 +130,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
         )}
         ListEmptyComponent={
           <AppText t={t} kind="secondary" style={styles.nobody}>
-            No contacts available.
+            {translate("distLists.noContacts")}
           </AppText>
         }
         style={styles.page}

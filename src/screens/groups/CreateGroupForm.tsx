@@ -59,7 +59,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         if (members.length > LARGE_GROUP_THRESHOLD) {
           await broadcastGroupMetadata(identity, group.id);
         }
-        const plaintext = `Group created: ${wanted}`;
+        const plaintext = translate("groups.createdMessage", { name: wanted });
         await sendGroupMessage({ identity, groupId: group.id, plaintext });
       };
       void greet().catch(() => {});

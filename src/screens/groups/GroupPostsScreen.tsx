@@ -46,7 +46,8 @@ export function GroupPostsScreen({ group: opened, onBack, initialText }: GroupPo
   const posts = useOpened(queue, openPost);
   const work = usePostDraft(group, queue, initialText);
   const role = translate(isOwner ? "groupPosts.youAreOwner" : "groupPosts.youAreMod");
-  const members = translate("groupPosts.contextSub", { n: group.members.length });
+  const count = group.members.length;
+  const members = translate("groupPosts.contextSub", { n: count, count });
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar

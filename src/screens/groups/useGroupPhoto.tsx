@@ -2,12 +2,12 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 
 const PHOTO = { width: 256, quality: 0.7 };
@@ -40,7 +40,7 @@ export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
     } catch (error) {
       if (error instanceof PickerDeniedError) {
         themedAlert(translate("groups.permissionDeniedTitle"), translate(DENIED[source]));
-      } else themedAlert(translate("common.error"), messageOf(error));
+      } else themedAlert(translate("common.error"), reasonOf(error));
     }
   };
   const forget = () => {
@@ -53,7 +53,7 @@ export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
       const { uri } = await pictures.edit(cropped, steps, { quality: PHOTO.quality });
       await onPhoto(uri);
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     } finally {
       forget();
     }

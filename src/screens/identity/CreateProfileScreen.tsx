@@ -10,9 +10,9 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import type { Identity } from "@/crypto/identity";
+import { reasonOf } from "@/i18n/reasonOf";
 import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN, useProfiles } from "@/store/profiles";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { ColorDiscs } from "./ColorDiscs";
 import { Generating } from "./creation/Generating";
 import { useNewIdentity } from "./creation/useNewIdentity";
@@ -35,7 +35,7 @@ export function CreateProfileScreen({ onBack, onCreated }: CreateProfileScreenPr
   const [typed, setTyped] = useState<string | null>(null);
   const [isNamed, setNamed] = useState(false);
   const { identity, keep } = useNewIdentity((error) => {
-    themedAlert(translate("common.error"), messageOf(error));
+    themedAlert(translate("common.error"), reasonOf(error));
     onBack();
   });
   const step = !identity ? "generating" : isNamed ? "color" : "name";
@@ -143,7 +143,7 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
       await switchProfile(slotId);
       onCreated();
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
       setCreating(false);
     }
   };

@@ -7,6 +7,7 @@ import { useTheme } from "@/theme";
 import { listFailures, namesOf, scopeOf } from "./deletion/choice";
 import { ModalBtn, OptionBtn, PickRow } from "./deletion/parts";
 import { type Deletion, useDeletion } from "./deletion/useDeletion";
+import { whyLeft } from "./deletion/whyLeft";
 
 interface DeleteAccountModalProps {
   visible: boolean;
@@ -75,8 +76,8 @@ function useTexts({ step, choice, forever, failed, reason }: Deletion) {
     case "error": {
       const title = text("errorTitle");
       const [first] = failed;
-      if (!first) return { title, body: text("removeErrorBody", { reason }) };
-      if (isOne) return { title, body: text("errorBody", { reason: first.error }) };
+      if (!first) return { title, body: text("removeErrorBody", { reason: whyLeft(reason) }) };
+      if (isOne) return { title, body: text("errorBody", { reason: whyLeft(first.error) }) };
       return { title, body: text("failedBody", { list: listFailures(choice, failed) }) };
     }
   }

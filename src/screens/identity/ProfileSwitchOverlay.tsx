@@ -7,9 +7,9 @@ import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import type { ProfileSwitchOverlayProps } from "@/components/profileSwitcher";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { type ProfileEntry, useProfiles } from "@/store/profiles";
 import { useReduceMotion, useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
 import { nameOf, useSeed } from "./switching/looks";
 import { SwitchSplash } from "./switching/SwitchSplash";
@@ -38,7 +38,7 @@ export function ProfileSwitchOverlay(props: ProfileSwitchOverlayProps) {
       await switchProfile(profile.slotId);
     } catch (error) {
       setTarget(null);
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
       return;
     }
     await pause(Math.max(0, MIN_SPLASH_MS - (Date.now() - start)));

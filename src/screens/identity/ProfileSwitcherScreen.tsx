@@ -10,10 +10,10 @@ import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { primarySlotOf } from "@/db/local";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { type ProfileEntry, useProfiles } from "@/store/profiles";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { useSeed } from "./switching/looks";
 
 interface ProfileSwitcherScreenProps {
@@ -30,7 +30,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
   const [switchingTo, setSwitchingTo] = useState<string | null>(null);
   useEffect(() => void useProfiles.getState().hydrate(), []);
 
-  const fail = (error: unknown) => themedAlert(translate("common.error"), messageOf(error));
+  const fail = (error: unknown) => themedAlert(translate("common.error"), reasonOf(error));
   const switchTo = async (slotId: string) => {
     setSwitchingTo(slotId);
     try {

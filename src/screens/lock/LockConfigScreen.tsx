@@ -10,10 +10,10 @@ import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { hasShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { deletePin, switchLockOff } from "./config/lockSwitch";
 import { PinSheet } from "./config/PinSheet";
 import { useBiometricKind } from "./config/useBiometricKind";
@@ -51,7 +51,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
       await deletePin();
       setHasPin(false);
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
   };
   const askToDelete = () =>

@@ -40,7 +40,7 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
       <TopBar
         t={t}
         title={translate("lockSettings.title")}
-        left={<BackButton t={t} label="Go back" onPress={onBack} />}
+        left={<BackButton t={t} label={translate("lockSettings.backA11y")} onPress={onBack} />}
       />
       <ScrollView>
         <Section t={t} label={translate("lockSettings.security")}>

@@ -34,7 +34,6 @@ const TABS: readonly Tab[] = ["gifs", "stickers"];
 const COLUMNS = 3;
 const GAP = 6;
 const MARGIN = 12;
-const CONNECTION_TEXT = "Could not connect to the GIF service. Check your internet connection.";
 
 /** What composers leave free at their end, for the navigation bar. The panel lies there too. */
 const useRoomBelow = (): number => useSafeAreaInsets().bottom + 12;
@@ -70,12 +69,12 @@ export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerPr
             key={one}
             role="tab"
             aria-selected={one === tab}
-            aria-label={one === "gifs" ? "GIFs tab" : "Stickers tab"}
+            aria-label={translate(`gifPicker.${one}Tab`)}
             onPress={() => openTab(one)}
             style={[styles.tab, { backgroundColor: one === tab ? t.accent : t.surface2 }]}
           >
             <AppText t={t} kind="label" color={one === tab ? t.accentInk : t.textDim}>
-              {one.toUpperCase()}
+              {translate(`gifPicker.${one}`)}
             </AppText>
           </Pressable>
         ))}
@@ -85,15 +84,21 @@ export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerPr
           <TextField
             t={t}
             keyboard="search"
-            aria-label="Search GIFs"
-            placeholder="Buscar GIFs…"
+            aria-label={translate("gifPicker.searchA11y")}
+            placeholder={translate("gifPicker.search")}
             icon={<Icon name="Search" size={18} color={t.textDim} />}
             value={gifs.query}
             onChange={gifs.type}
             onSubmit={gifs.search}
             trailing={
               gifs.query ? (
-                <IconButton t={t} icon="X" size={18} label="Clear search" onPress={gifs.clear} />
+                <IconButton
+                  t={t}
+                  icon="X"
+                  size={18}
+                  label={translate("gifPicker.clear")}
+                  onPress={gifs.clear}
+                />
               ) : undefined
             }
           />
@@ -120,6 +125,7 @@ interface GifsProps {
 
 function Gifs({ search, onSelect }: GifsProps) {
   const { t } = useTheme();
+  const { t: translate } = useTranslation();
   const { width } = useWindowDimensions();
   const paddingBottom = useRoomBelow();
   const { state } = search;
@@ -128,7 +134,7 @@ function Gifs({ search, onSelect }: GifsProps) {
       <View style={styles.notice}>
         <ActivityIndicator size="large" color={t.accent} />
         <AppText t={t} kind="label">
-          LOADING…
+          {translate("gifPicker.loading")}
         </AppText>
       </View>
     );
@@ -136,25 +142,25 @@ function Gifs({ search, onSelect }: GifsProps) {
   if (state.kind === "failed" || state.gifs.length === 0) {
     const hasFailed = state.kind === "failed";
     const text = !hasFailed
-      ? "No results found. Try a different search term."
+      ? "gifPicker.noneFound"
       : state.isOffered
-        ? CONNECTION_TEXT
-        : "GIFs no disponibles";
+        ? "gifPicker.unreachable"
+        : "gifPicker.notOffered";
     return (
       <View style={styles.notice}>
         <Icon name="Globe" size={32} color={t.textDim} />
         <AppText t={t} kind="strong">
-          GIFs not available
+          {translate("gifPicker.unavailable")}
         </AppText>
         <AppText t={t} kind="secondary" style={styles.centred}>
-          {text}
+          {translate(text)}
         </AppText>
         {hasFailed ? (
           <GhostButton
             t={t}
             full={false}
-            label="Retry"
-            aria-label="Retry loading GIFs"
+            label={translate("common.retry")}
+            aria-label={translate("gifPicker.retryA11y")}
             onPress={search.search}
             style={styles.retry}
           />
@@ -186,12 +192,13 @@ interface GifProps {
 }
 
 function Gif({ gif, width, onSelect }: GifProps) {
+  const { t: translate } = useTranslation();
   const { t } = useTheme();
   const height = Math.max(80, Math.min(160, width / (gif.width / Math.max(gif.height, 1))));
   return (
     <Pressable
       role="button"
-      aria-label="Select GIF"
+      aria-label={translate("gifPicker.select")}
       onPress={() => onSelect(gif.url)}
       style={({ pressed }) => [
         styles.gif,
@@ -205,6 +212,7 @@ function Gif({ gif, width, onSelect }: GifProps) {
 }
 
 function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
+  const { t: translate } = useTranslation();
   const { t } = useTheme();
   const paddingBottom = useRoomBelow();
   return (
@@ -218,7 +226,7 @@ function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
       renderItem={({ item: { key, label } }) => (
         <Pressable
           role="button"
-          aria-label={`Sticker: ${label}`}
+          aria-label={translate("gifPicker.sticker", { name: label })}
           onPress={() => onSelect(`[sticker:${key}]`)}
           style={({ pressed }) => [
             styles.sticker,

@@ -57,5 +57,5 @@ test.each([
   spoil();
   const share = await open();
   await screen.findByText(/Sharing simulated location/);
-  expect((await share())?.body).toContain("(SIMULADA) (Lat: 47.3769, Lon: 8.5417)");
+  expect((await share())?.body).toContain("(SIMULATED) (Lat: 47.3769, Lon: 8.5417)");
 });

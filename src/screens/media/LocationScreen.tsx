@@ -10,12 +10,12 @@ import { PageSections, Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { sendText } from "@/socket/sendText";
 import { useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { messageOf } from "@/utils/messageOf";
 import {
   DURATION_KEYS,
   DURATIONS,
@@ -59,7 +59,7 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
       themedAlert(translate("location.sharedSuccess"), translate("location.sharedSuccessDesc"));
       if (mounted.current) onShare();
     } catch (error) {
-      themedAlert(translate("location.sendErrorTitle"), messageOf(error));
+      themedAlert(translate("location.sendErrorTitle"), reasonOf(error));
     } finally {
       setSending(false);
     }

@@ -100,7 +100,7 @@ test("what is struck out stays black where the user saw it, whatever moves meanw
   await press("Crop");
   await isSettled();
   await drag("crop-bottomRight", [22, 22], [-80, -180]);
-  await press("Aceptar");
+  await press("Apply");
   await isReady();
   await strikeOut([60, 300], [320, 300]);
   const places = [placeOfBar(await seenStage())];
@@ -130,7 +130,7 @@ test("a mirrored picture stays covered, and no empty text is sent with it", asyn
   await press("Mirror");
   await isReady();
   await press("Add text");
-  const written = () => screen.queryAllByLabelText("texto").length;
+  const written = () => screen.queryAllByLabelText("text").length;
   expect(written()).toBe(1);
   const seen: number[] = [];
   const look: Detour = async (capture) => {

@@ -70,7 +70,7 @@ function Editor({
   imageUri,
   onCancel,
   onSend,
-  captionPlaceholder = "Add a caption…",
+  captionPlaceholder,
   allowViewOnce = false,
 }: Omit<MediaEditorModalProps, "visible">) {
   const { t: translate } = useTranslation();
@@ -219,7 +219,7 @@ function Editor({
               <CaptionBar
                 t={t}
                 caption={caption}
-                placeholder={captionPlaceholder}
+                placeholder={captionPlaceholder ?? translate("chat.addCaption")}
                 onCaption={setCaption}
                 isViewOnce={allowViewOnce ? isViewOnce : null}
                 onViewOnce={() => setViewOnce(!isViewOnce)}

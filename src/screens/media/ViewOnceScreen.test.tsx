@@ -99,7 +99,7 @@ test("the time stands still under a finger, and then goes on", async () => {
   await view();
   const photo = screen.getByTestId("view-once-medium");
   fireEvent.mouseDown(photo, { button: 0 });
-  await screen.findByText("EN PAUSA");
+  await screen.findByText("PAUSED");
   await isSettled();
   passTime(60_000);
   await isSettled();

@@ -8,13 +8,13 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { useIsShown } from "@/components/shown";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { appState } from "@/platform/appState";
 import { screenProtection } from "@/platform/screenProtection";
 import { parseViewOnceBody } from "@/socket/bodyMarkers";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { messageOf } from "@/utils/messageOf";
 import { OpenedView } from "./viewOnce/OpenedView";
 import { type OpenedItem, openItem } from "./viewOnce/openedItem";
 
@@ -71,7 +71,7 @@ export function ViewOnceScreen({ contact, mediaUri, messageId, onBack }: ViewOnc
       else await item.wipe();
     } catch (error) {
       isOpening.current = false;
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
   };
   useEffect(() => {

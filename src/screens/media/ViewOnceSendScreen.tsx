@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
+import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
@@ -64,7 +65,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
         const text = translate("viewOnce.permissionMessage");
         themedAlert(translate("viewOnce.permissionTitle"), text);
       } else {
-        const text = translate("viewOnce.galleryError", { message: messageOf(error) });
+        const text = translate("viewOnce.galleryError", { message: reasonOf(error) });
         themedAlert(translate("common.error"), text);
       }
       return null;
@@ -100,14 +101,14 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
         await untilShown({ ...item, identity, contact, uri });
       } catch (error) {
         if (uri) await files.remove(uri).catch(() => {});
-        if (isWanted()) tellRefusal(messageOf(error), translate);
+        if (isWanted()) tellRefusal(error, translate);
         return;
       }
       if (isWanted()) onSent();
     });
   };
   const pickVideo = async () => {
-    if (zeroTrustBlocks(contact.orvelId)) return tellRefusal("zero_trust_blocked", translate);
+    if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
     const picked = await pick(() => pickers.pickVideo());
     if (!picked) return;
     send({ kind: "video" }, async () => {
@@ -208,11 +209,12 @@ async function copyForItem(uri: string, extension: string): Promise<string> {
 const untilShown = (item: ViewOnceItem): Promise<void> =>
   new Promise((resolve, reject) => void sendViewOnce(item, resolve).catch(reject));
 
-function tellRefusal(reason: string, translate: (key: string) => string): void {
+function tellRefusal(error: unknown, translate: (key: string) => string): void {
+  const reason = messageOf(error);
   if (reason === "zero_trust_blocked") themedAlert(translate("chat.zeroTrustBlock"));
   else if (reason === "file_too_large") {
     themedAlert(translate("groupPosts.fileTooBigTitle"), "≤ 2.3 MB");
-  } else themedAlert(translate("common.error"), reason);
+  } else themedAlert(translate("common.error"), reasonOf(error));
 }
 
 const styles = StyleSheet.create({

@@ -1,8 +1,9 @@
-import { screen, waitFor } from "@testing-library/react";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type Detour, setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
+import { recorder } from "@/platform/recorder";
 import { microphone } from "../../../test/fakeMicrophone";
 import { renderScreen } from "../../../test/renderScreen";
 import { VoiceRecorderScreen } from "./VoiceRecorderScreen";
@@ -43,6 +44,7 @@ test("the microphone ends with its screen, and nothing of the recording is left"
   const page = <VoiceRecorderScreen onBack={() => {}} onSend={() => false} />;
   const first = await renderScreen(page);
   await press("Record voice note");
+  await screen.findByText("00:01");
   await press("Stop recording");
   await press("Send"); // which is refused
   first.unmount();
@@ -55,6 +57,44 @@ test("the microphone ends with its screen, and nothing of the recording is left"
   second.unmount();
   await waitFor(() => expect(microphone.isOn()).toBe(false));
   expect(await recordings()).toEqual([]);
+});
+
+test("a recording whose microphone is taken away ends by itself, and keeps its length", async () => {
+  const onSend = vi.fn((_uri: string, _durationMs: number) => true);
+  await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={onSend} />);
+  const startedAt = performance.now();
+  await press("Record voice note");
+  await screen.findByText("00:01");
+  microphone.takeAway();
+  const mostMs = performance.now() - startedAt;
+  await screen.findByText(/took the microphone away/);
+  await pause(500);
+  await press("Send");
+  const durationMs = onSend.mock.lastCall?.[1] ?? 0;
+  expect(durationMs).toBeGreaterThan(1_000);
+  expect(durationMs).toBeLessThanOrEqual(mostMs);
+});
+
+test("what ends before there was any sound leaves the page as it was; after a while it is told", async () => {
+  const starting = vi.spyOn(recorder, "start").mockImplementation(async () => ({
+    level: () => -60,
+    taken: new Promise(() => {}),
+    stop: async () => null,
+    discard: async () => {},
+  }));
+  await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />);
+  await press("Record voice note");
+  fireEvent.click(await screen.findByRole("button", { name: "Stop recording" }));
+  await screen.findByText("Tap to record");
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  await press("Record voice note");
+  await screen.findByText("00:01");
+  await press("Stop recording");
+  await screen.findByText("Nothing was recorded.");
+  await press("OK");
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+  starting.mockRestore();
 });
 
 test("a screen that closes while the user is being asked never turns the microphone on", async () => {
@@ -79,7 +119,7 @@ test("a screen that closes while the user is being asked never turns the microph
 
 test("whoever records last has the microphone, however close the two begin", async () => {
   const [first, second] = await Promise.all([acquireRecording(), acquireRecording()]);
-  await expect(finishRecording(first)).rejects.toThrow("Another recording");
+  await expect(finishRecording(first)).rejects.toThrow("recording_replaced");
   expect(microphone.isOn()).toBe(true);
   await releaseRecording(second);
   expect(microphone.isOn()).toBe(false);

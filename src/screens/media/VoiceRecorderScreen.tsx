@@ -27,7 +27,8 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
   const playback = usePlayback();
   const { phase, durationMs } = voice;
   const isRecorded = phase === "recorded";
-  const hint = playback.isPlaying ? "playing" : isRecorded ? "send" : phase;
+  const recordedHint = voice.wasTaken ? "taken" : "send";
+  const hint = playback.isPlaying ? "playing" : isRecorded ? recordedHint : phase;
   const shownMs = playback.isPlaying ? playback.positionMs : durationMs;
   return (
     <View style={[styles.page, { backgroundColor: t.bg }]}>
@@ -57,7 +58,7 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
           playback={playback}
           onSend={() => voice.give((file) => onSend(file.uri, file.durationMs) !== false)}
         />
-        <AppText t={t} color={t.textDim}>
+        <AppText t={t} color={t.textDim} style={styles.hint}>
           {translate(HINTS[hint])}
         </AppText>
       </View>
@@ -71,10 +72,12 @@ const HINTS = {
   recording: "voiceRecorder.recording",
   playing: "voiceRecorder.playing",
   send: "voiceRecorder.send",
+  taken: "voiceRecorder.taken",
 } as const;
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
   content: { flex: 1, alignItems: "center", justifyContent: "center", gap: 28, padding: 24 },
+  hint: { textAlign: "center" },
   time: { fontSize: 44, lineHeight: 56 },
 });

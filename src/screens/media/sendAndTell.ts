@@ -1,9 +1,9 @@
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { translate } from "@/runtime/services";
 import { SoundFX } from "@/sound/soundFX";
 import { zeroTrustBlocks } from "@/store/contacts";
-import { messageOf } from "@/utils/messageOf";
 
 /** True, and the user is told, when nothing may be sent until the changed key has been looked at. */
 export function refusedByZeroTrust(chatId: string): boolean {
@@ -22,6 +22,6 @@ export async function sendAndTell(
     if (!isQuiet) void SoundFX.msgSent();
   } catch (error) {
     if (error instanceof ProfileChangedError) return;
-    themedAlert(translate("chat.sendError"), messageOf(error));
+    themedAlert(translate("chat.sendError"), reasonOf(error));
   }
 }

@@ -1,12 +1,12 @@
 import { themedAlert } from "@/components/themedAlert";
 import { randomUuid } from "@/crypto/uuid";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { pickers } from "@/platform/pickers";
 import { PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
 import { discardFiles } from "@/utils/discardFiles";
-import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 
 const STAGED = { width: 1280, quality: 0.75 };
@@ -44,5 +44,5 @@ export function tellPickFailure(error: unknown): void {
   if (error instanceof PickerDeniedError) {
     const text = i18n.t("groups.permissionDeniedGallery");
     themedAlert(i18n.t("groups.permissionDeniedTitle"), text);
-  } else themedAlert(i18n.t("common.error"), messageOf(error));
+  } else themedAlert(i18n.t("common.error"), reasonOf(error));
 }

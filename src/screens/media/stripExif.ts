@@ -1,5 +1,6 @@
 import { pictures } from "@/platform/pictures";
 import { translate } from "@/runtime/services";
+import { WordedError } from "@/utils/wordedError";
 
 const WIDTH = 1280;
 const QUALITY = 0.85;
@@ -10,6 +11,6 @@ export async function stripExif(uri: string): Promise<string> {
     const steps = [{ resizeToWidth: WIDTH }];
     return (await pictures.edit(uri, steps, { quality: QUALITY })).uri;
   } catch {
-    throw new Error(translate("attachSheet.errorProcessImage"));
+    throw new WordedError(translate("attachSheet.errorProcessImage"));
   }
 }

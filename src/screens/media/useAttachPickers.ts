@@ -2,13 +2,13 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { PickerDeniedError, pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import { discardFiles } from "@/utils/discardFiles";
 import { inLanes } from "@/utils/inLanes";
-import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 import { refusedByZeroTrust } from "./sendAndTell";
 import { stripExif } from "./stripExif";
@@ -59,7 +59,7 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
         const missing = translate(`attachSheet.${kind.toLowerCase()}Permission`);
         themedAlert(translate("attachSheet.permissionRequired"), missing);
       } else {
-        const text = `${translate(`attachSheet.error${kind}`)}: ${messageOf(error)}`;
+        const text = `${translate(`attachSheet.error${kind}`)}: ${reasonOf(error)}`;
         themedAlert(translate("common.error"), text);
       }
     }

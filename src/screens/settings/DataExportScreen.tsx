@@ -8,10 +8,10 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { type ExportPick, removeExport, writeExport } from "@/store/dataExport";
 import { rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { DeleteAccountModal } from "../identity/DeleteAccountModal";
 import { shareExported } from "./backup/shareExported";
 import { SettingsPage } from "./SettingsPage";
@@ -47,7 +47,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
         themedAlert(translate("dataExport.noShareTitle"), translate("dataExport.noShareDesc"));
       }
     } catch (error) {
-      if (isStillShown()) themedAlert(translate("dataExport.exportError"), messageOf(error));
+      if (isStillShown()) themedAlert(translate("dataExport.exportError"), reasonOf(error));
     } finally {
       setExporting(false);
     }

@@ -5,6 +5,7 @@ import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
+import { writtenTime } from "@/i18n/writtenTime";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import { copySensitiveText } from "@/utils/clipboard";
@@ -44,7 +45,7 @@ export function KeysScreen({ onBack }: { onBack: () => void }) {
     return (
       <SettingsPage title={say("title")} onBack={onBack}>
         <AppText t={t} color={t.textDim} style={styles.nobody}>
-          No identity
+          {say("noIdentity")}
         </AppText>
       </SettingsPage>
     );
@@ -60,7 +61,7 @@ export function KeysScreen({ onBack }: { onBack: () => void }) {
       </Section>
       <Section t={t} label={say("cryptoSection")}>
         {value("keyType", say("keyTypeValue"))}
-        {value("createdAt", new Date(identity.createdAt).toLocaleDateString())}
+        {value("createdAt", writtenTime(identity.createdAt, {}))}
         {value("keyStatus", say("keyStatusActive"), { isLast: true })}
       </Section>
       <Section t={t} label={say("safetySection")}>

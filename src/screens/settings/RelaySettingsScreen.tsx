@@ -93,9 +93,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
             onPress={() => relay.ask(null)}
           />
         )}
-        {move.kind === "error" ? (
-          <Failure t={t} text={reason(move.code) + (move.detail ? ` (${move.detail})` : "")} />
-        ) : null}
+        {move.kind === "error" ? <Failure t={t} text={reason(move.code)} /> : null}
         {move.kind === "done" ? (
           <AppText t={t} color={t.accent} aria-live="polite">
             {say("done")}

@@ -132,7 +132,7 @@ function ResultLine({ result, isCustom }: { result: Result; isCustom: boolean })
     }
     const applied = translate("torConnection.applied");
     if (!isCustom || result.rejected === 0) return applied;
-    return `${applied} ${translate("torConnection.someRejected", { n: result.rejected })}`;
+    return `${applied} ${translate("torConnection.someRejected", { n: result.rejected, count: result.rejected })}`;
   };
   return (
     <AppText

@@ -66,7 +66,14 @@ interface RelayRowProps extends RelayProbe {
 const colorOf = (t: ThemePalette, state: RelayProbe["state"]): string =>
   ({ down: t.danger, up: t.accent, probing: t.warn })[state];
 
+const STATE_TEXTS = {
+  down: "networkError.relayDown",
+  up: "networkError.relayUp",
+  probing: "networkError.relayProbing",
+} as const;
+
 function RelayRow({ t, label, state, detail, last }: RelayRowProps) {
+  const { t: translate } = useTranslation();
   const color = colorOf(t, state);
   return (
     <View style={[styles.relay, !last && { borderBottomWidth: 1, borderBottomColor: t.divider }]}>
@@ -75,7 +82,7 @@ function RelayRow({ t, label, state, detail, last }: RelayRowProps) {
         {label}
       </AppText>
       <AppText t={t} kind="mono" color={color} style={styles.small}>
-        {`${state.toUpperCase()} · ${detail}`}
+        {`${translate(STATE_TEXTS[state])} · ${detail}`}
       </AppText>
     </View>
   );

@@ -1,3 +1,4 @@
+import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -6,13 +7,14 @@ import { VAULT_DARK } from "@/theme";
 /** What the list of recent apps shows in place of the user's screen. */
 export function PrivacyCover() {
   const t = VAULT_DARK;
+  const { t: translate } = useTranslation();
   return (
     <View style={styles.page}>
       <View style={[styles.badge, { borderColor: t.accent, backgroundColor: `${t.accent}1a` }]}>
         <Icon name="Lock" size={30} color={t.accent} />
       </View>
       <AppText t={t} kind="label" style={styles.caption}>
-        CORVANE SECURE SESSION
+        {translate("common.secureSession")}
       </AppText>
     </View>
   );

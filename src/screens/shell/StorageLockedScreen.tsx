@@ -33,7 +33,7 @@ export function StorageLockedScreen({ onRestore, onReset }: StorageLockedScreenP
     ]);
   const Start = onRestore ? GhostButton : PrimaryButton;
   return (
-    <View aria-label="storage-locked" style={styles.page}>
+    <View aria-label={translate("storageLocked.status")} style={styles.page}>
       <Notice
         status={{ text: translate("storageLocked.status"), color: t.danger }}
         picture={<Padlock t={t} />}

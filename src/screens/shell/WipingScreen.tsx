@@ -1,16 +1,18 @@
+import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { VAULT_DARK } from "@/theme";
 
-/** The same in every palette and language. */
+/** The same in every palette. */
 export function WipingScreen() {
   const t = VAULT_DARK;
+  const { t: translate } = useTranslation();
   return (
     <View style={styles.page}>
       <Icon name="Shield" size={64} color={t.danger} />
       <AppText t={t} kind="label" color={t.danger} style={styles.caption}>
-        WIPING DATA
+        {translate("common.wipingData")}
       </AppText>
     </View>
   );

@@ -14,6 +14,7 @@ import { broadcastProfileUpdate } from "../profile/broadcast";
 import { runMigrationHousekeeping, stopMigrationHousekeeping } from "../relayMove/housekeeping";
 import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
 import { sendDueAfterLogin } from "../scheduled/due";
+import { stopWatchingClock, watchClock } from "./clockWatch";
 import { getDeviceId } from "./deviceId";
 import { renewPreKeys, stopRenewingPreKeys } from "./preKeyRenewal";
 
@@ -52,6 +53,7 @@ export async function followLogin(
   inBackground(forgetOldMail);
   useAppVersion.getState().applyAdvertisement(app);
   inBackground(() => renewTurnConfig(orvelId, usePreferences.getState().hideCallIp));
+  watchClock(identity);
 
   const deviceId = await getDeviceId(secretKey.slot);
   if (!isCurrent()) return;
@@ -105,6 +107,7 @@ function broadcastOnceThereAreContacts(identity: Identity): void {
 export function forgetLogin(): void {
   stopMigrationHousekeeping();
   stopRenewingPreKeys();
+  stopWatchingClock();
   stopWaitingForContacts?.();
   stopWaitingForContacts = null;
 }

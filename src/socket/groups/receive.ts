@@ -27,6 +27,7 @@ import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
 import { applyClaim, isFoundingList, isMember, type Sender } from "./metadata";
+import { compareWithOwner } from "./ownersList";
 import { ownersCountsSig } from "./ownList";
 import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
@@ -85,6 +86,7 @@ export async function receiveGroupMessage(
         return "later";
       }
       if (outcome === "ignore") return "noted";
+      await compareWithOwner(received.identity, outcome, claim, sender);
       void readWaitingFor(claim.groupId);
       return takeBody(outcome, claim, received, receipt, isLate);
     }
@@ -99,6 +101,7 @@ export async function receiveGroupMessage(
       return "noted";
     }
     const group = await applyClaim(received.identity, stored, claim, sender);
+    await compareWithOwner(received.identity, group, claim, sender);
     return takeBody(group, claim, received, receipt, isLate);
   });
 }

@@ -1,7 +1,14 @@
 import { signGroupDissolve } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { enqueueOutboxBatch, getGroup, type JobBatch, perProfile } from "@/db/local";
+import {
+  enqueueOutboxBatch,
+  getGroup,
+  type JobBatch,
+  loadSentMessages,
+  membershipsOf,
+  perProfile,
+} from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
 import type { Announcement } from "@/store/groups/announcements";
@@ -18,7 +25,7 @@ import { locks } from "@/utils/locks";
 import { toGroupText } from "../bodyMarkers";
 import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { steeringJobId } from "../outbox/jobs";
-import type { GroupResend } from "../outbox/retryMessage";
+import { type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
 import {
   GROUP_DISSOLVED_BODY,
@@ -92,7 +99,9 @@ async function jobsFor(
   // A change takes the place of one that waits, and may overtake another: each tells all.
   const isChange = content.body === GROUP_META_BODY;
   const withPicture =
-    (isChange || !groupAvatarSentTo().has(groupId)) && !content.left && !content.dissolve;
+    (isChange || (!onlyTo && !groupAvatarSentTo().has(groupId))) &&
+    !content.left &&
+    !content.dissolve;
   const signed = signedToSend(identity, group);
   const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
@@ -134,12 +143,17 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
   deliveryStatus: isDuress() ? "sent" : "pending",
 });
 
+const contentOf = (message: OutgoingGroupMessage): GroupContent => {
+  const { plaintext, msgType, mediaUri, pollId } = message;
+  return { body: toGroupText(plaintext), msgType, mediaUri, pollId };
+};
+
 /**
  * Completes once the message is stored, with what sends it. Fails with "group_not_found",
  * "group_removed" or "group_admins_only".
  */
 export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<void> {
-  const { identity, groupId, plaintext: body, skipLocalAppend, msgType, mediaUri } = message;
+  const { identity, groupId, skipLocalAppend } = message;
   const bubbleId = message.bubbleId ?? randomUuid();
   const bubble = bubbleOf(message, bubbleId);
   const { append, updateDelivery } = useMessages.getState();
@@ -152,9 +166,8 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
       const group = await needGroup(groupId);
       // Nobody would show it.
       if (!can(group, identity.orvelId, "send")) throw new Error("group_admins_only");
-      const content = { body: toGroupText(body), msgType, mediaUri, pollId: message.pollId };
       const { alsoTo } = message;
-      const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
+      const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
       if (skipLocalAppend) await enqueueOutboxBatch(jobs);
       else await append(bubble, jobs);
       // Alone in the group: nobody has to get it.
@@ -185,6 +198,26 @@ export async function resendToGroup(message: GroupResend): Promise<boolean> {
   if (!(await getGroup(message.groupId))) return false;
   await sendGroupMessage({ ...asSent(message), skipLocalAppend: true });
   return true;
+}
+
+/** To a member whose phone may be a new one. Nothing that was written before they came. */
+export async function repeatToMember(
+  identity: Identity,
+  memberId: string,
+  since: number,
+): Promise<void> {
+  for (const { groupId, knownSince } of await membershipsOf(memberId)) {
+    const group = await getGroup(groupId);
+    if (!group || group.removed || group.pending) continue;
+    for (const message of await loadSentMessages(groupId, Math.max(since, knownSince))) {
+      const { id: bubbleId, type: msgType, mediaUri = null } = message;
+      const text = textOfSent(message);
+      if (text === null) continue;
+      const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
+      const recipients = { bubbleId, onlyTo: [memberId] };
+      await enqueueOutboxBatch(await jobsFor(identity, group, contentOf(sent), recipients));
+    }
+  }
 }
 
 /** A part of a post that was written before. */

@@ -10,10 +10,12 @@ import {
   mailboxAuthProof,
   mailboxClaim,
 } from "@/net/mailboxId";
+import { relayNow } from "@/net/relayClock";
 import { isTorAvailable, startTor, torHttpRequest } from "@/net/tor";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { isRecord, parseJson } from "@/utils/json";
+import { takeTurns } from "@/utils/takeTurns";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "../receiving/envelope";
 
 interface DrainOptions {
@@ -52,7 +54,7 @@ async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<n
   const baseUrl = options.onionUrl ?? homeRelayOnionUrl();
   if (!baseUrl || !MAILBOX_ENABLED || !isTorAvailable()) return 0;
   try {
-    const epochs = options.epochs ?? [epochFor(Date.now())];
+    const epochs = options.epochs ?? [epochFor(relayNow())];
     return (await visit(handler, baseUrl, epochs)).handled;
   } catch {
     return 0;
@@ -94,16 +96,23 @@ async function visit(
   const mailboxes = await getOwnMailboxesForEpochs(epochs);
   const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
   const result = { handled: 0, isComplete: true };
+  const letOthersGoOn = takeTurns();
   for (const { key, envelopes } of mail) {
     if (!envelopes) result.isComplete = false;
     const handled: string[] = [];
-    for (const envelope of envelopes ?? []) {
+    const take = async (envelope: WireEnvelope) => {
       try {
         if ((await handler(envelope)) !== "retry") handled.push(envelope.id);
       } catch {
         result.isComplete = false;
       }
+    };
+    const taken: Promise<void>[] = [];
+    for (const envelope of envelopes ?? []) {
+      taken.push(take(envelope)); // not one after another: those of one sender are stored together
+      await letOthersGoOn();
     }
+    await Promise.all(taken);
     if (handled.length > 0) handledIds.set(key, handled);
     result.handled += handled.length;
   }

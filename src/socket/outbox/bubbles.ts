@@ -1,4 +1,5 @@
 import {
+  activeSince,
   advanceMessageDelivery,
   countOutboxJobsForBubble,
   endOutboxJob,
@@ -14,7 +15,6 @@ import type { OutboxJob } from "@/types/queue";
 /** What the bubbles in the chats show of their jobs. */
 
 const ORPHANED_PENDING_MIN_AGE_MS = 600_000;
-const STARTED_AT = Date.now();
 
 type BubbleJob = Pick<
   OutboxJob,
@@ -47,31 +47,35 @@ export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise
   }
 }
 
+/** The message still goes out by itself. */
+export const isWaiting = async (messageId: string): Promise<boolean> =>
+  (await countOutboxJobsForBubble(messageId).catch(() => 0)) > 0;
+
 /** For a screen whose send has failed: what is queued still goes out. */
 export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string): Promise<void> {
   const isStillShown = rememberShownData();
-  const jobs = await countOutboxJobsForBubble(bubbleId).catch(() => 0);
-  if (jobs > 0 || !isStillShown()) return;
+  if ((await isWaiting(bubbleId)) || !isStillShown()) return;
   await useMessages
     .getState()
     .updateDelivery(chatId, bubbleId, "failed")
     .catch(() => {});
 }
 
-/** Once for each profile, while the app runs. */
-const settlement = perProfile(() => ({ isBegun: false }));
+/** For which time as the active profile it was made last. */
+const settlement = perProfile(() => ({ since: 0 }));
 
 /**
  * Fails messages that still wait although nothing is left that would send them: those from before
- * this start, and old ones.
+ * this start or this switch to the profile, and old ones. Once after each.
  */
 export async function settleOrphanedPendingOnce(): Promise<void> {
   const own = settlement();
-  if (own.isBegun) return;
-  own.isBegun = true;
-  const before = Math.max(STARTED_AT, Date.now() - ORPHANED_PENDING_MIN_AGE_MS);
+  const since = activeSince();
+  if (own.since === since) return;
+  own.since = since;
+  const before = Math.max(since, Date.now() - ORPHANED_PENDING_MIN_AGE_MS);
   const orphans = await findOrphanedPendingMessages(before).catch((error) => {
-    own.isBegun = false;
+    own.since = 0;
     throw error;
   });
   for (const { id, chatId } of orphans) {

@@ -14,9 +14,7 @@ import {
 import { foreignHostOf } from "@/net/homeRelay";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, UnreachableMemberError, useContacts } from "@/store/contacts";
-import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
@@ -60,21 +58,21 @@ interface AwaitedJob {
 const awaited = new Map<string, AwaitedJob>();
 
 /**
- * Stores the job, together with a new bubble where it has one. Then a pass to its peer takes it along,
- * if one is possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be
- * stored, or when the job must wait but couldn't be stored.
+ * Stores the job, or has `storeWithBubble` do it. Then a pass to its peer takes it along, if one is
+ * possible; else it waits for a flush. Fails when the attempt does, when the bubble can't be stored,
+ * or when the job must wait but couldn't be stored.
  */
 export async function storeAndSend(
   job: NewJob,
   identity: Identity,
   hints: RelayHints,
-  bubble?: Message,
+  storeWithBubble?: () => Promise<void>,
 ): Promise<"sent" | "queued"> {
   const own: AwaitedJob = { hints };
   awaited.set(job.jobId, own);
   try {
-    if (bubble) await useMessages.getState().append(bubble, job);
-    const isStored = bubble !== undefined || (await isQueued(job));
+    await storeWithBubble?.();
+    const isStored = storeWithBubble !== undefined || (await isQueued(job));
     return await sendWithNextPass(job, identity, own, isStored);
   } finally {
     awaited.delete(job.jobId);

@@ -6,6 +6,7 @@ import {
   postponeOutboxJob,
   tryForProfile,
 } from "@/db/local";
+import { NotReachedError } from "@/net/notReached";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
@@ -106,6 +107,6 @@ export async function deliverAndEnd(job: NewJob, identity: Identity, how: Manner
 
 /** For what is of no use later. */
 export async function sendNow(job: NewJob, identity: Identity, hints: RelayHints): Promise<void> {
-  if (!canReach(identity, job.recipientOrvelId)) throw new Error("offline");
+  if (!canReach(identity, job.recipientOrvelId)) throw new NotReachedError("offline");
   await deliver(job, identity, { hints });
 }

@@ -5,7 +5,7 @@ import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
 import { directJob } from "./jobs";
-import { payloadOfSent } from "./retryMessage";
+import { payloadOfSent, repeatInGroups } from "./retryMessage";
 
 const MAX_AGE_MS = 7 * DAY_MS;
 
@@ -25,5 +25,6 @@ export async function repeatMessages(
     const job = directJob(message.id, contact, payload);
     await enqueueOutboxJob({ ...job, jobId: message.id }); // one job, however often this is called
   }
+  await repeatInGroups(identity, contact.orvelId, from);
   void armOutboxScheduler(identity);
 }

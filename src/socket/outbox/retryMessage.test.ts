@@ -1,6 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
-import { encryptAndUploadMedia, resolveMedia } from "@/crypto/media";
+import {
+  encryptAndUploadAll,
+  encryptAndUploadMedia,
+  refuseTooLarge,
+  resolveMedia,
+} from "@/crypto/media";
 import { vault } from "@/crypto/vault";
 import { getMessage, loadOutboxJobs, saveContact, setActiveDbSlot, withDb } from "@/db/local";
 import { useContacts } from "@/store/contacts";
@@ -13,7 +18,10 @@ import { retryFailedMessage } from "./retryMessage";
 
 vi.mock("@/crypto/media", () => ({
   encryptAndUploadMedia: vi.fn(),
-  encryptAndUploadAll: async (items: unknown[]) => items.map((_, i) => ({ uri: `blob:${i}:k:n` })),
+  refuseTooLarge: vi.fn(async () => {}),
+  encryptAndUploadAll: vi.fn(async (items: unknown[]) =>
+    items.map((_, i) => ({ uri: `blob:${i}:k:n` })),
+  ),
   resolveMedia: vi.fn(),
 }));
 
@@ -106,6 +114,16 @@ test("files go out again as files, and several attachments together", async () =
     { uri: "blob:0:k:n", fileName: "b.pdf" },
     { uri: "blob:1:k:n", type: "image" },
   ]);
+});
+
+test("nothing is uploaded when one of several files is too large", async () => {
+  const attachments = ["a", "b"].map((name) => ({ type: "file" as const, uri: `file:///${name}` }));
+  await failed({ type: "file", body: "a, b", attachments });
+  vi.mocked(refuseTooLarge).mockRejectedValueOnce(new Error("b is too large"));
+  vi.mocked(encryptAndUploadAll).mockClear();
+  await expect(retry()).rejects.toThrow("b is too large");
+  expect(encryptAndUploadAll).not.toHaveBeenCalled();
+  expect(await status()).toBe("failed");
 });
 
 test("a failed upload leaves the message failed", async () => {

@@ -3,10 +3,12 @@ import {
   encryptAndUploadAll,
   encryptAndUploadMedia,
   type PickedItem,
+  refuseTooLarge,
   resolveMedia,
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
-import { enqueueJobOfMessage } from "@/db/local";
+import { enqueueJobOfMessage, guardProfile } from "@/db/local";
+import { inRelayTime } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -41,6 +43,11 @@ export interface GroupResend {
 /** Registered by the groups. False: there is no such group. */
 export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(async () => false);
 
+/** Registered by the groups: what was written there since, once more to one of the members. */
+export const repeatInGroups = hook<
+  (identity: Identity, memberId: string, since: number) => Promise<void>
+>(async () => {});
+
 const isViewOnce = ({ type, body }: Message): boolean =>
   type === "view_once" || body.startsWith("[viewonce");
 
@@ -51,11 +58,15 @@ const fileOf = (uri: string, type: string | undefined): Promise<string | null> =
   resolveMedia(uri, mediaExtFor(type));
 
 /** Uploads the media again: the relay may have forgotten them. Null when they can't be had. */
-async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Media | null> {
+async function uploadAgain({ type, body, mediaUri, attachments }: Message): Promise<Media | null> {
+  const checkProfile = guardProfile(); // the next one may have another relay
   if (mediaUri) {
     const path = await fileOf(mediaUri, type);
-    const mimeType = path && isMediaMessage(type) ? mediaMimeFor(type, path) : undefined;
-    return path ? { mediaUri: await encryptAndUploadMedia(path, mimeType) } : null;
+    if (path && type === "file") await refuseTooLarge([{ uri: path, fileName: body }]);
+    checkProfile();
+    if (!path) return null;
+    const mimeType = isMediaMessage(type) ? mediaMimeFor(type, path) : undefined;
+    return { mediaUri: await encryptAndUploadMedia(path, mimeType) };
   }
   if (!attachments?.length) return {};
   const items: PickedItem[] = [];
@@ -64,6 +75,8 @@ async function uploadAgain({ type, mediaUri, attachments }: Message): Promise<Me
     if (!uri) return null;
     items.push({ ...attachment, uri, type: attachment.mimeType });
   }
+  await refuseTooLarge(items);
+  checkProfile();
   const uploaded = await encryptAndUploadAll(items);
   return { attachments: attachments.map((one, i) => ({ ...one, uri: uploaded[i]?.uri ?? "" })) };
 }
@@ -92,7 +105,7 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
     senderStatus: profileStatus,
     senderImage: null,
     ...(replyToId && { replyToId }),
-    ...(expiresAt && { expiresAt }),
+    ...(expiresAt && { expiresAt: inRelayTime(expiresAt) }),
   };
   return JSON.stringify(payload);
 };
@@ -106,11 +119,15 @@ async function expiryOf({ id, chatId, expiresAt }: Message): Promise<number | nu
 }
 
 /** Of a message that was sent before. Null for one whose media would have to be uploaded again. */
-export function payloadOfSent(message: Message): string | null {
+export function textOfSent(message: Message): string | null {
   const { mediaUri, attachments } = message;
   const uris = [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)];
-  if (isViewOnce(message) || !uris.every(parseBlobUri)) return null;
-  return payloadOf(wireTextOf(message), message);
+  return isViewOnce(message) || !uris.every(parseBlobUri) ? null : wireTextOf(message);
+}
+
+export function payloadOfSent(message: Message): string | null {
+  const text = textOfSent(message);
+  return text === null ? null : payloadOf(text, message);
 }
 
 /** False when there is nothing to send. What was deleted meanwhile stays here, and is no failure. */

@@ -20,6 +20,7 @@ import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
+import { showOwnGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
@@ -189,6 +190,7 @@ async function greet(
     if (contact.pending || contact.blocked || !(await isDue(contact.orvelId))) continue;
     await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
   }
+  await showOwnGroups(identity);
   void flushOutbox(identity);
 }
 

@@ -2,8 +2,9 @@ import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
-import { showIncomingNotification } from "@/runtime/services";
+import { showIncomingNotifications } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
+import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
@@ -51,20 +52,18 @@ async function appendUnderOwnId(
   return (await appendReceived({ ...message, id: localId }, receipt, isLate)) === "stored";
 }
 
-/** The message and the receipt are stored in one step. */
-export async function storeReceivedMessage(
+/** As it is shown. Null for one that has expired on its way. */
+export async function bubbleOf(
   { text, messageType, replyToId, expiresAt: expiresAtRelay }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
-  receipt: Receipt,
-  isLate: boolean,
-): Promise<void> {
+): Promise<Message | null> {
   const expiresAt = expiresAtRelay && inOwnTime(expiresAtRelay);
-  if (expiresAt !== null && expiresAt <= Date.now()) return saveReceipt(receipt);
+  if (expiresAt !== null && expiresAt <= Date.now()) return null;
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
   const resolved = await resolveReceivedText(text, localIdOf(senderId, envelope.id));
   checkProfile();
-  const message: Message = {
+  return {
     id: envelope.id,
     chatId: senderId,
     direction: "in",
@@ -76,10 +75,32 @@ export async function storeReceivedMessage(
     body: contact.pending ? shortened(resolved.body) : resolved.body,
     type: resolved.type ?? messageType,
   };
-  if (!(await appendUnderOwnId(message, envelope.id, receipt, isLate))) return saveReceipt(receipt);
-  showIncomingNotification(senderId, contact.name, text, false).catch(() => {});
+}
+
+/** The message and the receipt are stored in one step. */
+export async function storeReceivedMessage(
+  payload: ReceivedMessage,
+  received: ReceivedEnvelope,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<void> {
+  const message = await bubbleOf(payload, received);
+  const isNew = message && (await appendUnderOwnId(message, received.envelope.id, receipt, isLate));
+  if (!isNew) return saveReceipt(receipt);
+  followUp(received.contact, [{ text: payload.text, message }]);
+}
+
+/** What begins once messages of one person are stored. `text`: as it came. */
+export function followUp(
+  contact: Contact,
+  arrivals: readonly { text: string; message: Message }[],
+): void {
+  const { orvelId, name, pending } = contact;
+  const texts = arrivals.map(({ text }) => text);
+  showIncomingNotifications(orvelId, name, texts).catch(() => {});
   // A stranger names the host: it hears nothing of us before somebody looks at the picture.
-  if (!contact.pending) fetchInBackground(senderId, blobsOf(resolved));
+  if (pending) return;
+  for (const { message } of arrivals) fetchInBackground(orvelId, blobsOf(message));
 }
 
 interface GroupText {

@@ -2,10 +2,12 @@ import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import { randomUuid } from "@/crypto/uuid";
-import { saveReceipt } from "@/db/local";
+import { guardProfile, saveReceipt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
+import { locks } from "@/utils/locks";
+import { pause } from "@/utils/pause";
 import { directJob } from "../outbox/jobs";
 import { repeatMessages } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
@@ -25,6 +27,7 @@ import {
   sentAtOf,
   unreadableName,
 } from "./readInSession";
+import { joinWaiting } from "./together";
 
 export { useTyping } from "@/store/typing";
 export { saveSessionState } from "../sessions";
@@ -44,11 +47,24 @@ export async function decryptAndAppend(
   contact: Contact,
   identity: Identity,
 ): Promise<boolean> {
-  const isHandled = await withSessionLock(contact.orvelId, (context) =>
-    decryptAndAppendLocked(envelope, inner, contact, identity, context),
-  );
-  if (isHandled) void tryWaitingMessages(contact.orvelId);
-  return isHandled;
+  const senderId = contact.orvelId;
+  if (inner.from !== senderId) return false;
+  const checkProfile = guardProfile();
+  const place = joinWaiting(locks.sessionWith(senderId), { envelope, inner, contact, identity });
+  try {
+    await pause(); // so that what came with it is here too
+    checkProfile();
+    const isHandled = await withSessionLock(
+      senderId,
+      async (context) =>
+        (await place.readTogether()) ||
+        decryptAndAppendLocked(envelope, inner, contact, identity, context),
+    );
+    if (isHandled) void tryWaitingMessages(senderId);
+    return isHandled;
+  } finally {
+    place.leave();
+  }
 }
 
 /** The caller holds the sender's lock. */
@@ -60,7 +76,6 @@ async function decryptAndAppendLocked(
   context: LockContext,
   options?: ReadOptions,
 ): Promise<boolean> {
-  if (inner.from !== contact.orvelId) return false;
   const received = { envelope, inner, contact, identity };
   const reading = await readInSession(received, options);
   switch (reading.kind) {

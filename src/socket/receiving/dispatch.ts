@@ -126,7 +126,7 @@ const isOutdated = ({ envelope, contact }: ReceivedEnvelope): boolean =>
   sentAtOf(envelope) < (updatedAt().get(contact.orvelId) ?? 0);
 
 /** Of a late message only the photo counts: not every one has it. */
-async function showProfile(
+export async function showProfile(
   profile: SenderProfile | null,
   received: ReceivedEnvelope,
   isLate: boolean,

@@ -1,3 +1,4 @@
+import { inOwnTime } from "@/net/relayClock";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { isNumber, isRecord, isText } from "@/utils/json";
 
@@ -13,7 +14,7 @@ const MAX_AHEAD_MS = 5 * 60_000;
  * the current one, so a time in the future would hold on to both for good.
  */
 const timeOf = (createdAt: unknown): number | undefined =>
-  isNumber(createdAt) ? Math.min(createdAt, Date.now() + MAX_AHEAD_MS) : undefined;
+  isNumber(createdAt) ? Math.min(inOwnTime(createdAt), Date.now() + MAX_AHEAD_MS) : undefined;
 
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {

@@ -11,6 +11,7 @@ import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
 import { guardProfile, perProfile, replacedSigningKeys } from "@/db/local";
+import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, NoAnswerError, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
@@ -111,7 +112,7 @@ async function openSealed(
         const keyB64 = signingKeyOf(orvelId);
         return keyB64 ? tryFromB64(keyB64) : null;
       },
-      Date.now(),
+      relayNow(),
       { allowFirstContact: FEDERATION },
     );
   const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);

@@ -112,6 +112,15 @@ export async function readInSession(
   };
 }
 
+/** Reads the message that comes next in the session, and no other. Changes nothing. */
+export function readNext(
+  inner: OpenedMessage,
+  session: RatchetSession,
+): Pick<OpenedText, "text" | "session"> | null {
+  const read = startTrial(inner, false)?.in(session);
+  return read?.missing === 0 ? read : null;
+}
+
 /** Asked when a session gets its first message. */
 async function unheardSince(
   peerId: string,

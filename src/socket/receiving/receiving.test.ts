@@ -11,6 +11,7 @@ import {
   newPerson,
   type Person,
   receive,
+  receiveAtOnce,
   relay,
   send,
   startFakeRelay,
@@ -106,7 +107,7 @@ describe("a session", () => {
   it("isn't opened with someone who is no contact, and costs them no prekey", async () => {
     const stranger = await newPerson();
     const { length } = stranger.preKeys.oneTimePreKeys;
-    await expect(send(a, stranger, "hello")).rejects.toThrow("Contact not found");
+    await expect(send(a, stranger, "hello")).rejects.toThrow("contact_not_found");
     expect(stranger.preKeys.oneTimePreKeys).toHaveLength(length);
   });
 
@@ -182,7 +183,7 @@ it("loses nothing when envelopes get lost, come twice and in any order", async (
       const mixed = phone.waiting.splice(0).sort(() => random() - 0.5);
       phone.waiting = mixed.splice(Math.floor(mixed.length * random()));
       phone.waiting.push(...mixed.filter(() => random() < 0.1));
-      const outcomes = await receive(phone, mixed);
+      const outcomes = await (random() < 0.5 ? receive : receiveAtOnce)(phone, mixed);
       phone.waiting.push(...mixed.filter((_, i) => outcomes[i] === "retry"));
     }
     if (random() < 0.3) resetEnvelopeDedupe();

@@ -11,6 +11,7 @@ import {
 } from "@/net/homeRelay";
 import { epochFor } from "@/net/mailboxId";
 import { sameRelay } from "@/net/relay";
+import { relayNow } from "@/net/relayClock";
 import { isOnionUrl } from "@/net/relayFetch";
 import { runForProfile } from "@/runtime/profileWork";
 import { isDuress } from "@/store/shownData";
@@ -96,7 +97,7 @@ async function visit(left: LeftRelay, identity: Identity): Promise<HousekeepingO
 async function takeMail(left: LeftRelay, identity: Identity): Promise<boolean> {
   const baseUrl = baseUrlOf(left.relay);
   if (!isOnionUrl(baseUrl)) return true; // only an onion address can be visited
-  const today = epochFor(Date.now());
+  const today = epochFor(relayNow());
   const last = left.emptiedDay ?? today - FIRST_VISIT_DAYS;
   const first = Math.max(Math.min(last, today - 1), today - MOST_DAYS);
   const days = Array.from({ length: today - first + 1 }, (_, i) => first + i);

@@ -126,12 +126,17 @@ describe("a text", () => {
   test.each([
     ["that may have arrived stands in its chat", "time-out", 1],
     ["that was refused doesn't", "refusal", 0],
+    ["that found no way to its relay doesn't", "no way", 0],
   ])("that is cancelled and %s", async (_, answer, count) => {
     logInToFakeRelay(() => {
       if (answer === "refusal") return { ok: false, error: "busy" };
       throw new Error("operation has timed out");
     });
     await schedule("see you");
+    if (answer === "no way") {
+      await saveContact({ ...ana, relayOnion: `${"a".repeat(56)}.onion` });
+      await useContacts.getState().hydrate();
+    }
     const id = row()?.id ?? "";
     await runAfter(MINUTE_MS);
     await scheduled().cancelScheduled(id);
@@ -221,12 +226,10 @@ describe("a text", () => {
   });
 
   test("can't be scheduled for a stranger, nor a first one offline", async () => {
-    await expect(schedule("first")).rejects.toThrow(
-      "Debes estar conectado para cifrar el primer mensaje a este contacto.",
-    );
+    await expect(schedule("first")).rejects.toThrow("first_message_offline");
     logInToFakeRelay();
     await expect(schedule("hi", 1, { ...ana, orvelId: "ABC-DEFG-HJKM" })).rejects.toThrow(
-      "Contacto no encontrado",
+      "contact_not_found",
     );
     expect(scheduled().scheduled).toEqual([]);
   });

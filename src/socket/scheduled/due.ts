@@ -1,13 +1,16 @@
 import type { Identity } from "@/crypto/identity";
 import { getScheduled, loadPendingScheduled, perProfile } from "@/db/local";
+import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
+import { HOUR_MS } from "@/utils/durations";
 import { inLanes } from "@/utils/inLanes";
 import { namedTimers } from "@/utils/namedTimers";
+import { settleClock } from "../connection/clockWatch";
 import { flushOutbox } from "../outbox";
 import { isConnected } from "../relaySocket";
 import { sendChannelPost } from "./channelPost";
@@ -26,8 +29,15 @@ const RETRY_MS = 60_000;
 /** Recipients at once: one whose relay hangs doesn't hold up the others. */
 const LANES = 4;
 
-export const isDue = ({ status, sendAt }: ScheduledMessage): boolean =>
-  status === "pending" && sendAt <= Date.now();
+/** More than clocks that go by another time zone are off. */
+const WRONG_DATE_MS = 36 * HOUR_MS;
+
+/** By the phone's clock, unless somebody has put that days ahead since the user chose the time. */
+export function isDue({ status, sendAt, createdAt }: ScheduledMessage): boolean {
+  const now = relayNow();
+  const isAhead = Date.now() - now > WRONG_DATE_MS && createdAt - now < WRONG_DATE_MS;
+  return status === "pending" && sendAt <= (isAhead ? now : Date.now());
+}
 
 interface Try {
   /** When it began, epoch ms. */
@@ -84,7 +94,10 @@ async function run(): Promise<void> {
     const due = (await loadPendingScheduled()).filter(isDue);
     if (due.length === 0) return;
     await useMessages.getState().loadAllEphemeralTimers();
-    if (isConnected()) await flushOutbox(identity); // what was written before leaves before
+    if (isConnected()) {
+      await settleClock(identity); // it is looked at again for each of them
+      await flushOutbox(identity); // what was written before leaves before
+    }
     checkProfile();
     const byRecipient = new Map<string, string[]>();
     for (const { id, recipientOrvelId: to } of due) {

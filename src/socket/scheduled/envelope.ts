@@ -23,9 +23,6 @@ import { encryptInSession } from "../sending/transmit";
  */
 const MAX_WAITING = 10;
 
-const OFFLINE = "Debes estar conectado para cifrar el primer mensaje a este contacto.";
-const NO_CONTACT = "Contacto no encontrado";
-
 const countWaiting = (peerId: string): number =>
   useScheduledMessages
     .getState()
@@ -38,8 +35,10 @@ const countWaiting = (peerId: string): number =>
 export const makeEnvelope = (text: NewScheduledText, id: string): Promise<string> =>
   runForProfile(text.identity.secretKey.slot, async () => {
     const { identity, recipientOrvelId: to, recipientPublicKeyB64, plaintext } = text;
-    if (!(await loadRatchetSession(to)) && !isConnected()) throw new Error(OFFLINE);
-    if (!(await findContact(to))) throw new Error(NO_CONTACT);
+    if (!(await loadRatchetSession(to)) && !isConnected()) {
+      throw new Error("first_message_offline");
+    }
+    if (!(await findContact(to))) throw new Error("contact_not_found");
     if (zeroTrustBlocks(to)) throw new Error("zero_trust_blocked");
     if (countWaiting(to) >= MAX_WAITING) return "";
 

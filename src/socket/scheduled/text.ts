@@ -1,6 +1,7 @@
 import { PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { DECRYPTION_ERROR, decryptBody, getMessage, setScheduledUnanswered } from "@/db/local";
+import { NotReachedError } from "@/net/notReached";
 import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { bubbleOfText } from "@/store/scheduledMessages/texts";
@@ -10,6 +11,7 @@ import { fromB64 } from "@/utils/encoding";
 import { isConnected } from "../relaySocket";
 import { sendMessage } from "../send";
 import { RefusedError } from "../sending/routes";
+import { NoSessionError } from "../sending/transmit";
 import { sendEnvelope } from "./envelope";
 import { MAX_ATTEMPTS, type Outcome } from "./outcome";
 
@@ -69,8 +71,11 @@ export async function sendScheduledText(
   } catch (error) {
     checkProfile();
     const isTooLarge = error instanceof PayloadTooLargeError;
-    if (!isTooLarge && !(error instanceof RefusedError)) return "unanswered";
+    const isStillHere = error instanceof NotReachedError || error instanceof NoSessionError;
+    const isRefused = isTooLarge || error instanceof RefusedError;
+    if (!isStillHere && !isRefused) return "unanswered";
     if (!row.isUnanswered) await setScheduledUnanswered(row.id, false); // an earlier try may have arrived
+    if (isStillHere) return "unanswered";
     const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
     if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
     return isTooLarge ? "failed" : "refused";

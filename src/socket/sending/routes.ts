@@ -11,6 +11,8 @@ import {
   getContactMailboxRoot,
   getOwnMailboxRootB64,
 } from "@/net/mailboxId";
+import { NotReachedError } from "@/net/notReached";
+import { relayNow } from "@/net/relayClock";
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
@@ -139,7 +141,7 @@ export async function buildOutgoingEnvelope(
     recipientPublicKey,
     signingSecretKey,
     session,
-    Date.now(),
+    relayNow(),
     firstContact,
   );
   const token = form === "sealed_with_token" && deliveryToken ? { deliveryToken } : {};
@@ -179,11 +181,11 @@ async function deliverToForeignRelay(
 ): Promise<void> {
   const checkProfile = guardProfile();
   const relay = resolveRelay(contact);
-  if (!relay) throw new Error("foreign_relay_unknown");
-  if (event !== "envelope:v2") throw new Error("foreign_contact_needs_sealed_v2");
-  const mailboxId = await getContactCurrentMailboxId(contact.orvelId, Date.now());
+  if (!relay) throw new NotReachedError("foreign_relay_unknown");
+  if (event !== "envelope:v2") throw new NotReachedError("foreign_contact_needs_sealed_v2");
+  const mailboxId = await getContactCurrentMailboxId(contact.orvelId, relayNow());
   checkProfile();
-  if (!mailboxId) throw new Error("foreign_contact_mailbox_root_missing");
+  if (!mailboxId) throw new NotReachedError("foreign_contact_mailbox_root_missing");
   const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };
   const answer = await sendViaForeignRelay(relay, toMailbox(id, mailboxId, wire, hints));
   if (!answer) throw new Error("foreign_relay_unreachable");
@@ -213,7 +215,7 @@ export async function deliverEnvelope(
   const contact = await findPeer(recipientOrvelId);
   const mailboxId =
     canUseMailboxes() && !wire.deliveryToken
-      ? await getContactCurrentMailboxId(recipientOrvelId, Date.now())
+      ? await getContactCurrentMailboxId(recipientOrvelId, relayNow())
       : null;
   checkProfile();
   const route = chooseRoute({

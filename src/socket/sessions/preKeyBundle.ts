@@ -12,8 +12,7 @@ import { requestRelay } from "../relaySocket";
 
 const PREKEY_FETCH_ATTEMPTS = 3;
 const PREKEY_FETCH_RETRY_MS = 2000;
-const NOT_AVAILABLE =
-  "Contact is not yet available on this server. Ask them to open Corvane and try again.";
+const NOT_AVAILABLE = "no_prekeys";
 const FAILED = "prekeys_fetch_failed";
 
 /** The identity key of a contact is the stored one, whatever the relay says. */

@@ -16,6 +16,7 @@ import {
   addMissingContacts,
   addMissingGroups,
   addMissingMessages,
+  countAtLeaving,
   DbKeyMismatchError,
   getActiveDbSlot,
   loadContacts,
@@ -32,7 +33,9 @@ import type { Locale } from "@/types/locale";
 import type { Message } from "@/types/message";
 import { isRecord, isText } from "@/utils/json";
 import { takeTurns } from "@/utils/slices";
+import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
+import { countOf } from "../groups/roster";
 import { openStored, useIdentity } from "../identity";
 import { goOffline, greetRestored, withdrawPush } from "../identity/engineHooks";
 import {
@@ -45,7 +48,6 @@ import {
 import { loadProfileStores } from "../identity/profileStores";
 import { readSlots } from "../identity/slots";
 import { DEFAULT_AVATAR_COLOR } from "../identity/state";
-import { usePreferences } from "../preferences";
 import { isDuress, rememberShownData } from "../shownData";
 import { findPicture, textOr, timeOr, toContact, toGroup, toMessage } from "./fromRecords";
 import { forgetLastBackup } from "./lastBackup";
@@ -90,9 +92,9 @@ export async function restoreBackup(
   const orvelId = await restoreIdentity({
     open: (slot) => identityFromStored(storedIdentityOf(backup), slot),
     mayReplace,
-    before: async (slot, isOther) => {
+    before: async (slot, isOther, restoredId) => {
       written = await restoreContacts(backup);
-      await restoreGroups(backup);
+      await restoreGroups(backup, isOther ? null : restoredId);
       language = await restoreSettings(backup.preferences);
       await restoreMessages(backup);
       await restoreProfile(slot, backup, isOther);
@@ -109,7 +111,7 @@ export async function restorePhrase(
 ): Promise<string | null> {
   const bytes = Uint8Array.from(words, (word) => {
     const byte = WORDLIST_256.indexOf(word);
-    if (byte < 0) throw new Error(translate("backup.wordNotInDict", { word }));
+    if (byte < 0) throw new WordedError(translate("backup.wordNotInDict", { word }));
     return byte;
   });
   return restoreIdentity({
@@ -142,7 +144,7 @@ async function restoreIdentity({
 }: {
   open: (slot: string) => Identity;
   mayReplace: MayReplace;
-  before?: (slot: string, isOther: boolean) => Promise<void>;
+  before?: (slot: string, isOther: boolean, orvelId: string) => Promise<void>;
   restoredContacts?: () => readonly string[];
 }): Promise<string | null> {
   const slot = getActiveDbSlot();
@@ -161,7 +163,7 @@ async function restoreIdentity({
     const isOther = present !== undefined && present !== orvelId;
     if (isOther && !(await mayReplace(present, orvelId))) return null;
     checkShown();
-    await before(slot, isOther);
+    await before(slot, isOther, orvelId);
     checkShown();
     if (present !== orvelId) await storeIdentity(slot, restored, isOther);
     checkShown();
@@ -216,10 +218,17 @@ async function restoreContacts(backup: OpenedBackup): Promise<string[]> {
   return written;
 }
 
-async function restoreGroups({ groups }: OpenedBackup): Promise<void> {
-  const { leftGroupIds } = usePreferences.getState();
+/** But for those that the user has left since. `ownId`: null for one who was in no group here. */
+async function restoreGroups({ groups }: OpenedBackup, ownId: string | null): Promise<void> {
   const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
-  await addMissingGroups(known.filter(isThere).filter(({ id }) => !leftGroupIds.includes(id)));
+  const restored: Group[] = [];
+  for (const group of known.filter(isThere)) {
+    const countWhenLeft = ownId && (await countAtLeaving(group.id, group.adminId ?? ""));
+    if (!ownId || countWhenLeft === null || countOf(group, ownId) > Number(countWhenLeft)) {
+      restored.push(group);
+    }
+  }
+  await addMissingGroups(restored);
 }
 
 /** Only of chats that there are: nobody could open, or delete, the others. */

@@ -9,12 +9,9 @@ import { getHomeRelay, officialRelayBaseUrl, relayFor } from "@/net/homeRelay";
 import { canonicalRelay, OFFICIAL_RELAY, type RelayRef, sameRelay } from "@/net/relay";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
-import { messageOf } from "@/utils/messageOf";
+import { WordedError } from "@/utils/wordedError";
 
 /** What relays say about people. Null stands for the official relay. */
-
-const NO_CONNECTION =
-  /network|failed to fetch|relay_unreachable|tor_unavailable|tor_not_ready|^\[tor\]/i;
 
 function askRelay(relay: RelayRef | null, orvelId: string): Promise<IdentityRecord> {
   if (sameRelay(relay, getHomeRelay())) return lookupIdentity(orvelId);
@@ -33,7 +30,7 @@ const isUnknownThere = (error: unknown): boolean =>
   error instanceof ApiError && error.status === 404;
 
 /** Nothing was said about the person, so it may help to ask again. */
-export class NoAnswerError extends Error {}
+export class NoAnswerError extends WordedError {}
 
 /** The relay has decided. One that has too much to do, or a fault, hasn't. */
 export const isRefusal = (error: unknown): boolean =>
@@ -42,11 +39,10 @@ export const isRefusal = (error: unknown): boolean =>
 /** In words for the user, where the relay or the connection has none. */
 function explain(error: unknown, orvelId: string): unknown {
   if (isUnknownThere(error)) {
-    return new Error(translate("addContact.unknownId", { id: orvelId }));
+    return new WordedError(translate("addContact.unknownId", { id: orvelId }));
   }
   if (isRefusal(error)) return error;
-  const reason = messageOf(error);
-  return new NoAnswerError(NO_CONNECTION.test(reason) ? translate("scanQR.networkError") : reason);
+  return new NoAnswerError(translate("scanQR.networkError"), { cause: error });
 }
 
 /**

@@ -3,6 +3,7 @@ import { deleteContactRatchetSession, guardProfile } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
+import { WordedError } from "@/utils/wordedError";
 import { isDuress, rememberShownData } from "../shownData";
 import { lookupContact } from "./directory";
 import type { ActionsCreator } from "./state";
@@ -55,7 +56,7 @@ export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
 
     confirmKeyChange: async (orvelId, publicKeyB64) => {
       if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
-        throw new Error(translate("addContact.wrongKey"));
+        throw new WordedError(translate("addContact.wrongKey"));
       }
       const isStillShown = rememberShownData();
       let isNewKey = false;

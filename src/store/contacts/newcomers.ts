@@ -5,6 +5,7 @@ import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
+import { WordedError } from "@/utils/wordedError";
 import { isDuress } from "../shownData";
 import { lookupContact, lookupNewcomer } from "./directory";
 import { type ActionsCreator, isRemovedAndBlocked } from "./state";
@@ -45,9 +46,9 @@ export const ownOrvelId = hook<() => string | null>(() => null);
 
 function refuseToAdd(orvelId: string): void {
   if (normalizeOrvelId(ownOrvelId() ?? "") === orvelId) {
-    throw new Error(translate("addContact.ownId"));
+    throw new WordedError(translate("addContact.ownId"));
   }
-  if (isDuress()) throw new Error(translate("addContact.notInThisMode"));
+  if (isDuress()) throw new WordedError(translate("addContact.notInThisMode"));
 }
 
 /** What it changes of a contact that the user adds it once more. */
@@ -99,7 +100,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       const { record, relay } = await lookupNewcomer(orvelId, given, !pending);
       checkProfile();
       if (!keyMatchesOrvelId(record.publicKey, orvelId)) {
-        throw new Error(translate("addContact.wrongDirectoryKey", { id: orvelId }));
+        throw new WordedError(translate("addContact.wrongDirectoryKey", { id: orvelId }));
       }
       const contact = makeContact(
         {
@@ -123,7 +124,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
       if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
-        throw new Error(translate("addContact.wrongKey"));
+        throw new WordedError(translate("addContact.wrongKey"));
       }
 
       const relayOnion = canonicalRelay(relay)?.onion ?? null;

@@ -3,6 +3,9 @@ export const MAX_GROUP_NAME_LENGTH = 256;
 
 export const isNameTooLong = (name: string): boolean => name.length > MAX_GROUP_NAME_LENGTH;
 
+/** A database can't keep control characters and halves of an emoji: the signature would no longer fit. */
+export const storableName = (name: string): string => name.replace(/[\p{Cc}\p{Cs}]+/gu, " ").trim();
+
 /** Never ends with half a character. */
 export const shortenedName = (name: string): string =>
   name.slice(0, MAX_GROUP_NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, "");

@@ -44,7 +44,11 @@ export const addSlot = (
       });
       return { slot, slots };
     } catch (error) {
-      if (isNew) await deleteIdentitySlot(slot);
+      if (isNew) {
+        // A write that was given up can still land, and the next start would believe it.
+        await updateSlots((slots) => slots.filter((one) => one !== slot)).catch(() => {});
+        await deleteIdentitySlot(slot);
+      }
       throw error;
     }
   });

@@ -2,12 +2,16 @@ import { appendDecoyMessage } from "@/db/decoyData";
 import {
   getAllUnread,
   insertReceivedMessage,
+  insertReceivedTogether,
   type JobBatch,
+  type JointReceipt,
   MESSAGE_PAGE_SIZE,
+  type MessageWithJob,
   markUnread,
   type Receipt,
   resetUnread,
   saveMessage,
+  saveMessagesTogether,
 } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import {
@@ -18,7 +22,13 @@ import {
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
-import { type ActionsCreator, type MessagesData, withAside, without } from "./state";
+import {
+  type ActionsCreator,
+  type MessagesData,
+  type MessagesState,
+  withAside,
+  without,
+} from "./state";
 
 export interface ArrivalActions {
   /**
@@ -26,6 +36,8 @@ export interface ArrivalActions {
    * it is stored with it.
    */
   append(message: Message, job?: NewJob | JobBatch): Promise<void>;
+  /** One text for many chats: all of them or none. Not in duress mode. */
+  appendTogether(messages: readonly MessageWithJob[]): Promise<void>;
   /**
    * For messages of peers, whose ids are theirs to choose. What is to be noted of its envelope is
    * stored with it. "known": there is a message of that id, and nothing has changed. Fails in duress
@@ -36,6 +48,12 @@ export interface ArrivalActions {
     receipt?: Receipt,
     isLate?: boolean,
   ): Promise<"stored" | "known">;
+  /** The same for the newest of one chat: all of them, or none and a failure when one is known. */
+  appendReceivedTogether(
+    chatId: string,
+    messages: readonly Message[],
+    receipt: JointReceipt,
+  ): Promise<void>;
   markRead(chatId: string): Promise<void>;
   loadAllUnreads(): Promise<void>;
 }
@@ -99,20 +117,22 @@ const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() ==
 
 export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   /** Pages bring it with them. */
-  function showAnswered(message: Message): void {
+  function showAnswered(chatId: string, messages: readonly Message[]): void {
     const { loadedChats, loadAnswered } = get();
-    if (loadedChats[message.chatId]) void loadAnswered(message.chatId, [message]).catch(() => {});
+    if (loadedChats[chatId]) void loadAnswered(chatId, messages).catch(() => {});
   }
 
-  function showIncoming(message: Message, isSeen: boolean): void {
-    const { chatId } = message;
+  /** All of one chat. */
+  function showIncoming(chatId: string, messages: readonly Message[], isSeen: boolean): void {
     const before = get().unreadCounts[chatId];
     if (isSeen && before !== 0) void resetUnread(chatId).catch(() => {});
-    set((state) => ({
+    const add = (state: MessagesState, message: Message): MessagesState => ({
+      ...state,
       ...addToChat(state, message),
       ...(isSeen ? withoutUnread(state, chatId) : addUnread(state, message)),
-    }));
-    showAnswered(message);
+    });
+    set((state) => messages.reduce(add, state));
+    showAnswered(chatId, messages);
     void syncAppBadge();
     void showHiddenChat(chatId).catch(() => {});
   }
@@ -120,7 +140,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   function showOutgoing(message: Message): void {
     const { chatId } = message;
     set((state) => addToChat(state, message));
-    showAnswered(message);
+    showAnswered(chatId, [message]);
     const { hasNewer, loadNewest } = get();
     // whoever writes while an older stretch is shown wants to see the new message
     if (hasNewer[chatId]) void loadNewest(chatId).catch(() => {});
@@ -140,8 +160,14 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       const isSeen = direction === "out" || isOnScreen(chatId);
       if (!isSeen) void markUnread(message.id).catch(() => {});
       if (!isStillShown()) return;
-      if (direction === "in") showIncoming(stored, isSeen);
+      if (direction === "in") showIncoming(chatId, [stored], isSeen);
       else showOutgoing(stored);
+    },
+
+    appendTogether: async (messages) => {
+      const isStillShown = rememberShownData();
+      const stored = await saveMessagesTogether(messages);
+      if (isStillShown()) for (const message of stored) showOutgoing(message);
     },
 
     appendReceived: async (message, receipt, isLate = false) => {
@@ -151,8 +177,16 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       const place = isLate ? "late" : "end";
       const stored = await insertReceivedMessage(message, !isSeen, receipt, place);
       if (!stored) return "known";
-      if (isStillShown()) showIncoming(stored, isSeen);
+      if (isStillShown()) showIncoming(message.chatId, [stored], isSeen);
       return "stored";
+    },
+
+    appendReceivedTogether: async (chatId, messages, receipt) => {
+      if (isDuress()) throw new Error("duress_mode");
+      const isStillShown = rememberShownData();
+      const isSeen = isOnScreen(chatId);
+      const stored = await insertReceivedTogether(chatId, messages, !isSeen, receipt);
+      if (isStillShown()) showIncoming(chatId, stored, isSeen);
     },
 
     markRead: async (chatId) => {

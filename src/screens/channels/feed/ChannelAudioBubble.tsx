@@ -1,3 +1,4 @@
+import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -18,17 +19,18 @@ export function fmt(seconds: number): string {
 }
 
 export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {
+  const { t: translate } = useTranslation();
   const { isPlaying, posMs, play, stop } = useAudio(uri);
   const isLoading = isPlaying && posMs === 0;
   const seconds = isPlaying ? posMs / 1000 : Math.round(durationMs / 1000);
   return (
     <View
-      aria-label="Voice note"
+      aria-label={translate("channels.voiceNoteA11y")}
       style={[styles.note, { backgroundColor: t.surface2, borderRadius: t.radius }]}
     >
       <Pressable
         role="button"
-        aria-label={isPlaying ? "Pause" : "Play"}
+        aria-label={translate(isPlaying ? "channels.pause" : "channels.play")}
         onPress={() => (isPlaying ? stop() : void play())}
         style={[styles.button, { backgroundColor: t.accent }]}
       >

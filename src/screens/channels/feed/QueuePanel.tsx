@@ -5,11 +5,12 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { themedAlert } from "@/components/themedAlert";
+import { formatQueueWhen } from "@/screens/chats/schedule/dateTime";
 import { readPostText, useOpened, useQueue } from "@/screens/chats/schedule/useQueue";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
-import { formatCountdown, formatQueueWhen } from "./queueTimes";
+import { formatCountdown } from "./queueTimes";
 
 /** The user's posts to a channel that wait for their time. */
 export const useChannelQueue = (channelId: string): readonly ScheduledMessage[] =>
@@ -81,7 +82,7 @@ export function QueuePanel({ queue, onClose }: QueuePanelProps) {
                 {texts[id] ?? "..."}
               </AppText>
               <AppText t={t} kind="caption" color={t.accent}>
-                {`${formatQueueWhen(sendAt)} · ${formatCountdown(sendAt - Date.now())}`}
+                {`${formatQueueWhen(sendAt)} · ${formatCountdown(sendAt - Date.now(), translate)}`}
               </AppText>
             </View>
             <IconButton

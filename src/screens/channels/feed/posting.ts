@@ -1,7 +1,6 @@
 import { encryptAndUploadMedia } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
-import i18n from "@/i18n";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import type { StagedPicture } from "@/screens/media/stagePicture";
@@ -33,9 +32,7 @@ async function send(
     const { sendPost } = useChannels.getState();
     const result = await sendPost(channelId, text, identity, displayName, media, draftId);
     if (result.ok) return true;
-    const isAfterStranger = result.error === "unknown_author";
-    const error = isAfterStranger ? i18n.t("channels.strangerBefore") : result.error;
-    alertFailure("channels.postFailed", { ok: false, error });
+    alertFailure("channels.postFailed", result);
     return false;
   } catch (error) {
     alertError("channels.postFailed", error);

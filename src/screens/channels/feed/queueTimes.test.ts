@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { formatCountdown, formatQueueWhen } from "./queueTimes";
+import i18n from "@/i18n";
+import { formatQueueWhen } from "@/screens/chats/schedule/dateTime";
+import { formatCountdown } from "./queueTimes";
 
 const MINUTE_MS = 60_000;
 
@@ -13,9 +15,9 @@ test.each([
   [48 * 60 * MINUTE_MS, "2D"],
   [83 * 60 * MINUTE_MS, "3D"],
 ])("%i ms: %s", (leftMs, text) => {
-  expect(formatCountdown(leftMs)).toBe(text);
+  expect(formatCountdown(leftMs, i18n.t)).toBe(text);
 });
 
 test("a date in local time", () => {
-  expect(formatQueueWhen(new Date(2024, 11, 5, 9, 5).getTime())).toBe("JUE 5 DIC · 09:05");
+  expect(formatQueueWhen(new Date(2024, 11, 5, 9, 5).getTime())).toBe("THU 5 DEC · 09:05");
 });

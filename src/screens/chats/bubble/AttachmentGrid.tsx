@@ -1,7 +1,10 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
+import i18n from "@/i18n";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
 import { FormattedText } from "./FormattedText";
@@ -9,6 +12,8 @@ import { inkOf, shapeOf } from "./Frame";
 import { plainLabel } from "./plainLabel";
 
 const MAX_TILES = 4;
+/** More are drawn when somebody asks for them: a peer can name thousands. */
+const FILES_AT_ONCE = 20;
 const TILE = 108;
 const GAP = 3;
 const PICTURE = { width: 220, height: 180 };
@@ -30,10 +35,12 @@ interface AttachmentGridProps {
 /** Everything that came with one message: pictures as tiles, files as rows, the text last. */
 export function AttachmentGrid(props: AttachmentGridProps) {
   const { t, attachments, isMe, onImagePress, onFilePress, onLongPress, caption } = props;
+  const { t: translate } = useTranslation();
   const visual = attachments.filter(isVisual);
   const files = attachments.filter(({ type }) => type === "file" || type === "audio");
   const ink = inkOf({ t, me: isMe });
   const isSingle = visual.length === 1;
+  const [drawn, setDrawn] = useState(FILES_AT_ONCE);
   return (
     <View style={[styles.grid, shapeOf({ t, me: isMe })]}>
       {visual.length > 0 ? (
@@ -44,7 +51,7 @@ export function AttachmentGrid(props: AttachmentGridProps) {
               key={`${index}-${attachment.uri}`}
               t={t}
               attachment={attachment}
-              label={`Image ${index + 1}`}
+              label={translate("chat.imageNumber", { number: index + 1 })}
               isSingle={isSingle}
               hidden={index === MAX_TILES - 1 ? visual.length - MAX_TILES : 0}
               onPress={() => onImagePress(attachment.uri, index)}
@@ -53,7 +60,7 @@ export function AttachmentGrid(props: AttachmentGridProps) {
           ))}
         </View>
       ) : null}
-      {files.map((attachment, index) => (
+      {files.slice(0, drawn).map((attachment, index) => (
         <FileRow
           // biome-ignore lint/suspicious/noArrayIndexKey: what came with a message keeps its order
           key={`${index}-${attachment.uri}`}
@@ -64,6 +71,17 @@ export function AttachmentGrid(props: AttachmentGridProps) {
           onLongPress={onLongPress}
         />
       ))}
+      {files.length > drawn ? (
+        <Pressable
+          role="button"
+          onPress={() => setDrawn(drawn + FILES_AT_ONCE)}
+          style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
+        >
+          <AppText t={t} kind="strong" color={ink}>
+            {`+${files.length - drawn}`}
+          </AppText>
+        </Pressable>
+      ) : null}
       {caption ? (
         <FormattedText
           t={t}
@@ -163,7 +181,7 @@ function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
 }
 
 export const nameOf = ({ fileName, type }: MessageAttachment): string =>
-  plainLabel(fileName) || (type === "audio" ? "Audio" : "File");
+  plainLabel(fileName) || i18n.t(type === "audio" ? "attachSheet.sound" : "attachSheet.file");
 
 const styles = StyleSheet.create({
   grid: { maxWidth: 224, overflow: "hidden" },

@@ -1,3 +1,4 @@
+import { useTranslation } from "react-i18next";
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import type { ThemePalette } from "@/theme";
 
@@ -24,6 +25,7 @@ export function barHeight(durMs: number, bar: number): number {
 
 export function AudioWaveform(props: AudioWaveformProps) {
   const { durMs, posMs, width, maxBarHeight = 28, onSeek, t, style, isMe = false } = props;
+  const { t: translate } = useTranslation();
   const progress = durMs > 0 ? Math.min(1, posMs / durMs) : 0;
   const played = Math.round(progress * BARS);
   const barWidth = Math.max(2, (width - GAP * (BARS - 1)) / BARS);
@@ -40,7 +42,7 @@ export function AudioWaveform(props: AudioWaveformProps) {
         <Pressable
           // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
           key={bar}
-          aria-label={`Seek to position ${bar + 1} of ${BARS}`}
+          aria-label={translate("player.seek", { place: bar + 1, total: BARS })}
           hitSlop={4}
           disabled={!onSeek || durMs <= 0}
           onPress={() => onSeek?.(Math.round((bar / BARS) * durMs))}

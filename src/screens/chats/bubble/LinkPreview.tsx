@@ -61,7 +61,7 @@ function Card({ url, t, data: { title, description, image } }: CardProps) {
         <TorImage
           uri={image}
           resizeMode="cover"
-          aria-label={title ?? "Preview image"}
+          aria-label={title ?? translate("chat.previewImage")}
           style={styles.image}
         />
       ) : null}

@@ -51,7 +51,7 @@ function Quote({ context, quoted, onPress }: QuoteProps) {
   const ink = inkOf(context);
   const text =
     nameInPlaceOfWords(quoted, translate) ??
-    (quoted.type === "image" ? "📷 Imagen" : quoted.body.slice(0, 300));
+    (quoted.type === "image" ? `📷 ${translate("attachSheet.image")}` : quoted.body.slice(0, 300));
   return (
     <Pressable
       role={onPress && "button"}

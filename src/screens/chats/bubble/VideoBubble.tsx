@@ -8,10 +8,17 @@ import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 
 const LABELS: Record<VideoState, string> = {
-  loading: "Video message downloading",
-  expired: "Video message expired",
-  failed: "Video message failed to load",
-  ready: "Video message — tap to play",
+  loading: "player.videoLoading",
+  expired: "player.videoExpired",
+  failed: "player.videoFailed",
+  ready: "player.videoReady",
+};
+
+const NOTICES: Record<VideoState, string> = {
+  loading: "player.downloading",
+  expired: "player.expired",
+  failed: "player.failed",
+  ready: "player.downloading",
 };
 
 export function VideoBubble({ context }: { context: BubbleContext }) {
@@ -22,7 +29,7 @@ export function VideoBubble({ context }: { context: BubbleContext }) {
   return (
     <Frame
       context={context}
-      label={LABELS[state]}
+      label={translate(LABELS[state])}
       onPress={state === "failed" ? retry : undefined}
       hasReactions={false}
       style={styles.video}
@@ -46,7 +53,7 @@ export function VideoBubble({ context }: { context: BubbleContext }) {
 }
 
 function Placeholder({ t, state }: { t: ThemePalette; state: VideoState }) {
-  const texts = { loading: "DESCARGANDO…", expired: "ADJUNTO EXPIRADO", failed: "ERROR AL CARGAR" };
+  const { t: translate } = useTranslation();
   return (
     <View style={[styles.area, { backgroundColor: t.surface3 }]}>
       {state === "loading" ? (
@@ -55,7 +62,7 @@ function Placeholder({ t, state }: { t: ThemePalette; state: VideoState }) {
         <Icon name="Video" size={36} color={t.textDim} />
       )}
       <AppText t={t} kind="label">
-        {texts[state === "ready" ? "loading" : state]}
+        {translate(NOTICES[state])}
       </AppText>
     </View>
   );

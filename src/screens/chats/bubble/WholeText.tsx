@@ -33,10 +33,12 @@ export function WholeText({ body, isPlain, onClose }: WholeTextProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
-  const parts = useMemo(() => partsOf(body, LINES_A_PART), [body]);
-  const [drawn, setDrawn] = useState(FIRST_PARTS);
+  const [wanted, setWanted] = useState(FIRST_PARTS);
+  const parts = useMemo(() => partsOf(body, LINES_A_PART, wanted), [body, wanted]);
   const { height: windowPx } = useWindowDimensions();
-  const drawMore = () => setDrawn((count) => Math.min(parts.length, count + FIRST_PARTS));
+  const drawMore = () => {
+    if (parts.length === wanted) setWanted(wanted + FIRST_PARTS);
+  };
   const goOn = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
     const leftPx = contentSize.height - contentOffset.y - layoutMeasurement.height;
@@ -56,7 +58,7 @@ export function WholeText({ body, isPlain, onClose }: WholeTextProps) {
           }}
           contentContainerStyle={[styles.text, { paddingBottom: bottom + 16 }]}
         >
-          {parts.slice(0, drawn).map((part, place) => (
+          {parts.map((part, place) => (
             <MarkedText
               // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text keep their order
               key={place}

@@ -249,9 +249,10 @@ export function IconAndTexts(props: IconAndTextsProps) {
 
 /** Of an earlier version. The address that it names is neither shown nor fetched. */
 export function OldGif({ context }: { context: BubbleContext }) {
+  const { t: translate } = useTranslation();
   return (
     <Frame context={context} style={[styles.notice, { borderColor: context.t.border }]}>
-      <IconAndTexts context={context} icon="Globe" title="GIF (formato legacy)" isItalic />
+      <IconAndTexts context={context} icon="Globe" title={translate("chat.oldGif")} isItalic />
     </Frame>
   );
 }
@@ -266,7 +267,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 12,
     paddingVertical: 8,
   },
-  italic: { fontStyle: "italic" },
+  italic: { fontStyle: "italic", paddingRight: 2 }, // its last letter leans out of the line
   time: { fontSize: 11, paddingHorizontal: 4 },
   location: { width: MAP.width },
   locationTexts: { gap: 3, padding: 12 },

@@ -14,7 +14,7 @@ test.each([
 
 test("the parts are the whole text", () => {
   const text = `a\r\n\n${"word ".repeat(3_000)}${"\n".repeat(500)}end`;
-  const parts = partsOf(text, 40);
+  const parts = partsOf(text, 40, 30);
   expect(parts.join("")).toBe(text);
-  expect(parts.length).toBeLessThan(30);
+  expect(partsOf(text, 40, 2)).toEqual(parts.slice(0, 2));
 });

@@ -17,10 +17,10 @@ export function endOfLines(text: string, start = 0, lines = MAX_LINES): number {
   return at;
 }
 
-/** The whole text in parts that are quick to draw. */
-export function partsOf(text: string, lines: number): string[] {
+/** The text in parts that are quick to draw, as far as the first so many of them go. */
+export function partsOf(text: string, lines: number, count: number): string[] {
   const parts: string[] = [];
-  for (let at = 0; at < text.length; ) {
+  for (let at = 0; at < text.length && parts.length < count; ) {
     const end = endOfLines(text, at, lines);
     parts.push(text.slice(at, end));
     at = end;

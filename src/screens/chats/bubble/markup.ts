@@ -20,6 +20,9 @@ const PATTERN = new RegExp(
   "g",
 );
 
+/** Each is drawn as a text of its own. What follows so many of them stays as it was written. */
+const MAX_MARKS = 200;
+
 /** One pass from left to right; what begins first wins, and nothing is nested. */
 export function parseMarkup(text: string): FormatSegment[] {
   const segments: FormatSegment[] = [];
@@ -27,7 +30,9 @@ export function parseMarkup(text: string): FormatSegment[] {
     if (part) segments.push({ kind: "plain", text: part });
   };
   let end = 0;
+  let left = MAX_MARKS;
   for (const match of text.matchAll(PATTERN)) {
+    if (left-- === 0) break;
     plain(text.slice(end, match.index));
     end = match.index + match[0].length;
     const { url, before, ...marked } = match.groups ?? {};

@@ -24,10 +24,11 @@ interface PictureBubbleProps {
 
 export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps) {
   const { t, m, me } = context;
+  const { t: translate } = useTranslation();
   return (
     <Frame
       context={context}
-      label="Image"
+      label={translate("attachSheet.image")}
       onPress={() => onImagePress([uri], 0)}
       style={styles.picture}
     >
@@ -55,9 +56,10 @@ interface AttachmentsBubbleProps {
 
 export function AttachmentsBubble({ context, attachments, onImagePress }: AttachmentsBubbleProps) {
   const { t, m, me, onLongPress } = context;
+  const { t: translate } = useTranslation();
   const uris = attachments.filter(isVisual).map(({ uri }) => uri);
   return (
-    <Frame context={context} label="Attachment message" isBare>
+    <Frame context={context} label={translate("chat.withAttachments")} isBare>
       <AttachmentGrid
         t={t}
         attachments={attachments}
@@ -73,11 +75,12 @@ export function AttachmentsBubble({ context, attachments, onImagePress }: Attach
 
 export function FileBubble({ context }: { context: BubbleContext }) {
   const { t, m, me } = context;
+  const { t: translate } = useTranslation();
   const [isOpening, setOpening] = useState(false);
   const mounted = useMounted();
   const ink = inkOf(context);
   const { mediaUri, body } = m;
-  const name = plainLabel(body) || "archivo";
+  const name = plainLabel(body) || translate("multiPreview.file");
   const open = async () => {
     if (!mediaUri || isOpening) return;
     setOpening(true);

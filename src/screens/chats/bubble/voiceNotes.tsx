@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -13,6 +14,7 @@ const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
 
 export function AudioBubble({ context }: { context: BubbleContext }) {
   const { t, m, me } = context;
+  const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const durationS = Number(/\[audio:(\d+)s/.exec(m.body)?.[1] ?? 0);
   const { isPlaying, posMs, play, stop, seek, setRate } = useAudio(m.mediaUri);
@@ -28,7 +30,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
       <View style={styles.note}>
         <Pressable
           role="button"
-          aria-label={isPlaying ? "Stop" : "Play"}
+          aria-label={translate(isPlaying ? "player.stop" : "player.play")}
           onPress={() => (isPlaying ? stop() : void play(rate))}
           style={[styles.play, { backgroundColor: `${ink}22` }]}
         >
@@ -50,7 +52,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
         </View>
         <Pressable
           role="button"
-          aria-label={`Playback speed ${rate}×`}
+          aria-label={translate("player.speed", { rate })}
           onPress={changeRate}
           style={styles.rate}
         >
@@ -72,6 +74,7 @@ interface ViewOnceAudioBubbleProps {
 /** A received one is gone once it has been heard to its end. */
 export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleProps) {
   const { m, me, t } = context;
+  const { t: translate } = useTranslation();
   const { id, chatId, mediaUri } = m;
   const [isHeard, setHeard] = useState(false);
   const { isPlaying, play } = useAudio(mediaUri, () => {
@@ -82,9 +85,13 @@ export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleP
       .catch(() => {});
   });
   const canPlay = !me && mediaUri && !isHeard && !isPlaying;
-  const invitation = me ? "escuchar una vez" : "toca para escuchar una vez";
+  const invitation = translate(me ? "player.onceInvitation" : "player.onceTap");
   const length = durationS > 0 ? `${durationS}s · ` : "";
-  const hint = isHeard ? "ya escuchado" : isPlaying ? "reproduciendo…" : length + invitation;
+  const hint = isHeard
+    ? translate("player.onceHeard")
+    : isPlaying
+      ? translate("player.oncePlaying")
+      : length + invitation;
   return (
     <Frame
       context={context}
@@ -96,7 +103,7 @@ export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleP
       <IconAndTexts
         context={context}
         icon="Mic"
-        title={me ? "Audio enviado" : "Audio efímero"}
+        title={translate(me ? "player.onceSent" : "player.onceReceived")}
         hint={hint}
       />
     </Frame>

@@ -38,7 +38,7 @@ export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarP
             onChange={search.setText}
             style={styles.search}
           />
-          <IconButton t={t} icon="X" label="Close search" onPress={endSearch} />
+          <IconButton t={t} icon="X" label={translate("chat.closeSearch")} onPress={endSearch} />
         </>
       ) : (
         <>

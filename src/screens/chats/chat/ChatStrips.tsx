@@ -66,7 +66,9 @@ export function SearchResults({ t, search }: { t: ThemePalette; search: ChatSear
   return (
     <View role="status" style={[styles.line, { backgroundColor: t.surface }]}>
       <AppText t={t} kind="secondary" style={styles.grow}>
-        {matches.length > 0 ? `${current + 1} of ${matches.length}` : translate("chat.noResults")}
+        {matches.length > 0
+          ? translate("chat.resultPlace", { place: current + 1, total: matches.length })
+          : translate("chat.noResults")}
       </AppText>
       <IconButton
         t={t}

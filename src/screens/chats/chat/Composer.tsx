@@ -1,6 +1,13 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-native";
+import {
+  ActivityIndicator,
+  Keyboard,
+  Pressable,
+  StyleSheet,
+  type TextInput,
+  View,
+} from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
@@ -8,9 +15,11 @@ import { longPress } from "@/components/longPress";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
-import { sendGif } from "@/socket/sendGif";
+import { sendGif, useGifFetches } from "@/socket/sendGif";
+import { MAX_TEXT_BYTES, typedText } from "@/socket/typedText";
 import { SoundFX } from "@/sound/soundFX";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
@@ -18,7 +27,6 @@ import { useMessages } from "@/store/messages";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Message } from "@/types/message";
-import { messageOf } from "@/utils/messageOf";
 import { SchedulePicker } from "../schedule/SchedulePicker";
 import { type Conversation, sendToConversation } from "./conversation";
 import { ReplyStrip } from "./ReplyStrip";
@@ -49,11 +57,18 @@ export function Composer(props: ComposerProps) {
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
   const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
+  const isFetchingGif = useGifFetches((counts) => (counts[chatId] ?? 0) > 0);
   const field = useRef<TextInput>(null);
   const { text, write, insert, forget, clear } = useDraft(chatId);
   const hasText = text.trim() !== "";
   const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
   const close = () => setOpen(null);
+
+  /** A pasted text that can't be sent doesn't even come into the field, which would take seconds. */
+  const change = (next: string) => {
+    if (next.length > MAX_TEXT_BYTES) themedAlert(translate("failures.textTooLong"));
+    else write(next);
+  };
 
   const send = async () => {
     const { identity } = useIdentity.getState();
@@ -64,11 +79,11 @@ export function Composer(props: ComposerProps) {
     onReplyEnd();
     onSent();
     try {
-      await sendToConversation(identity, conversation, written, replyTo?.id);
+      await sendToConversation(identity, conversation, typedText(written), replyTo?.id);
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);
-      themedAlert(translate("chat.sendError"), messageOf(error));
+      themedAlert(translate("chat.sendError"), reasonOf(error));
     }
   };
 
@@ -82,10 +97,15 @@ export function Composer(props: ComposerProps) {
     };
     try {
       const { scheduleMessage } = useScheduledMessages.getState();
-      await scheduleMessage({ identity, ...recipient, plaintext, sendAt });
+      await scheduleMessage({
+        identity,
+        ...recipient,
+        plaintext: typedText(plaintext),
+        sendAt,
+      });
       forget(plaintext);
     } catch (error) {
-      themedAlert(translate("chat.scheduleError"), messageOf(error));
+      themedAlert(translate("chat.scheduleError"), reasonOf(error));
     }
   };
 
@@ -112,13 +132,14 @@ export function Composer(props: ComposerProps) {
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
       <View style={styles.line}>
         {onAttach ? (
-          <IconButton t={t} icon="Plus" label="Adjuntar archivo" onPress={onAttach} />
+          <IconButton t={t} icon="Plus" label={translate("chat.attach")} onPress={onAttach} />
         ) : null}
         {hasText ? null : (
           <>
             <GifButton
               t={t}
               isOpen={open === "gifs"}
+              isFetching={isFetchingGif}
               onPress={() => {
                 Keyboard.dismiss();
                 setOpen(open === "gifs" ? null : "gifs");
@@ -138,7 +159,7 @@ export function Composer(props: ComposerProps) {
           multiline
           marked={isTimed}
           enterKeyHint="send"
-          aria-label="Campo de mensaje"
+          aria-label={translate("chat.fieldA11y")}
           placeholder={translate(
             !contact
               ? "groupChat.messagePlaceholder"
@@ -147,7 +168,7 @@ export function Composer(props: ComposerProps) {
                 : "chat.messageOfflinePlaceholder",
           )}
           value={text}
-          onChange={write}
+          onChange={change}
           onFocus={close}
           onSubmit={() => void send()}
           style={styles.field}
@@ -156,7 +177,7 @@ export function Composer(props: ComposerProps) {
           <IconButton
             t={t}
             icon="Timer"
-            label="Temporizador de autodestrucción activo"
+            label={translate("chat.timerA11y")}
             color={t.accent}
             onPress={onEphemeral}
           />
@@ -202,21 +223,29 @@ export function Composer(props: ComposerProps) {
 interface GifButtonProps {
   t: ThemePalette;
   isOpen: boolean;
+  /** One that was chosen is on its way to this phone. */
+  isFetching: boolean;
   onPress: () => void;
 }
 
-function GifButton({ t, isOpen, onPress }: GifButtonProps) {
+function GifButton({ t, isOpen, isFetching, onPress }: GifButtonProps) {
+  const { t: translate } = useTranslation();
   return (
     <Pressable
       role="button"
-      aria-label="Abrir selector de GIF"
+      aria-label={translate("chat.openGifs")}
       aria-expanded={isOpen}
+      aria-busy={isFetching}
       onPress={onPress}
       style={({ pressed }) => [styles.gif, pressed && styles.pressed]}
     >
-      <AppText t={t} kind="label" color={isOpen ? t.accent : t.text} style={styles.gifText}>
-        GIF
-      </AppText>
+      {isFetching ? (
+        <ActivityIndicator color={t.accent} />
+      ) : (
+        <AppText t={t} kind="label" color={isOpen ? t.accent : t.text} style={styles.gifText}>
+          GIF
+        </AppText>
+      )}
     </Pressable>
   );
 }

@@ -5,6 +5,7 @@ import { ContactSheet } from "@/components/ContactSheet";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
+import { reasonOf } from "@/i18n/reasonOf";
 import { sendText } from "@/socket/sendText";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -35,7 +36,7 @@ export function ForwardModal({ visible, body, onClose }: ForwardModalProps) {
       onClose();
       setQuery("");
     } catch (error) {
-      themedAlert(translate("common.error"), error instanceof Error ? error.message : undefined);
+      themedAlert(translate("common.error"), reasonOf(error));
     }
     setSendingTo(null);
   };

@@ -3,6 +3,7 @@ import {
   type ReactNode,
   type Ref,
   useCallback,
+  useDeferredValue,
   useEffect,
   useImperativeHandle,
   useMemo,
@@ -17,7 +18,7 @@ import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
-import { useMessages } from "@/store/messages";
+import { messagesOf, useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
 import type { Message } from "@/types/message";
 import { Bubble, type BubbleProps } from "../bubble/Bubble";
@@ -53,11 +54,20 @@ interface MessageListProps {
   onImagePress: OnImagePress;
 }
 
-/** Upside down: the newest message is the first, so that the list opens and stays at its end. */
+/** New messages are drawn in the pauses of what the user does, however many come. */
 export function MessageList(props: MessageListProps) {
+  const messages = useDeferredValue(useMessages(messagesOf(props.chatId)));
+  return <Messages {...props} messages={messages} />;
+}
+
+/** Upside down: the newest message is the first, so that the list opens and stays at its end. */
+const Messages = memo(function Messages(
+  props: MessageListProps & { messages: readonly Message[] },
+) {
   const {
     ref,
     chatId,
+    messages,
     mayFetch,
     drawMessage,
     search,
@@ -70,8 +80,10 @@ export function MessageList(props: MessageListProps) {
   const { t } = useTheme();
   const ground = hasWallpaper ? VAULT_DARK : t;
   const online = useConnection((s) => s.online);
-  const { messages, isLoaded, hasNewer, firstNewId, find, loadOlder, loadNewer } =
-    useChatMessages(chatId);
+  const { isLoaded, hasNewer, firstNewId, find, loadOlder, loadNewer } = useChatMessages(
+    chatId,
+    messages,
+  );
   const { matches, current } = search;
   const { from, to, showOlder, showNewer } = useMatchRange(search);
   const rows = useMemo(() => {
@@ -186,7 +198,7 @@ export function MessageList(props: MessageListProps) {
       ) : null}
     </View>
   );
-}
+});
 
 /** Without a jump while somebody reads further up, and to the new message at the end. */
 const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: NEAR_END_PX };
@@ -272,16 +284,19 @@ function NoMessages({ t }: { t: ThemePalette }) {
   );
 }
 
-const JumpButton = ({ t, onPress }: { t: ThemePalette; onPress: () => void }) => (
-  <Pressable
-    role="button"
-    aria-label="Ir al último mensaje"
-    onPress={onPress}
-    style={[styles.jump, { backgroundColor: t.surface2, borderColor: t.border }]}
-  >
-    <Icon name="ChevronDown" size={22} color={t.accent} />
-  </Pressable>
-);
+function JumpButton({ t, onPress }: { t: ThemePalette; onPress: () => void }) {
+  const { t: translate } = useTranslation();
+  return (
+    <Pressable
+      role="button"
+      aria-label={translate("chat.toLatest")}
+      onPress={onPress}
+      style={[styles.jump, { backgroundColor: t.surface2, borderColor: t.border }]}
+    >
+      <Icon name="ChevronDown" size={22} color={t.accent} />
+    </Pressable>
+  );
+}
 
 const styles = StyleSheet.create({
   all: { flex: 1 },

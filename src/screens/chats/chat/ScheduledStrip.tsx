@@ -1,3 +1,4 @@
+import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -10,9 +11,9 @@ export function ScheduledStrip({ t, chatId }: { t: ThemePalette; chatId: string 
     ({ scheduled }) =>
       scheduled.filter((one) => one.status === "pending" && one.recipientOrvelId === chatId).length,
   );
+  const { t: translate } = useTranslation();
   if (count === 0) return null;
-  const s = count > 1 ? "s" : "";
-  const text = `${count} mensaje${s} programado${s}`;
+  const text = translate("chat.scheduledCount", { count });
   return (
     <View aria-label={text} style={styles.strip}>
       <Icon name="Timer" size={14} color={t.accent} />

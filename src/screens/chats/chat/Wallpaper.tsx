@@ -12,15 +12,16 @@ import Svg, {
 } from "react-native-svg";
 import { getIdItem, setIdItem } from "@/db/idItems";
 
-export const WALLPAPER_NAMES = [
-  "None",
-  "Vault",
-  "Forest",
-  "Hex",
-  "Dots",
-  "Aurora",
-  "Circuit",
-  "Mark",
+/** The keys of their names. */
+export const WALLPAPERS = [
+  "wallpaper.none",
+  "wallpaper.vault",
+  "wallpaper.forest",
+  "wallpaper.hex",
+  "wallpaper.dots",
+  "wallpaper.aurora",
+  "wallpaper.circuit",
+  "wallpaper.mark",
 ] as const;
 
 const itemOf = (contactId: string): string => `orvel.wallpaper.${contactId}`;
@@ -29,7 +30,7 @@ const itemOf = (contactId: string): string => `orvel.wallpaper.${contactId}`;
 export async function loadWallpaper(contactId: string): Promise<number> {
   const stored = await getIdItem(itemOf(contactId)).catch(() => null);
   const option = Number.parseInt(stored ?? "0", 10);
-  return option >= 0 && option < WALLPAPER_NAMES.length ? option : 0;
+  return option >= 0 && option < WALLPAPERS.length ? option : 0;
 }
 
 export const saveWallpaper = (contactId: string, option: number): Promise<void> =>

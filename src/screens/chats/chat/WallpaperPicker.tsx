@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useTranslation } from "react-i18next";
 import { Modal, Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
@@ -6,7 +7,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
 import { type ThemePalette, useReduceMotion, useTheme } from "@/theme";
-import { ChatWallpaper, saveWallpaper, WALLPAPER_NAMES, wallpaperBg } from "./Wallpaper";
+import { ChatWallpaper, saveWallpaper, WALLPAPERS, wallpaperBg } from "./Wallpaper";
 
 interface WallpaperPickerProps {
   visible: boolean;
@@ -36,6 +37,7 @@ export function WallpaperPicker({ visible, ...rest }: WallpaperPickerProps) {
 function Choices(props: Omit<WallpaperPickerProps, "visible">) {
   const { contactOrvelId, current, onClose, onSelect } = props;
   const { t } = useTheme();
+  const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const [selected, setSelected] = useState(current);
   const select = (option: number) => {
@@ -47,15 +49,20 @@ function Choices(props: Omit<WallpaperPickerProps, "visible">) {
     <View style={[styles.page, { paddingTop: top, backgroundColor: t.bg }]}>
       <TopBar
         t={t}
-        title="Chat Wallpaper"
+        title={translate("wallpaper.title")}
         left={
-          <IconButton t={t} icon="ChevronLeft" label="Close wallpaper picker" onPress={onClose} />
+          <IconButton
+            t={t}
+            icon="ChevronLeft"
+            label={translate("wallpaper.close")}
+            onPress={onClose}
+          />
         }
       />
       <ScrollView contentContainerStyle={[styles.grid, { paddingBottom: bottom + 16 }]}>
-        {WALLPAPER_NAMES.map((name, option) => (
+        {WALLPAPERS.map((key, option) => (
           <WallpaperPreviewCell
-            key={name}
+            key={key}
             t={t}
             option={option}
             isSelected={option === selected}
@@ -75,11 +82,12 @@ interface WallpaperPreviewCellProps {
 }
 
 function WallpaperPreviewCell({ t, option, isSelected, onPress }: WallpaperPreviewCellProps) {
-  const name = WALLPAPER_NAMES[option];
+  const { t: translate } = useTranslation();
+  const name = translate(WALLPAPERS[option] ?? WALLPAPERS[0]);
   return (
     <Pressable
       role="radio"
-      aria-label={`Wallpaper ${name}`}
+      aria-label={translate("wallpaper.option", { name })}
       aria-checked={isSelected}
       onPress={onPress}
       style={({ pressed }) => [styles.cell, pressed && styles.pressed]}
@@ -92,7 +100,7 @@ function WallpaperPreviewCell({ t, option, isSelected, onPress }: WallpaperPrevi
       >
         {option === 0 ? (
           <AppText t={t} kind="label">
-            NONE
+            {translate("wallpaper.noneTile")}
           </AppText>
         ) : (
           <ChatWallpaper option={option} />

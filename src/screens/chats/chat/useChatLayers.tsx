@@ -31,12 +31,12 @@ export function useChatLayers(
   mayReply: boolean,
 ): ChatLayers {
   const { t } = useTheme();
-  const messages = useMessages(messagesOf(chatId));
   const [replyTo, setReplyTo] = useKept(chatId);
   const [selected, setSelected] = useKept(chatId);
   const [forwarded, setForwarded] = useKept(chatId);
   const [forwardedBody, setForwardedBody] = useState("");
   const [viewed, setViewed] = useState<Viewed | null>(null);
+  const messages = useMessages((s) => (viewed ? messagesOf(chatId)(s) : null));
   const view = useCallback<OnImagePress>((images, index) => setViewed({ images, index }), []);
   const layers = (
     <>
@@ -58,7 +58,7 @@ export function useChatLayers(
       <ImageViewerModal
         t={t}
         images={viewed?.images ?? null}
-        videos={viewed ? videosIn(matches ?? messages) : []}
+        videos={videosIn((viewed && matches) ?? messages ?? [])}
         initialIndex={viewed?.index}
         onClose={() => setViewed(null)}
       />

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { SoundFX } from "@/sound/soundFX";
-import { messagesOf, useMessages } from "@/store/messages";
+import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
 
 /** Only for what arrives: not for older pages, nor for the way back to the newest. */
@@ -20,8 +20,7 @@ function useArrivalSound(messages: readonly Message[], isAtNewest: boolean): voi
 }
 
 /** What the open chat has in memory, and how to bring more. */
-export function useChatMessages(chatId: string) {
-  const messages = useMessages(messagesOf(chatId));
+export function useChatMessages(chatId: string, messages: readonly Message[]) {
   const isLoaded = useMessages((s) => s.loadedChats[chatId] ?? false);
   const hasNewer = useMessages((s) => s.hasNewer[chatId] ?? false);
   // As it was when the chat was opened.
@@ -35,7 +34,6 @@ export function useChatMessages(chatId: string) {
   const { loadOlder, loadNewer } = useMessages.getState();
   const ignore = () => {};
   return {
-    messages,
     isLoaded,
     hasNewer,
     firstNewId,

@@ -3,10 +3,12 @@ import { useIsShown } from "@/components/shown";
 import { setActiveChatNotificationId } from "@/notifications/push";
 import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
 import { useConnection } from "@/store/connection";
-import { useMessages } from "@/store/messages";
+import { messagesOf, useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
+
+/** Each is a message of its own, so what comes meanwhile shares the next one. */
+const NEXT_RECEIPT_MS = 1_000;
 
 /** What the rest of the app is told of a chat that is on screen. */
 export function useOpenChat(chatId: string): void {
@@ -39,7 +41,7 @@ export function useOpenChat(chatId: string): void {
  * Tells the peer what has been read. Whoever only asks to write isn't told. All unread messages are
  * on the first page, so those before it are no news.
  */
-export function useReadReceipts({ orvelId, pending }: Contact, messages: readonly Message[]): void {
+export function useReadReceipts({ orvelId, pending }: Contact): void {
   const isShown = useIsShown();
   const online = useConnection((s) => s.online);
   const isWanted = usePreferences((s) => s.readReceipts) && !pending;
@@ -48,17 +50,35 @@ export function useReadReceipts({ orvelId, pending }: Contact, messages: readonl
   const since = useRef<number | null>(null);
   useEffect(() => {
     if (!isLoaded) return;
-    since.current ??= messages[0]?.createdAt ?? 0;
-    const from = since.current;
+    const shown = messagesOf(orvelId);
+    const from = since.current ?? shown(useMessages.getState())[0]?.createdAt ?? 0;
+    since.current = from;
     if (!isShown || !online || !isWanted) return;
-    const read = messages
-      .filter(
-        ({ id, direction, deleted, createdAt }) =>
-          direction === "in" && !deleted && createdAt >= from && !told.current.has(id),
-      )
-      .map(({ id }) => id);
-    if (read.length === 0) return;
-    for (const id of read) told.current.add(id);
-    sendReadReceipts(orvelId, read);
-  }, [isLoaded, isShown, online, isWanted, messages, orvelId]);
+    let pause: ReturnType<typeof setTimeout> | undefined;
+    const tell = () => {
+      pause = undefined;
+      const read = shown(useMessages.getState())
+        .filter(
+          ({ id, direction, deleted, createdAt }) =>
+            direction === "in" && !deleted && createdAt >= from && !told.current.has(id),
+        )
+        .map(({ id }) => id);
+      if (read.length === 0) return;
+      for (const id of read) told.current.add(id);
+      sendReadReceipts(orvelId, read);
+      pause = setTimeout(tell, NEXT_RECEIPT_MS);
+    };
+    tell();
+    const stop = useMessages.subscribe((now, before) => {
+      if (!pause && shown(now) !== shown(before)) tell();
+    });
+    return () => {
+      stop();
+      if (!pause) return;
+      clearTimeout(pause);
+      const mayTell = useConnection.getState().online && usePreferences.getState().readReceipts;
+      if (mayTell) tell();
+      clearTimeout(pause);
+    };
+  }, [isLoaded, isShown, online, isWanted, orvelId]);
 }

@@ -69,11 +69,11 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
     >
       <View style={[styles.handle, { backgroundColor: t.borderStrong }]} />
       <AppText t={t} kind="heading">
-        Programar mensaje
+        {translate("schedulePicker.title")}
       </AppText>
       <View style={[styles.preview, { backgroundColor: t.surface2, borderRadius: t.radius }]}>
         <AppText t={t} kind="label">
-          SE ENVIARA EL
+          {translate("schedulePicker.sendsOn")}
         </AppText>
         <AppText t={t} kind="strong" color={t.accent} aria-live="polite">
           {previewText(date, time)}
@@ -84,8 +84,8 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           t={t}
           keyboard="digits"
           maxLength={10}
-          label="FECHA (YYYY-MM-DD)"
-          aria-label="Fecha de envio"
+          label={translate("schedulePicker.date")}
+          aria-label={translate("schedulePicker.dateA11y")}
           placeholder="2025-12-31"
           value={date}
           onChange={(typed) => setDate(withDashes(typed))}
@@ -95,8 +95,8 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           t={t}
           keyboard="digits"
           maxLength={5}
-          label="HORA (HH:MM)"
-          aria-label="Hora de envio"
+          label={translate("schedulePicker.time")}
+          aria-label={translate("schedulePicker.timeA11y")}
           placeholder="15:30"
           value={time}
           onChange={(typed) => setTime(withColon(typed))}
@@ -107,15 +107,15 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
       <View style={styles.line}>
         <GhostButton
           t={t}
-          label="Cancelar"
-          aria-label="Cancelar programacion"
+          label={translate("common.cancel")}
+          aria-label={translate("schedulePicker.cancelA11y")}
           onPress={onClose}
           style={styles.half}
         />
         <PrimaryButton
           t={t}
-          label="Programar"
-          aria-label="Confirmar programacion"
+          label={translate("chat.schedule")}
+          aria-label={translate("schedulePicker.confirmA11y")}
           onPress={confirm}
           style={styles.half}
         />

@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
+import i18n from "@/i18n";
 import { parseDateTime, previewText, withColon, withDashes, writtenDate } from "./dateTime";
+
+beforeAll(() => void i18n.changeLanguage("es"));
 
 test.each([
   ["2025-12-31", "15:30", "Mié 31 Dic a las 15:30"],

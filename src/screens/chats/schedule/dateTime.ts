@@ -1,10 +1,6 @@
-/** What is typed as a date and a time of day, both local. */
+import i18n from "@/i18n";
 
-const WEEKDAYS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
-const MONTHS = [
-  ...["Ene", "Feb", "Mar", "Abr", "May", "Jun"],
-  ...["Jul", "Ago", "Sep", "Oct", "Nov", "Dic"],
-];
+/** What is typed as a date and a time of day, both local. */
 
 export const pad = (value: number): string => String(value).padStart(2, "0");
 export const timeOf = (date: Date): string => `${pad(date.getHours())}:${pad(date.getMinutes())}`;
@@ -14,13 +10,6 @@ export const writtenDate = (date: Date): [date: string, time: string] => [
   `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`,
   timeOf(date),
 ];
-
-/** "31/12/2025 09:05" */
-export const formatSendAt = (sendAt: number): string => {
-  const date = new Date(sendAt);
-  const day = [pad(date.getDate()), pad(date.getMonth() + 1), date.getFullYear()].join("/");
-  return `${day} ${timeOf(date)}`;
-};
 
 // A number pad has no ":", and often no "-".
 export const withDashes = (typed: string): string =>
@@ -47,12 +36,19 @@ export function parseDateTime(dateText: string, timeText: string): Date | null {
   return isValid && !Number.isNaN(date.getTime()) ? date : null;
 }
 
-/** "Mié 5 Ene", whatever the language. */
-export const shortDay = (date: Date): string =>
-  [WEEKDAYS[date.getDay()], date.getDate(), MONTHS[date.getMonth()]].join(" ");
+/** "Wed 5 Jan" */
+export function shortDay(date: Date): string {
+  const weekday = i18n.t("schedulePicker.weekdays").split(" ")[date.getDay()];
+  const month = i18n.t("schedulePicker.months").split(" ")[date.getMonth()];
+  return `${weekday} ${date.getDate()} ${month}`;
+}
+
+/** "WED 5 JAN · 09:05" */
+export const formatQueueWhen = (time: number): string =>
+  `${shortDay(new Date(time)).toUpperCase()} · ${timeOf(new Date(time))}`;
 
 export function previewText(dateText: string, timeText: string): string {
   const date = parseDateTime(dateText, timeText);
-  if (!date) return "Fecha/hora inválida";
-  return `${shortDay(date)} a las ${timeOf(date)}`;
+  if (!date) return i18n.t("schedulePicker.invalid");
+  return i18n.t("schedulePicker.dayAndTime", { day: shortDay(date), time: timeOf(date) });
 }

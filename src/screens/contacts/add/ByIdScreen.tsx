@@ -8,11 +8,11 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { clipboard } from "@/platform/clipboard";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { parseIdentityQR } from "@/utils/inviteLinks";
-import { messageOf } from "@/utils/messageOf";
 import { addById, addFromLink } from "../adding";
 import { readTypedAddress } from "./typedAddress";
 
@@ -20,8 +20,6 @@ interface ByIdScreenProps {
   onBack: () => void;
   onAdded: (contact: Contact) => void;
 }
-
-const NO_CONNECTION = /network|failed to fetch|timeout|econnrefused/i;
 
 /** Adds whoever has the Orvel ID, or the address, that the user types or pastes. */
 export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
@@ -39,9 +37,7 @@ export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
       const contact = await work();
       if (mounted.current) onAdded(contact);
     } catch (error) {
-      const message = messageOf(error);
-      const shown = NO_CONNECTION.test(message) ? translate("addContact.networkError") : message;
-      if (mounted.current) themedAlert(translate("addContact.addError"), shown);
+      if (mounted.current) themedAlert(translate("addContact.addError"), reasonOf(error));
     } finally {
       setIsAdding(false);
     }

@@ -2,10 +2,10 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type AlertButton, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { ParsedIdentityQR } from "@/utils/inviteLinks";
-import { messageOf } from "@/utils/messageOf";
 import { addById, addFromLink } from "../adding";
 import { readScannedCode } from "../scannedCode";
 
@@ -30,7 +30,7 @@ export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) 
       await useContacts.getState().confirmKeyChange(link.orvelId, link.publicKeyB64);
       onAdded((await addFromLink(link, "")).contact);
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
   };
   const warn = (link: ParsedIdentityQR) =>
@@ -73,7 +73,7 @@ export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) 
     if (hasRead.current) return;
     hasRead.current = true;
     setIsAdding(true);
-    add(text).catch((error) => endWith(translate("common.error"), messageOf(error)));
+    add(text).catch((error) => endWith(translate("common.error"), reasonOf(error)));
   };
   return { onCode, isAdding };
 }

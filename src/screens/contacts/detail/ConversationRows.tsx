@@ -4,7 +4,7 @@ import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
-import { loadWallpaper, WALLPAPER_NAMES } from "@/screens/chats/chat/Wallpaper";
+import { loadWallpaper, WALLPAPERS } from "@/screens/chats/chat/Wallpaper";
 import { WallpaperPicker } from "@/screens/chats/chat/WallpaperPicker";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
@@ -78,7 +78,7 @@ function WallpaperRow({ orvelId }: { orvelId: string }) {
         t={t}
         icon={<Icon name="Image" color={t.textDim} />}
         label={translate("contactDetail.wallpaper")}
-        sub={WALLPAPER_NAMES[option]}
+        sub={translate(WALLPAPERS[option] ?? WALLPAPERS[0])}
         onPress={() => setOpen(true)}
       />
       <WallpaperPicker

@@ -42,7 +42,7 @@ export function ContactView({ contact, onBack, onScan, onShowOwn }: ContactViewP
     ]);
   };
   return (
-    <Page t={t} title={`Verificar — ${name}`} onBack={onBack}>
+    <Page t={t} title={translate("verify.titleOf", { name })} onBack={onBack}>
       <AppText t={t} color={t.textDim}>
         {translate("verify.compareDesc")}
       </AppText>

@@ -11,13 +11,13 @@ import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { type GroupRole, resolveRole } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
-import { messageOf } from "@/utils/messageOf";
 import type { GroupRights } from "./useGroupRights";
 
 const ROLE_KEYS: Record<GroupRole, string> = {
@@ -206,12 +206,7 @@ function AddMember({ group, visible, onClose }: AddMemberProps) {
     try {
       await useGroups.getState().addMember(group.id, orvelId);
     } catch (error) {
-      const reason = messageOf(error);
-      const isFull = reason === "group_member_limit";
-      themedAlert(
-        translate("common.error"),
-        isFull ? translate("groupAdmin.memberLimitReached") : reason,
-      );
+      themedAlert(translate("common.error"), reasonOf(error));
     }
   };
   return (

@@ -22,6 +22,7 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
   const { group, search, onBack, onGroupDetail, onPoll } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const members = translate("search.member", { count: group.members.length });
   return (
     <ChatBar
       search={search}
@@ -51,7 +52,7 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
         <View style={styles.line}>
           <Icon name="Lock" size={11} color={t.accent} />
           <AppText t={t} kind="caption" color={t.accent} numberOfLines={1} style={styles.shrink}>
-            {`E2EE · ${group.members.length} MIEMBROS`}
+            {`E2EE · ${members.toUpperCase()}`}
           </AppText>
         </View>
       </View>

@@ -16,7 +16,7 @@ export function SenderLine({ t, sender }: { t: ThemePalette; sender: Sender }) {
       {badge ? (
         <View style={[styles.badge, { borderColor: t.accent }]}>
           <AppText t={t} kind="caption" color={t.accent} style={styles.small}>
-            {badge === "mod" ? translate("groupChat.modBadge") : badge}
+            {translate(badge === "mod" ? "groupChat.modBadge" : "groupAdmin.roleAdmin")}
           </AppText>
         </View>
       ) : null}

@@ -5,7 +5,14 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
 import { useTheme } from "@/theme";
-import { letterOf, MAX_OPTIONS, MIN_OPTIONS, type Poll } from "./pollText";
+import {
+  letterOf,
+  MAX_OPTION_LENGTH,
+  MAX_OPTIONS,
+  MAX_QUESTION_LENGTH,
+  MIN_OPTIONS,
+  type Poll,
+} from "./pollText";
 
 interface PollFieldsProps {
   poll: Poll;
@@ -26,6 +33,7 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
         rows={2}
         label={translate("poll.question").toUpperCase()}
         placeholder={translate("poll.question")}
+        maxLength={MAX_QUESTION_LENGTH}
         value={question}
         onChange={(text) => onChange({ question: text, options })}
       />
@@ -43,6 +51,7 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
           <TextField
             t={t}
             placeholder={translate("poll.optionPlaceholder", { letter: letterOf(place) })}
+            maxLength={MAX_OPTION_LENGTH}
             value={option}
             onChange={(text) => setOptions(options.map((one, at) => (at === place ? text : one)))}
             style={styles.grow}

@@ -2,6 +2,10 @@
 
 export const MIN_OPTIONS = 2;
 export const MAX_OPTIONS = 6;
+export const MAX_QUESTION_LENGTH = 500;
+export const MAX_OPTION_LENGTH = 200;
+/** Several times what the app lets its users write. */
+const MAX_LENGTH = 10_000;
 
 export interface Poll {
   question: string;
@@ -37,13 +41,13 @@ export function complaintAbout({
 export const pollBody = ({ question, options }: Poll): string =>
   `[poll:${[question, ...options].join("|")}]`;
 
-/** A longer list than anybody can vote on is a text: drawn as options it would hold up the whole chat. */
+/** What is longer than anybody can vote on is a text: drawn as options it would hold up the whole chat. */
 export function parsePollBody(text: string): Poll | null {
-  if (!text.startsWith("[poll:") || !text.endsWith("]")) return null;
+  if (!text.startsWith("[poll:") || !text.endsWith("]") || text.length > MAX_LENGTH) return null;
   const [question = "", ...options] = text
     .slice("[poll:".length, -1)
     .split("|")
-    .map((part) => part.trim());
+    .map((part) => part.replace(/\s+/g, " ").trim());
   const isPoll = options.length >= MIN_OPTIONS && options.length <= MAX_OPTIONS;
   return isPoll ? { question, options } : null;
 }

@@ -33,6 +33,7 @@ export function ComposePage({ group, work, onSaved }: ComposePageProps) {
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const { draft, asGroup, isSaving } = work;
+  const count = group.members.length;
   const save = async (status: "pending" | "draft") => {
     if (await work.save(status)) onSaved();
   };
@@ -85,7 +86,7 @@ export function ComposePage({ group, work, onSaved }: ComposePageProps) {
           <Toggle
             t={t}
             icon={<Icon name="Bell" color={t.textDim} />}
-            label={translate("groupPosts.notifyLabel", { n: group.members.length })}
+            label={translate("groupPosts.notifyLabel", { n: count, count })}
             sub={translate("groupPosts.notifySub")}
             value={draft.notify}
             onChange={(notify) => work.change({ notify })}

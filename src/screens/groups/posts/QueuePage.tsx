@@ -10,12 +10,13 @@ import { IconButton } from "@/components/IconButton";
 import type { IconName } from "@/components/icons";
 import { Picture } from "@/components/Picture";
 import { themedAlert } from "@/components/themedAlert";
+import { formatQueueWhen } from "@/screens/chats/schedule/dateTime";
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import type { ScheduledMessage } from "@/types/queue";
 import type { OpenedPost } from "./draft";
-import { formatCountdown, formatQueueWhen } from "./postTimes";
+import { formatCountdown } from "./postTimes";
 
 interface QueuePageProps {
   group: Group;
@@ -137,7 +138,7 @@ function QueuedPost({ t, row, post, groupName, isOwner, onEdit }: QueuedPostProp
       <View style={styles.foot}>
         <Icon name="Timer" size={14} color={t.textDim} />
         <AppText t={t} kind="caption" style={styles.grow}>
-          {`${formatQueueWhen(row.sendAt)} · ${you} · ${isOwner ? translate("groupPosts.ownerRole") : "MOD"}`}
+          {`${formatQueueWhen(row.sendAt)} · ${you} · ${translate(isOwner ? "groupPosts.ownerRole" : "groupAdmin.roleMod")}`}
         </AppText>
         <IconButton t={t} icon="Pencil" label={translate("groupPosts.editPost")} onPress={onEdit} />
         <IconButton

@@ -30,7 +30,7 @@ test("times on the last evening of a year", () => {
   expect(chipSendAt("tomorrow", null, now)).toBe(at(2025, 0, 1, 9, 0));
   expect(formatWhenBig(at(2025, 0, 1, 0, 5), t, now)).toBe("Tomorrow · 00:05");
   expect(formatWhenBig(at(2025, 0, 5, 9, 0), t, now)).toBe("05/01 · 09:00");
-  expect(formatWhenSub(at(2025, 0, 5, 9, 0))).toBe("DOM 5 ENE");
+  expect(formatWhenSub(at(2025, 0, 5, 9, 0))).toBe("SUN 5 JAN");
 });
 
 test("names of files", () => {

@@ -50,8 +50,5 @@ export function formatWhenBig(time: number, translate: TFunction, now = Date.now
   return `${day} · ${timeOf(date)}`;
 }
 
-/** "DOM 5 ENE" */
+/** "SUN 5 JAN" */
 export const formatWhenSub = (time: number): string => shortDay(new Date(time)).toUpperCase();
-
-export const formatQueueWhen = (time: number): string =>
-  `${formatWhenSub(time)} · ${timeOf(new Date(time))}`;

@@ -1,13 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
+import { typedText } from "@/socket/typedText";
 import { useIdentity } from "@/store/identity";
 import { canScheduleGroupPost, useScheduledMessages } from "@/store/scheduledMessages";
 import type { Group } from "@/types/group";
 import type { ScheduledMessage } from "@/types/queue";
 import { discardFiles } from "@/utils/discardFiles";
-import { messageOf } from "@/utils/messageOf";
 import { hasContent, newDraft, optionsOf, type PostDraft, shortName } from "./draft";
 import { chipSendAt } from "./postTimes";
 import { stageFile } from "./stageFile";
@@ -118,7 +119,7 @@ export function usePostDraft(
       try {
         await useScheduledMessages.getState().scheduleGroupPost({
           groupId: group.id,
-          plaintext: draft.text.trim(),
+          plaintext: typedText(draft.text.trim()),
           sendAt,
           status,
           id: draft.editingId,
@@ -129,7 +130,7 @@ export function usePostDraft(
       } catch (error) {
         if (isOpen.current) for (const path of wereStaged) staged.current.add(path);
         else discardFiles(wereStaged);
-        themedAlert(i18n.t("common.error"), messageOf(error));
+        themedAlert(i18n.t("common.error"), reasonOf(error));
         return false;
       } finally {
         setSaving(false);

@@ -34,7 +34,7 @@ export function Generating() {
         {translate("createProfile.generatingDesc")}
       </AppText>
       <AppText t={t} kind="label" style={styles.centred}>
-        LAS CLAVES NUNCA SALEN DEL DISPOSITIVO
+        {translate("createProfile.keysStay")}
       </AppText>
     </View>
   );

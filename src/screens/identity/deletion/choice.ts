@@ -1,6 +1,7 @@
 import { primarySlotOf } from "@/db/local";
 import type { AccountLeft } from "@/store/deleteProfiles";
 import type { ProfileEntry } from "@/store/profiles";
+import { whyLeft } from "./whyLeft";
 
 /** What the phone has, and what the user has ticked so far. */
 export interface DeletionFacts {
@@ -78,6 +79,6 @@ export const listFailures = (
   failed
     .map(({ slotId, error }) => {
       const name = selected.find((one) => one.slotId === slotId)?.name ?? slotId;
-      return `${name} (${error})`;
+      return `${name} (${whyLeft(error)})`;
     })
     .join("; ");

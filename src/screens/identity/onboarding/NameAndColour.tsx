@@ -11,10 +11,10 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import type { Identity } from "@/crypto/identity";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { defaultName } from "@/store/identity/profileItems";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { Stage } from "./Stage";
 
 const SWATCHES = ["#5bf2b9", "#3ba3f0", "#8b7cf6", "#f06fb0", "#f0a93b", "#f0664b"] as const;
@@ -44,7 +44,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
       try {
         await updateProfile(typed || fallback, color, null);
       } catch (error) {
-        themedAlert(translate("common.error"), messageOf(error));
+        themedAlert(translate("common.error"), reasonOf(error));
         return;
       } finally {
         setSaving(false);

@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useBackStep } from "@/components/backSteps";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
-import { messageOf } from "@/utils/messageOf";
 import { Generating, LONGEST_GENERATION_MS } from "./Generating";
 import { NameAndColour } from "./NameAndColour";
 import { NewIdentity } from "./NewIdentity";
@@ -47,7 +47,7 @@ export function OnboardingScreen({ onDone, onRestore, dbReady = true }: Onboardi
       .generate()
       .catch((error: unknown) => {
         setStage("welcome");
-        themedAlert(translate("onboarding.generateError"), messageOf(error));
+        themedAlert(translate("onboarding.generateError"), reasonOf(error));
       });
   };
   const enter = () => {

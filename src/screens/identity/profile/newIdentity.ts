@@ -1,9 +1,9 @@
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
-import { messageOf } from "@/utils/messageOf";
 
-const tell = (error: unknown): void => themedAlert(i18n.t("common.error"), messageOf(error));
+const tell = (error: unknown): void => themedAlert(i18n.t("common.error"), reasonOf(error));
 
 /** Another identity on this phone, which is only switched to if the user likes. */
 export function askToCreateIdentity(): void {

@@ -3,13 +3,13 @@ import { useTranslation } from "react-i18next";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import { pickedFolder, placeForPicked } from "@/platform/pickers/picked";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 
 export type PhotoSource = "gallery" | "camera";
@@ -45,7 +45,7 @@ export function useOwnPhoto(onPhoto: (uri: string) => void) {
       if (error instanceof PickerDeniedError) {
         themedAlert(translate("common.permissionDenied"), translate(denied));
       } else
-        themedAlert(translate("common.error"), translate(failed, { message: messageOf(error) }));
+        themedAlert(translate("common.error"), translate(failed, { message: reasonOf(error) }));
     }
   };
   const close = () => {
@@ -59,7 +59,7 @@ export function useOwnPhoto(onPhoto: (uri: string) => void) {
       await files.move(cropped, own);
       onPhoto(own);
     } catch (error) {
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     }
     close();
   };

@@ -32,7 +32,7 @@ export function GestureCards({ value, onChoose }: GestureCardsProps) {
             key={card.value}
             role="radio"
             aria-checked={isChosen}
-            aria-label={`Select ${label} panic gesture`}
+            aria-label={translate("panic.chooseGestureA11y", { gesture: label })}
             onPress={() => onChoose(card.value)}
             style={[
               styles.card,

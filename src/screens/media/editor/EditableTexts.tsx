@@ -1,11 +1,11 @@
 import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { type LayoutChangeEvent, Pressable, StyleSheet, Text, TextInput, View } from "react-native";
 import { GestureDetector } from "react-native-gesture-handler";
 import type { Place, Point } from "./place";
 import { TextLabel, TextLayer, type TextOverlay, TextSpot, textLook } from "./TextLabel";
 import { useDrag } from "./useDrag";
 
-const PLACEHOLDER = "texto";
 /** Less is a tap. */
 const DRAG_DISTANCE = 6;
 
@@ -43,6 +43,7 @@ interface EditableTextProps extends Pick<EditableTextsProps, "onEdit" | "onChang
 }
 
 function EditableText({ overlay, scale, isEdited, ...on }: EditableTextProps) {
+  const { t: translate } = useTranslation();
   const { id, text, x, y } = overlay;
   const { onEdit, onChange, onMeasure } = on;
   const start = useRef<Point>({ x, y });
@@ -63,7 +64,7 @@ function EditableText({ overlay, scale, isEdited, ...on }: EditableTextProps) {
         {isEdited ? (
           <View onLayout={measure} style={styles.edited}>
             <Text aria-hidden style={[textLook(overlay), styles.unseen]}>
-              {`${text || PLACEHOLDER}\u200b`}
+              {`${text || translate("mediaEditor.textPlaceholder")}\u200b`}
             </Text>
             <Writing overlay={overlay} onChange={onChange} onEnd={() => onEdit(null)} />
           </View>
@@ -84,6 +85,8 @@ interface WritingProps extends Pick<EditableTextsProps, "onChange"> {
 
 function Writing({ overlay, onChange, onEnd }: WritingProps) {
   const { id, text } = overlay;
+  const { t: translate } = useTranslation();
+  const placeholder = translate("mediaEditor.textPlaceholder");
   // It begins at the end of the text, and goes wherever the user wants.
   const [selection, setSelection] = useState<{ start: number; end: number } | undefined>({
     start: text.length,
@@ -93,8 +96,8 @@ function Writing({ overlay, onChange, onEnd }: WritingProps) {
     <TextInput
       autoFocus
       multiline
-      aria-label={PLACEHOLDER}
-      placeholder={PLACEHOLDER}
+      aria-label={placeholder}
+      placeholder={placeholder}
       placeholderTextColor="rgba(255,255,255,0.6)"
       value={text}
       selection={selection}

@@ -55,10 +55,11 @@ interface CropBarProps {
 }
 
 export function CropBar({ t, isBusy, onCancel, onReset, onApply }: CropBarProps) {
+  const { t: translate } = useTranslation();
   const buttons = [
-    { label: "Cancelar", onPress: onCancel },
-    { label: "Restablecer", onPress: onReset },
-    { label: "Aceptar", onPress: onApply, isMain: true },
+    { label: "common.cancel", onPress: onCancel },
+    { label: "mediaEditor.reset", onPress: onReset },
+    { label: "mediaEditor.apply", onPress: onApply, isMain: true },
   ];
   return (
     <View style={styles.cropBar}>
@@ -76,7 +77,7 @@ export function CropBar({ t, isBusy, onCancel, onReset, onApply }: CropBarProps)
           ]}
         >
           <AppText t={t} kind="strong" color={isMain ? t.accentInk : "#ffffff"}>
-            {label}
+            {translate(label)}
           </AppText>
         </Pressable>
       ))}
@@ -118,7 +119,7 @@ export function CaptionBar({
       {isViewOnce === null ? null : (
         <Pressable
           role="switch"
-          aria-label={isViewOnce ? "Desactivar ver una vez" : "Activar ver una vez"}
+          aria-label={translate(isViewOnce ? "mediaEditor.onceOff" : "mediaEditor.onceOn")}
           aria-checked={isViewOnce}
           onPress={on.onViewOnce}
           style={styles.once}

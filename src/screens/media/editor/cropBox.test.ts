@@ -29,6 +29,11 @@ test.each<[CropTarget, number, number, object]>([
   expect(dragCropBox(target, first, dx, dy, frame)).toEqual(box);
 });
 
+test("the first box leaves the most of a very wide picture", () => {
+  const wide = getImageDisplayFrame({ width: 4000, height: 200 }, STAGE);
+  expect(firstCropBox(wide)).toEqual({ x: 10, y: wide.y + 2, w: 380, h: 16 });
+});
+
 test("the same pixels are cut out, wherever the picture lies by then", () => {
   expect(cropPixels(frame, frame, PHOTO)).toEqual({ x: 0, y: 0, ...PHOTO });
   const pixels = { x: 100, y: 100, width: 3800, height: 2800 };

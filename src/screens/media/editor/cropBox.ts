@@ -3,17 +3,18 @@ import type { Frame, Size } from "./place";
 export type CropTarget = "topLeft" | "topRight" | "bottomLeft" | "bottomRight" | "box";
 
 const INSET = 10;
+/** Of the picture's side, so that of a narrow one there is more than a line. */
+const INSET_MAX_SHARE = 0.1;
 const MIN_SIDE = 50;
 
 const within = (value: number, least: number, most: number): number =>
   Math.max(least, Math.min(most, value));
 
-export const firstCropBox = ({ x, y, w, h }: Frame): Frame => ({
-  x: x + INSET,
-  y: y + INSET,
-  w: w - 2 * INSET,
-  h: h - 2 * INSET,
-});
+export function firstCropBox({ x, y, w, h }: Frame): Frame {
+  const dx = Math.min(INSET, w * INSET_MAX_SHARE);
+  const dy = Math.min(INSET, h * INSET_MAX_SHARE);
+  return { x: x + dx, y: y + dy, w: w - 2 * dx, h: h - 2 * dy };
+}
 
 /** The box after a finger has moved so far. `frame` is the picture's. */
 export function dragCropBox(

@@ -28,7 +28,7 @@ test("an approximate place tells neither the street nor the exact digits", () =>
 });
 
 test("without a position the place says that it is none", () => {
-  expect(locationMessage(NOWHERE, true, "eod", translate)).toContain("(SIMULADA)");
+  expect(locationMessage(NOWHERE, true, "eod", translate)).toContain("(SIMULATED)");
 });
 
 test("a place goes at its time", () => {

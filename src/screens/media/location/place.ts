@@ -48,12 +48,11 @@ export const NOWHERE: Located = {
   place: null,
   isSimulated: true,
 };
-const SIMULATED_NAME = "ZURICH · BAHNHOFSTRASSE (SIMULADA)";
 
 /** An approximate place never names a street, or says more digits than it may. */
 export function placeText(located: Located, isExact: boolean, translate: Translate): string {
   const { position, place, isSimulated } = located;
-  if (isSimulated) return SIMULATED_NAME;
+  if (isSimulated) return translate("location.simulated");
   const area = joined([place?.city || place?.subregion, place?.country], ", ");
   if (isExact) {
     const street = joined([place?.street, place?.streetNumber], " ");

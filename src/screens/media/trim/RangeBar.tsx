@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { type GestureResponderEvent, StyleSheet, View } from "react-native";
 import { haptics } from "@/platform/haptics";
 import type { ThemePalette } from "@/theme";
@@ -20,6 +21,7 @@ const STEP_S = 1;
 
 /** The whole video as a line, and the chosen part between two handles. */
 export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: RangeBarProps) {
+  const { t: translate } = useTranslation();
   const [width, setWidth] = useState(0);
   const drag = useRef<{ handle: Handle; fromX: number; fromS: number } | null>(null);
   const shareOf = (seconds: number): `${number}%` => `${(100 * seconds) / durationS}%`;
@@ -67,7 +69,7 @@ export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: Rang
             accessible
             role="slider"
             tabIndex={0}
-            aria-label={handle === "start" ? "Start" : "End"}
+            aria-label={translate(handle === "start" ? "trim.start" : "trim.end")}
             aria-valuemin={0}
             aria-valuemax={durationS}
             aria-valuenow={atS}

@@ -1,5 +1,6 @@
 import { useVideoPlayer, VideoView } from "expo-video";
 import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
@@ -9,6 +10,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
 import { useOpening } from "@/components/useOpening";
 import { useViewUri } from "@/components/useViewUri";
+import i18n from "@/i18n";
 import { cutVideo, videoDurationS } from "@/platform/videoTrim";
 import { VAULT_DARK } from "@/theme";
 import { firstPart, type Part, timeText } from "./part";
@@ -33,22 +35,24 @@ export function TrimHost() {
   );
 }
 
+/** The texts are keys. */
 const confirm = (title: string, question: string, proceed: () => void): void =>
-  themedAlert(title, question, [
-    { text: "Close", style: "cancel" },
-    { text: "Proceed", onPress: proceed },
+  themedAlert(i18n.t(title), i18n.t(question), [
+    { text: i18n.t("common.close"), style: "cancel" },
+    { text: i18n.t("trim.proceed"), onPress: proceed },
   ]);
 
 const confirmCancel = (proceed: () => void): void =>
-  confirm("Warning!", "Are you sure want to cancel?", proceed);
+  confirm("trim.warning", "trim.cancelQuestion", proceed);
 
 const tellUnreadable = (): void =>
-  themedAlert("Error", "Fail to load media. Possibly invalid file or no network connection", [
-    { text: "Close" },
+  themedAlert(i18n.t("common.error"), i18n.t("trim.unreadable"), [
+    { text: i18n.t("common.close") },
   ]);
 
 function TrimPage({ request }: { request: TrimRequest }) {
   const { uri, maxS, finish } = request;
+  const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const [durationS, setDurationS] = useState<number | null>(null);
   const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
@@ -104,15 +108,15 @@ function TrimPage({ request }: { request: TrimRequest }) {
       <View style={styles.buttons}>
         <GhostButton
           t={t}
-          label="Cancel"
+          label={translate("common.cancel")}
           onPress={() => confirmCancel(() => finish(null))}
           style={styles.grow}
         />
         <PrimaryButton
           t={t}
-          label="Save"
+          label={translate("common.save")}
           disabled={durationS === null || cutting !== null}
-          onPress={() => confirm("Confirmation!", "Are you sure want to save?", () => void save())}
+          onPress={() => confirm("trim.saveTitle", "trim.saveQuestion", () => void save())}
           style={styles.grow}
         />
       </View>
@@ -122,12 +126,19 @@ function TrimPage({ request }: { request: TrimRequest }) {
 }
 
 function Cutting({ onCancel }: { onCancel: () => void }) {
-  const ask = () => confirm("Warning!", "Are you sure want to cancel trimming?", onCancel);
+  const { t: translate } = useTranslation();
+  const ask = () => confirm("trim.warning", "trim.stopQuestion", onCancel);
   return (
     <View role="status" style={styles.cutting}>
       <ActivityIndicator color={t.accent} size="large" />
-      <AppText t={t}>Trimming video...</AppText>
-      <GhostButton t={t} label="Cancel" full={false} onPress={ask} style={styles.centred} />
+      <AppText t={t}>{translate("trim.trimming")}</AppText>
+      <GhostButton
+        t={t}
+        label={translate("common.cancel")}
+        full={false}
+        onPress={ask}
+        style={styles.centred}
+      />
     </View>
   );
 }
@@ -145,6 +156,7 @@ interface PreviewProps {
 
 /** Plays the chosen part, and shows where its end is while that is drawn. */
 function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewProps) {
+  const { t: translate } = useTranslation();
   const player = useVideoPlayer(source, (made) => {
     made.timeUpdateEventInterval = 0.1;
   }) as Player;
@@ -179,7 +191,7 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
 
   return (
     <>
-      <VideoView player={player} nativeControls={false} contentFit="contain" style={styles.grow} />
+      <VideoView player={player} nativeControls={false} contentFit="contain" style={styles.film} />
       <View style={styles.times}>
         <AppText t={t} kind="mono">
           {timeText(part.startS)}
@@ -187,7 +199,7 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
         <IconButton
           t={t}
           icon={isPlaying ? "Pause" : "Play"}
-          label={isPlaying ? "Pause" : "Play"}
+          label={translate(isPlaying ? "player.pause" : "player.play")}
           onPress={play}
         />
         <AppText t={t} kind="mono">
@@ -213,6 +225,8 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
 const styles = StyleSheet.create({
   page: { flex: 1, gap: 12 },
   grow: { flex: 1 },
+  /** Browsers would make it as high as the film. */
+  film: { flex: 1, minHeight: 0 },
   times: {
     flexDirection: "row",
     alignItems: "center",

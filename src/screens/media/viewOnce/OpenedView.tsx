@@ -28,9 +28,9 @@ export function OpenedView({ t, uri, isVideo, caption, onClose }: OpenedViewProp
   const [isPaused, setPaused] = useState(false);
   const { left, seconds } = useCountdown(!isVideo && !isPaused, onClose);
   const running = isVideo
-    ? "BUCLE · SE BORRA AL CERRAR"
+    ? translate("viewOnce.loopRunning")
     : translate("viewOnce.deleteTimer", { seconds });
-  const hold = isVideo ? "TOCA Y MANTÉN PARA PAUSAR · BUCLE" : "MANTÉN PULSADO PARA PAUSAR";
+  const hold = translate(isVideo ? "viewOnce.loopHold" : "viewOnce.hold");
   return (
     <View style={[styles.all, { paddingBottom: bottom + 12 }]}>
       <View style={styles.top}>
@@ -43,7 +43,7 @@ export function OpenedView({ t, uri, isVideo, caption, onClose }: OpenedViewProp
         <View style={styles.state}>
           <Icon name="Timer" size={16} color="#ffffff" />
           <AppText t={t} kind="label" color="#ffffff" style={styles.shrink}>
-            {isPaused ? "EN PAUSA" : running}
+            {isPaused ? translate("viewOnce.paused") : running}
           </AppText>
         </View>
       </View>

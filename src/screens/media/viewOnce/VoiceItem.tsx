@@ -37,7 +37,11 @@ export function VoiceItem({ t, isSending, onBack, onSend }: VoiceItemProps) {
     : durationMs > 0
       ? shownMs / durationMs
       : 0;
-  const hint = playback.isPlaying ? "playing" : phase;
+  const hint = playback.isPlaying
+    ? "playing"
+    : phase === "recorded" && voice.wasTaken
+      ? "taken"
+      : phase;
   return (
     <Page t={t} title={translate("viewOnce.audioTitle")} onBack={onBack}>
       <AppText t={t} kind="label" color={t.accent} style={styles.centred}>
@@ -69,6 +73,7 @@ const HINTS = {
   recording: "viewOnce.audioRecordingHint",
   recorded: "viewOnce.audioReadyHint",
   playing: "voiceRecorder.playing",
+  taken: "voiceRecorder.taken",
 } as const;
 
 function Bars({ t, lit, colour }: { t: ThemePalette; lit: number; colour: string }) {

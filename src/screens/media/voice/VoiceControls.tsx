@@ -50,7 +50,7 @@ export function VoiceControls({ t, voice, playback, isSending, onSend }: VoiceCo
       <VoiceButton
         large
         icon={isPlaying ? "Pause" : "Play"}
-        label={isPlaying ? "Stop" : "Play"}
+        label={translate(isPlaying ? "player.stop" : "player.play")}
         color={t.surface2}
         ink={t.text}
         onPress={() => (isPlaying ? playback.stop() : void playback.play(file.uri))}

@@ -12,7 +12,7 @@ const LIMIT_MS = 15_000;
 let active: Recording | null = null;
 
 const limited = <T>(work: () => Promise<T>): Promise<T> =>
-  withTimeLimit(LIMIT_MS, "The microphone doesn't answer.", work);
+  withTimeLimit(LIMIT_MS, "microphone_silent", work);
 
 async function release(): Promise<void> {
   const ended = active;
@@ -39,10 +39,10 @@ export const releaseRecording = (recording: Recording): Promise<void> =>
     if (active === recording) await release();
   });
 
-/** Fails when somebody else has ended it. */
-export const finishRecording = (recording: Recording): Promise<RecordedFile> =>
+/** Null when there was no sound yet. Fails when somebody else has ended it. */
+export const finishRecording = (recording: Recording): Promise<RecordedFile | null> =>
   inTurn(locks.microphone, async () => {
-    if (active !== recording) throw new Error("Another recording was started.");
+    if (active !== recording) throw new Error("recording_replaced");
     active = null;
     return limited(recording.stop);
   });

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import { useWhenLeft } from "@/components/useWhenLeft";
+import { reasonOf } from "@/i18n/reasonOf";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
 import { translate } from "@/runtime/services";
-import { messageOf } from "@/utils/messageOf";
 
 /** Plays one file at a time. Ends with the screen, and tells the user of a failure. */
 export function usePlayback() {
@@ -31,7 +31,7 @@ export function usePlayback() {
       } catch (error) {
         if (playing.current.run !== run) return;
         stop();
-        themedAlert(translate("common.error"), messageOf(error));
+        themedAlert(translate("common.error"), reasonOf(error));
       }
     },
     [stop],

@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
 import { translate } from "@/runtime/services";
 import { useCall } from "@/store/call";
-import { messageOf } from "@/utils/messageOf";
 import { withPickingGuard } from "@/utils/picking";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
@@ -16,6 +16,8 @@ export const LEVEL_BARS = 30;
 export const RESTING_LEVEL = 0.15;
 const LEVEL_PERIOD_MS = 80;
 const FLOOR_DB = -60;
+/** Whoever stops sooner has touched the button by mistake. */
+const SHORTEST_MS = 1_000;
 const AT_REST: readonly number[] = Array(LEVEL_BARS).fill(RESTING_LEVEL);
 
 /** From 0 to 1. */
@@ -37,12 +39,15 @@ export function useVoiceRecorder() {
   const [durationMs, setDurationMs] = useState(0);
   const [levels, setLevels] = useState(AT_REST);
   const [file, setFile] = useState<RecordedFile | null>(null);
+  /** The recording ended because the phone took the microphone away. */
+  const [wasTaken, setWasTaken] = useState(false);
   const held = useRef<{
     /** From a start until all is as before it; another one has nothing to say any more. */
     run: symbol | null;
     recording: Recording | null;
+    startedAt: number;
     file: RecordedFile | null;
-  }>({ run: null, recording: null, file: null });
+  }>({ run: null, recording: null, startedAt: 0, file: null });
 
   const actions = useMemo(() => {
     const own = held.current;
@@ -51,10 +56,11 @@ export function useVoiceRecorder() {
       setPhase("idle");
       setDurationMs(0);
       setFile(null);
+      setWasTaken(false);
     };
     const fail = (error: unknown) => {
       rest();
-      themedAlert(translate("common.error"), messageOf(error));
+      themedAlert(translate("common.error"), reasonOf(error));
     };
     /** What is recorded now, or would be in a moment, and what was. */
     const end = async () => {
@@ -63,8 +69,29 @@ export function useVoiceRecorder() {
       if (recording) await releaseRecording(recording);
       if (recorded) await files.remove(recorded.uri).catch(() => {});
     };
+    const stop = async (): Promise<void> => {
+      const { recording, run, startedAt } = own;
+      if (!recording) return;
+      own.recording = null;
+      const isShort = performance.now() - startedAt < SHORTEST_MS;
+      try {
+        const recorded = await finishRecording(recording);
+        if (own.run !== run) {
+          if (recorded) await files.remove(recorded.uri).catch(() => {});
+          return;
+        }
+        if (!recorded) return isShort ? rest() : fail(new Error("nothing_recorded"));
+        own.file = recorded;
+        setFile(recorded);
+        setDurationMs(recorded.durationMs);
+        setPhase("recorded");
+      } catch (error) {
+        if (own.run === run) fail(error);
+      }
+    };
     return {
       end,
+      stop,
 
       async start(): Promise<void> {
         if (own.run) return;
@@ -82,23 +109,13 @@ export function useVoiceRecorder() {
           const recording = await acquireRecording();
           if (own.run !== run) return void releaseRecording(recording);
           own.recording = recording;
+          own.startedAt = performance.now();
           setPhase("recording");
-        } catch (error) {
-          if (own.run === run) fail(error);
-        }
-      },
-
-      async stop(): Promise<void> {
-        const { recording, run } = own;
-        if (!recording) return;
-        own.recording = null;
-        try {
-          const recorded = await finishRecording(recording);
-          if (own.run !== run) return await files.remove(recorded.uri).catch(() => {});
-          own.file = recorded;
-          setFile(recorded);
-          setDurationMs(recorded.durationMs);
-          setPhase("recorded");
+          void recording.taken.then(() => {
+            if (own.recording !== recording) return;
+            setWasTaken(true);
+            void stop();
+          });
         } catch (error) {
           if (own.run === run) fail(error);
         }
@@ -119,9 +136,8 @@ export function useVoiceRecorder() {
 
   useEffect(() => {
     if (phase !== "recording") return;
-    const startedAt = performance.now();
     const timer = setInterval(() => {
-      const { recording } = held.current;
+      const { recording, startedAt } = held.current;
       if (!recording) return; // it is being stopped
       setDurationMs(performance.now() - startedAt);
       try {
@@ -149,5 +165,5 @@ export function useVoiceRecorder() {
   }, [phase, stop]);
   useEffect(() => () => void end(), [end]);
 
-  return { phase, durationMs, levels, file, start, stop, discard, give };
+  return { phase, durationMs, levels, file, wasTaken, start, stop, discard, give };
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import type { BackupEnvelope } from "@/crypto/backup";
 import { type Locale, useLocale } from "@/i18n/language";
+import { reasonOf } from "@/i18n/reasonOf";
 import { translate } from "@/runtime/services"; // also right when the language has just changed
 import {
   IdentityInUseError,
@@ -17,7 +18,6 @@ import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
-import { messageOf } from "@/utils/messageOf";
 import { pickBackup } from "./pickBackup";
 import { shareExported } from "./shareExported";
 
@@ -53,7 +53,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
     } catch (error) {
       if (!isStillShown()) return false;
       if (error instanceof IdentityInUseError) offerProfile(error);
-      else themedAlert(translate(failure), messageOf(error));
+      else themedAlert(translate(failure), reasonOf(error));
       return false;
     } finally {
       setWorking(false);
@@ -68,7 +68,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
         setDialog(null);
         (onRestored ?? onBack)();
       } catch (error) {
-        themedAlert(translate("common.error"), messageOf(error));
+        themedAlert(translate("common.error"), reasonOf(error));
       } finally {
         setWorking(false);
       }
@@ -162,7 +162,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
           themedAlert(translate("backup.invalidFile"), translate("backup.notValidEnvelope"));
         } else if (picked) setDialog({ mode: "restore", envelope: picked });
       } catch (error) {
-        themedAlert(translate("backup.restoreFailed"), messageOf(error));
+        themedAlert(translate("backup.restoreFailed"), reasonOf(error));
       }
     },
 

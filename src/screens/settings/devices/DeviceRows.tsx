@@ -6,22 +6,16 @@ import { Card } from "@/components/Card";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { writtenTime } from "@/i18n/writtenTime";
 import { systemVersion } from "@/platform/deviceNames";
 import type { LinkedDevice } from "@/socket/linkedDevices";
 import { useTheme } from "@/theme";
 
-const currentDeviceName = (): string => "Android Device";
 const currentDeviceOS = (): string => `Android ${systemVersion()}`.trim();
 
 function formatLinkedAt(linkedAt: number | string): string {
-  const date = new Date(linkedAt);
-  if (Number.isNaN(date.getTime())) return String(linkedAt);
-  return date.toLocaleString(undefined, {
-    month: "short",
-    day: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
+  const parts = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
+  return writtenTime(new Date(linkedAt).getTime(), parts) || String(linkedAt);
 }
 
 export function OwnDeviceRow() {
@@ -30,7 +24,7 @@ export function OwnDeviceRow() {
   return (
     <DeviceCard
       icon="Smartphone"
-      name={currentDeviceName()}
+      name={translate("devices.ownName")}
       sub={`${currentDeviceOS()} · ${translate("devices.activeNow")}`}
       badge={translate("devices.thisDevice")}
     >

@@ -35,7 +35,7 @@ export function LinkDialog({ pendingLink, isLinking, onCancel, onConfirm }: Link
               {truncatePubKey(pendingLink.pubKey)}
             </AppText>
             <AppText t={t} kind="secondary" numberOfLines={3}>
-              {`Relay: ${pendingLink.relay}`}
+              {translate("devices.relay", { relay: pendingLink.relay })}
             </AppText>
           </View>
         ) : null}

@@ -51,7 +51,7 @@ test("whatever a relay lists can be drawn, and a desktop stays until the relay r
     await press("Revoke");
   };
   await revoke();
-  await screen.findByText("busy");
+  await screen.findByText("Something went wrong. Please try again.");
   await press("OK");
   screen.getByText("Office");
   answers["device:revoke"] = { ok: true };
@@ -75,7 +75,7 @@ test("only the code of a desktop is taken, and without a connection nothing is l
   await scan({ v: 1, pubKey: `CQ${"A".repeat(41)}=`, relay: "here" });
   await screen.findByText("CQAAAAAA…AAA=");
   await press("Link");
-  await screen.findByText("Socket not connected");
+  await screen.findByText("No connection. Please try again later.");
 });
 
 test("the fingerprint is the key itself, in letters and digits", async () => {

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { Section } from "@/components/Section";
+import { writtenTime } from "@/i18n/writtenTime";
 import { withChatMute } from "@/notifications/muteRules";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -20,7 +21,7 @@ async function unmute({ id, kind }: MutedRow): Promise<void> {
 }
 
 const timeOf = (time: number): string =>
-  new Date(time).toLocaleString([], {
+  writtenTime(time, {
     day: "2-digit",
     month: "2-digit",
     hour: "2-digit",

@@ -3,25 +3,19 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Section } from "@/components/Section";
+import { writtenTime } from "@/i18n/writtenTime";
 import type { HomeRelaySummary } from "@/net/homeRelay";
 import { shortOnion } from "@/net/relay";
 import { useTheme } from "@/theme";
 
-function formatDate(time: number, language: string): string {
-  try {
-    const parts = { year: "numeric", month: "short", day: "numeric" } as const;
-    return new Date(time).toLocaleDateString(language, parts);
-  } catch {
-    return String(time);
-  }
-}
+const dateOf = (time: number): string =>
+  writtenTime(time, { year: "numeric", month: "short", day: "numeric" });
 
 /** Where the user lives now. */
 export function CurrentRelay({ home }: { home: HomeRelaySummary }) {
   const { t } = useTheme();
-  const { t: translate, i18n } = useTranslation();
+  const { t: translate } = useTranslation();
   const { official, onion, since, previous } = home;
-  const dateOf = (time: number) => formatDate(time, i18n.language);
   return (
     <Section t={t} label={translate("relaySettings.currentSection")}>
       <View style={styles.card}>

@@ -5,7 +5,6 @@ import { describeHome } from "@/net/homeRelay";
 import { type RelayRef, relayRefFromOnion, sameRelay } from "@/net/relay";
 import { migrateHomeRelay } from "@/socket/relayMove";
 import { useIdentity } from "@/store/identity";
-import { messageOf } from "@/utils/messageOf";
 
 type Check =
   | { kind: "idle" | "verifying" }
@@ -16,7 +15,7 @@ type Check =
 type Move =
   | { kind: "idle" | "done" }
   | { kind: "confirm" | "running"; target: RelayRef | null }
-  | { kind: "error"; code: string; detail?: string };
+  | { kind: "error"; code: string };
 
 /** What is typed, what is known of that relay, and how far the move to it is. */
 export function useRelayMove(confirmOwner: () => Promise<boolean>) {
@@ -45,16 +44,13 @@ export function useRelayMove(confirmOwner: () => Promise<boolean>) {
     try {
       const result = await migrateHomeRelay(target, identity);
       if (!mounted.current) return;
-      if (!result.ok) {
-        const detail = "detail" in result ? result.detail : undefined;
-        return setMove({ kind: "error", code: result.error, detail });
-      }
+      if (!result.ok) return setMove({ kind: "error", code: result.error });
       setHome(describeHome());
       setTyped("");
       setCheck({ kind: "idle" });
       setMove({ kind: "done" });
-    } catch (error) {
-      if (mounted.current) setMove({ kind: "error", code: "unknown", detail: messageOf(error) });
+    } catch {
+      if (mounted.current) setMove({ kind: "error", code: "unknown" });
     }
   };
 

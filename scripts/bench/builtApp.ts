@@ -1,0 +1,47 @@
+import { execFileSync } from "node:child_process";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright";
+import { type Network, startNetwork } from "../../relay/network";
+import { reachInside } from "../../test/e2e/inside";
+import { takeIdentity } from "../../test/e2e/steps";
+import { chromiumOptions, ensureChromium } from "../setup.mjs";
+
+const PHONE = { width: 412, height: 915 };
+/** So many times slower than this computer's processor is that of a cheap phone. */
+export const SLOWER = 4;
+
+export interface BuiltPhone {
+  context: BrowserContext;
+  page: Page;
+  address: string;
+  orvelId: string;
+}
+
+type Open = (name: string) => Promise<BuiltPhone>;
+
+/** Runs the built app in Chromium; each phone that is opened has an identity. */
+export async function inBuiltApp<T>(work: (open: Open) => Promise<T>): Promise<T> {
+  await ensureChromium();
+  execFileSync("npm", ["run", "--silent", "build:web"], { stdio: "ignore" });
+  const network: Network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
+  const browser: Browser = await chromium.launch(chromiumOptions());
+  const addresses = [...network.addresses];
+  try {
+    return await work(async (name) => {
+      const address = addresses.shift() ?? "";
+      const context = await browser.newContext({ viewport: PHONE });
+      await reachInside(context);
+      const page = await context.newPage();
+      await page.goto(address);
+      return { context, page, address, orvelId: await takeIdentity(page, name) };
+    });
+  } finally {
+    await browser.close();
+    await network.stop();
+  }
+}
+
+/** Until the page is closed, or the rate is 1. */
+export async function slowDown(page: Page, rate = SLOWER): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Emulation.setCPUThrottlingRate", { rate });
+}

@@ -1,0 +1,82 @@
+import { useEffect, useRef, useState } from "react";
+import { PixelRatio, StyleSheet, View } from "react-native";
+import { drawOnWhite, type Transparent } from "@/platform/pictures/onWhite";
+import { viewCapture } from "@/platform/viewCapture";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { Picture } from "./Picture";
+
+const LIMIT_MS = 10_000;
+
+interface Sheet extends Transparent {
+  onEnd: (drawing: Promise<void>) => void;
+}
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** Draws transparent pictures on white for the picture editor. The app has exactly one. */
+export function WhiteGround() {
+  const [sheets, setSheets] = useState<readonly Sheet[]>([]);
+  useEffect(
+    () =>
+      drawOnWhite.register(async (picture) => {
+        let sheet: Sheet | undefined;
+        const drawing = () =>
+          new Promise<void>((resolve) => {
+            const added = { ...picture, onEnd: resolve };
+            sheet = added;
+            setSheets((now) => [...now, added]);
+          });
+        try {
+          await withTimeLimit(LIMIT_MS, "the picture wasn't drawn", drawing);
+        } finally {
+          setSheets((now) => now.filter((one) => one !== sheet));
+        }
+      }),
+    [],
+  );
+  if (sheets.length === 0) return null;
+  return (
+    <View aria-hidden style={styles.unseen}>
+      {sheets.map((sheet) => (
+        <WhiteSheet key={sheet.to} sheet={sheet} />
+      ))}
+    </View>
+  );
+}
+
+function WhiteSheet({ sheet }: { sheet: Sheet }) {
+  const { uri, width, height, quality, to, onEnd } = sheet;
+  const view = useRef<View>(null);
+  const pixel = 1 / PixelRatio.get();
+  const capture = async () => {
+    await nextFrame(); // what has just loaded is drawn in the first, and there in the second
+    await nextFrame();
+    if (view.current) await viewCapture.capture(view.current, { quality, to });
+  };
+  return (
+    <View
+      ref={view}
+      collapsable={false}
+      style={[styles.sheet, { width: width * pixel, height: height * pixel }]}
+    >
+      <Picture
+        uri={uri}
+        fadeDuration={0}
+        onLoad={() => onEnd(capture())}
+        style={StyleSheet.absoluteFill}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  unseen: {
+    position: "absolute",
+    width: 0,
+    height: 0,
+    overflow: "hidden",
+    opacity: 0,
+    pointerEvents: "none",
+  },
+  sheet: { position: "absolute", left: 0, top: 0, backgroundColor: "#ffffff" },
+});

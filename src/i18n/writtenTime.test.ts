@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { i18n } from "./translator";
+import { writtenTime } from "./writtenTime";
+
+test("days follow the language of the app, also after it has changed", async () => {
+  const written: string[] = [];
+  for (const language of ["en", "it", "es", "en"]) {
+    await i18n.changeLanguage(language);
+    written.push(writtenTime(new Date(2026, 0, 5).getTime(), { day: "numeric", month: "long" }));
+  }
+  expect(written).toEqual(["January 5", "5 gennaio", "5 de enero", "January 5"]);
+  expect(writtenTime(Number.NaN, {})).toBe("");
+});
