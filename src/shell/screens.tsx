@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { registerProfileSwitchOverlay } from "@/components/profileSwitcher";
 import type { TabId } from "@/components/TabBar";
 import { GroupCallScreen } from "@/screens/calls/group/GroupCallScreen";
@@ -282,8 +282,16 @@ const openGroup = (group: Group): void => push({ name: "groupChat", group });
 
 const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
 
+/** Once the chats are drawn: the first one that is opened is to come as fast as the next. */
+const CHAT_LOADS_AFTER_MS = 1_000;
+const loadChat = () => ChatScreen;
+
 function ChatsTab() {
   const isArchiveOpen = useNavigation((s) => s.isArchiveOpen);
+  useEffect(() => {
+    const timer = setTimeout(loadChat, CHAT_LOADS_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <HomeScreen
       showArchived={isArchiveOpen}

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, test } from "vitest";
 import type { MessageAttachment } from "@/types/message";
 import {
   buildGroupPostBody,
@@ -7,6 +7,7 @@ import {
   mediaWireText,
   parseGroupPostMarker,
   parseMultiPayload,
+  parseVote,
 } from "./bodyMarkers";
 
 const BLOB = "blob:a_1:a2V5:bm9uY2U=:token";
@@ -74,6 +75,12 @@ describe("group posts", () => {
   it.each(["[post:abcdefghi]x", "[post:G]x", "[post:g", "g]x"])("are not %s", (text) => {
     expect(parseGroupPostMarker(text)).toMatchObject({ isPost: false, asGroup: false, text });
   });
+});
+
+test("a vote is never so long that votes fill the phone's memory", () => {
+  const vote = { pollId: "poll", option: 2, commitment: "c" };
+  expect(parseVote("[vote:poll:2:c:n]")).toEqual(vote);
+  expect(parseVote(`[vote:poll:2:c:${"n".repeat(1_000)}]`)).toBeNull();
 });
 
 describe("sending a media bubble again", () => {

@@ -139,7 +139,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
 
   return {
     profiles: [],
-    activeSlotId: "self",
+    activeSlotId: useIdentity.getState().activeSlotId,
 
     hydrate: async () => {
       if (isDuress()) {

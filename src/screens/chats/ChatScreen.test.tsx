@@ -84,6 +84,14 @@ test("a text that is too long is refused with words, and leaves no message behin
   expect(useMessages.getState().byChat[chatId] ?? []).toEqual([]);
 });
 
+test("of thousands of files in one message only some are drawn at once", async () => {
+  const file = { type: "file", uri: "blob:a_1:a2V5:bm9uY2U=:token", fileName: "a.pdf" } as const;
+  await openChat(undefined, [{ attachments: Array(5_000).fill(file) }]);
+  fireEvent.click(await screen.findByRole("button", { name: "+4980" }));
+  await screen.findByRole("button", { name: "+4960" });
+  expect(screen.getAllByRole("button", { name: "a.pdf" })).toHaveLength(40);
+});
+
 test("a text that still waits in the outbox counts as sent", async () => {
   await openChat();
   vi.mocked(sendMessage).mockRejectedValueOnce(new Error("no answer"));

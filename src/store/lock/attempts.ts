@@ -1,5 +1,6 @@
 import { isNumber, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
+import { twoDigits } from "@/utils/twoDigits";
 
 /** How often the PIN was wrong, over restarts, and how long nobody may try. */
 
@@ -28,7 +29,7 @@ export function cooldownMsForCount(count: number): number {
 /** "0:30" */
 export function formatCooldown(seconds: number): string {
   const minutes = Math.floor(seconds / 60);
-  return `${minutes}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
+  return `${minutes}:${twoDigits(Math.floor(seconds % 60))}`;
 }
 
 /** Fails when the item can't be read: that isn't a clean record. */

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useAudio } from "@/screens/chats/bubble/useAudio";
 import type { ThemePalette } from "@/theme";
+import { formatMs } from "@/utils/formatMs";
 
 interface ChannelAudioBubbleProps {
   t: ThemePalette;
@@ -14,8 +15,7 @@ interface ChannelAudioBubbleProps {
 
 /** "01:05" */
 export function fmt(seconds: number): string {
-  const whole = Math.max(0, Math.floor(seconds));
-  return [Math.floor(whole / 60), whole % 60].map((n) => String(n).padStart(2, "0")).join(":");
+  return formatMs(Math.max(0, seconds) * 1000);
 }
 
 export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {

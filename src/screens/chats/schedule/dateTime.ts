@@ -1,13 +1,14 @@
 import i18n from "@/i18n";
+import { twoDigits } from "@/utils/twoDigits";
 
 /** What is typed as a date and a time of day, both local. */
 
-export const pad = (value: number): string => String(value).padStart(2, "0");
-export const timeOf = (date: Date): string => `${pad(date.getHours())}:${pad(date.getMinutes())}`;
+export const timeOf = (date: Date): string =>
+  `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 
 /** Of the fields: "2025-12-31" and "09:05". */
 export const writtenDate = (date: Date): [date: string, time: string] => [
-  `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`,
+  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`,
   timeOf(date),
 ];
 

@@ -3,6 +3,7 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useLargeText } from "@/components/useLargeText";
 import type { ThemePalette } from "@/theme";
+import { twoDigits } from "@/utils/twoDigits";
 
 const ROWS = 4;
 
@@ -19,7 +20,7 @@ export function SafetyWords({ t, words, note }: SafetyWordsProps) {
   const isLarge = useLargeText();
   const numbered = words.map((word, index) => ({
     word,
-    number: String(index + 1).padStart(2, "0"),
+    number: twoDigits(index + 1),
   }));
   return (
     <View style={styles.words}>

@@ -52,6 +52,7 @@ test("more options than anybody can vote on are a text", () => {
   const withOptions = (count: number) => `[poll:Lunch?${"|a".repeat(count)}]`;
   expect(parsePollBody(withOptions(6))?.options).toHaveLength(6);
   for (const count of [1, 7, 20_000]) expect(parsePollBody(withOptions(count))).toBeNull();
+  expect(parsePollBody(`[poll:${"long ".repeat(10_000)}?|yes|no]`)).toBeNull();
 });
 
 test("a message is its sender's, whatever the sender is called now", () => {

@@ -1,6 +1,7 @@
 import type { TFunction } from "i18next";
 import { countdownOf } from "@/screens/chats/schedule/countdown";
-import { pad, shortDay, timeOf } from "@/screens/chats/schedule/dateTime";
+import { shortDay, timeOf } from "@/screens/chats/schedule/dateTime";
+import { twoDigits } from "@/utils/twoDigits";
 
 /** When a post is to go out, and how that reads. All in the phone's own time. */
 
@@ -46,7 +47,7 @@ export function formatWhenBig(time: number, translate: TFunction, now = Date.now
     ? translate("groupPosts.today")
     : isOn(dayAt(now, 1, MORNING))
       ? translate("groupPosts.tomorrow")
-      : `${pad(date.getDate())}/${pad(date.getMonth() + 1)}`;
+      : `${twoDigits(date.getDate())}/${twoDigits(date.getMonth() + 1)}`;
   return `${day} · ${timeOf(date)}`;
 }
 
