@@ -15,6 +15,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { namedTimers } from "@/utils/namedTimers";
+import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
 import { lookAtClock } from "@/utils/timers";
 import { clearTurnCache } from "@/webrtc/turn";
@@ -26,6 +27,8 @@ import { shouldConnectSocket } from "./shouldConnectSocket";
 const PRUNE_INTERVAL_MS = 1_000;
 const SUMMARY_INTERVAL_MS = 60_000;
 const MEDIA_PURGE_DELAY_MS = 30_000;
+/** What has been loaded is on screen by then. The connection takes longer than that anyway. */
+const DRAWING_MS = 50;
 /** Earlier versions kept scheduled messages there. */
 const OLD_SCHEDULE_ITEM = "orvel.scheduled.v1";
 
@@ -93,10 +96,13 @@ let isConnectPlanned = false;
 function connectSoon(): void {
   if (isConnectPlanned) return;
   isConnectPlanned = true;
-  void profileLoading.then(() => {
-    isConnectPlanned = false;
-    applyConnectRule();
-  });
+  const drawn = profileLoading.then(() => pause(DRAWING_MS));
+  void drawn
+    .catch(() => {}) // of a wipe: whoever comes after it connects as well
+    .then(() => {
+      isConnectPlanned = false;
+      applyConnectRule();
+    });
 }
 
 function applyConnectRule(): void {

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { nacl, sha256 } from "@/crypto/primitives";
 import {
+  getMessage,
   type JobBatch,
   loadPoll,
   loadPolls,
@@ -96,11 +97,10 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     inTurn(locks.changesIn(groupId), async () => {
       if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return false;
       if (get().seenCommitments.has(commitment)) return false;
-      const stored = await loadPoll(pollId);
-      if (stored && stored.groupId !== groupId) return false; // somebody else's poll
-      const counts = countsWith(stored?.votes, 0, [optionIndex, 1]);
-      const poll = { ...(stored ?? unknownPoll(pollId, groupId)), votes: counts };
-      await savePoll(poll, { receipt });
+      const poll = await findPoll(pollId, groupId);
+      if (!poll) return false;
+      const counts = countsWith(poll.votes, 0, [optionIndex, 1]);
+      await savePoll({ ...poll, votes: counts }, { receipt });
       set(({ results, seenCommitments }) => ({
         results: { ...results, [pollId]: { ...results[pollId], counts } },
         seenCommitments: new Set([...seenCommitments, commitment]),
@@ -133,7 +133,7 @@ export const storeOwnVote = (
   jobs?: JobBatch,
 ): Promise<void> =>
   inTurn(locks.changesIn(groupId), async () => {
-    const stored = (await loadPoll(pollId)) ?? unknownPoll(pollId, groupId);
+    const stored = (await findPoll(pollId, groupId)) ?? unknownPoll(pollId, groupId);
     const { myVote: before, votes } = stored;
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
@@ -144,6 +144,17 @@ export const storeOwnVote = (
   });
 
 export const emptyPolls = (): void => usePollsStore.setState(NO_POLLS);
+
+/**
+ * Null for a poll of another group. Where its message stands decides: somebody in both groups may have
+ * sent a vote for it to the wrong one first.
+ */
+async function findPoll(id: string, groupId: string): Promise<PollRecord | null> {
+  const stored = await loadPoll(id);
+  if (stored?.groupId === groupId) return stored;
+  const isElsewhere = stored && (await getMessage(id))?.chatId !== groupId;
+  return isElsewhere ? null : unknownPoll(id, groupId);
+}
 
 /** Votes can come before the poll itself. */
 const unknownPoll = (id: string, groupId: string): PollRecord => ({

@@ -19,7 +19,7 @@ import { useCallTime } from "./useCallTime";
 interface CallScreenProps {
   /** The call is over, and forgotten. */
   onClose: () => void;
-  onMinimize?: () => void;
+  onMinimize: () => void;
 }
 
 /** A call with one contact, from its first ring to its end. */
@@ -42,7 +42,7 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
         <Backdrop top={caller.contact?.color ?? t.surface2} bottom={t.accent} />
       )}
       <View style={styles.handle}>
-        {status === "in-call" && onMinimize ? (
+        {status === "in-call" ? (
           <Pressable
             role="button"
             aria-label={translate("call.minimize")}

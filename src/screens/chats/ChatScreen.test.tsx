@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
@@ -24,6 +24,13 @@ beforeEach(() => {
   useConnection.setState({ online: false });
 });
 
+const leads = {
+  onBack: () => {},
+  onContactDetail: () => {},
+  onViewOnce: () => {},
+  onAttach: () => {},
+  onEphemeral: () => {},
+};
 const field = () => screen.getByLabelText<HTMLTextAreaElement>("Message field");
 
 /** Opens a chat with Ben in which he has written; gives his Orvel ID. */
@@ -48,7 +55,7 @@ async function openChat(
       };
       await useMessages.getState().append({ ...known, ...message } as Message);
     }
-    return <ChatScreen contact={useContacts.getState().get(chatId) ?? ben} onBack={() => {}} />;
+    return <ChatScreen contact={useContacts.getState().get(chatId) ?? ben} {...leads} />;
   });
   return chatId;
 }
@@ -143,6 +150,23 @@ test("nobody is told what is read while receipts are off", async () => {
   await screen.findByText("hello");
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
   expect(sendReadReceipts).not.toHaveBeenCalled();
+});
+
+test("what comes in quick succession is told together, also by whoever leaves at once", async () => {
+  const chatId = await openChat(async () => {
+    useConnection.setState({ online: true });
+    usePreferences.setState({ readReceipts: true });
+  }, [{ body: "first" }]);
+  await waitFor(() => expect(sendReadReceipts).toHaveBeenCalledWith(chatId, ["received-0"]));
+  for (const id of ["second", "third"]) {
+    const message = { id, chatId, senderId: chatId, direction: "in", body: id, createdAt: 2 };
+    await act(() => useMessages.getState().append(message as Message));
+  }
+  expect(sendReadReceipts).toHaveBeenCalledTimes(1);
+  cleanup();
+  expect(sendReadReceipts).toHaveBeenCalledTimes(2);
+  expect(sendReadReceipts).toHaveBeenLastCalledWith(chatId, ["second", "third"]);
+  usePreferences.setState({ readReceipts: false });
 });
 
 const openMenuOf = (text: string) =>

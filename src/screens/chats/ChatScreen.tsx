@@ -21,12 +21,13 @@ import { ChatWallpaper, loadWallpaper } from "./chat/Wallpaper";
 interface ChatScreenProps {
   contact: Contact;
   onBack: () => void;
-  onContactDetail?: () => void;
-  onViewOnce?: (mediaUri: string, messageId: string) => void;
+  onContactDetail: () => void;
+  onViewOnce: (mediaUri: string, messageId: string) => void;
+  /** Without it the contact's page opens. */
   onVerify?: () => void;
-  onAttach?: () => void;
+  onAttach: () => void;
   /** To the timer of disappearing messages. */
-  onEphemeral?: () => void;
+  onEphemeral: () => void;
 }
 
 /** The conversation with one contact. */

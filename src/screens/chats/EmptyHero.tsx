@@ -19,7 +19,7 @@ const RING_MS = 2_400;
 
 interface EmptyHeroProps {
   t: ThemePalette;
-  onAdd?: () => void;
+  onAdd: () => void;
   /** Stands above, and scrolls with it. */
   children: ReactNode;
 }
@@ -53,9 +53,7 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
         </View>
       </ScrollView>
       <View style={styles.next}>
-        {onAdd ? (
-          <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
-        ) : null}
+        <PrimaryButton t={t} label={translate("home.addFirstContact")} onPress={onAdd} />
         <AppText t={t} kind="label" color={t.textFaint}>
           {translate("home.waysToAdd")}
         </AppText>

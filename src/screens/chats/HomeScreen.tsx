@@ -24,19 +24,18 @@ import { UpdateBanner } from "./list/UpdateBanner";
 import { usePublishRetry } from "./list/usePublishRetry";
 import { useRowMenu } from "./list/useRowMenu";
 
-/** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface HomeScreenProps {
   showArchived: boolean;
   onShowArchived: (isShown: boolean) => void;
   onOpenChat: (contact: Contact) => void;
-  onAddContact?: () => void;
-  onSearch?: () => void;
-  onProfile?: () => void;
-  onContacts?: () => void;
-  onDistribution?: () => void;
-  onProfileSwitcher?: () => void;
+  onAddContact: () => void;
+  onSearch: () => void;
+  onProfile: () => void;
+  onContacts: () => void;
+  onDistribution: () => void;
+  onProfileSwitcher: () => void;
   onCreateProfile?: () => void;
-  onTab?: (tab: TabId) => void;
+  onTab: (tab: TabId) => void;
 }
 
 /** The chats tab. */
@@ -116,9 +115,7 @@ export function HomeScreen(props: HomeScreenProps) {
           style={styles.list}
         />
       )}
-      {onTab ? (
-        <TabBar t={t} current="home" onChange={onTab} onCreateProfile={onCreateProfile} />
-      ) : null}
+      <TabBar t={t} current="home" onChange={onTab} onCreateProfile={onCreateProfile} />
       {rowMenu.menu}
     </View>
   );
@@ -132,7 +129,6 @@ function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
       <Pressable
         role="button"
         aria-label={translate("home.brandA11y")}
-        disabled={!props.onProfile && !props.onProfileSwitcher}
         onPress={props.onProfile}
         onLongPress={duressActive ? undefined : props.onProfileSwitcher}
         style={styles.brand}
@@ -140,39 +136,26 @@ function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
         <OrvelMark t={t} size={26} />
         <OrvelWord t={t} size={22} />
       </Pressable>
-      {props.onSearch ? (
-        <IconButton
-          t={t}
-          icon="Search"
-          label={translate("common.search")}
-          onPress={props.onSearch}
-        />
-      ) : null}
-      {props.onContacts ? (
-        <IconButton
-          t={t}
-          icon="User"
-          label={translate("common.contacts")}
-          onPress={props.onContacts}
-        />
-      ) : null}
-      {props.onDistribution ? (
-        <IconButton
-          t={t}
-          icon="Broadcast"
-          label={translate("home.distributionLists")}
-          onPress={props.onDistribution}
-        />
-      ) : null}
-      {props.onAddContact ? (
-        <IconButton
-          t={t}
-          icon="Plus"
-          label={translate("addContact.title")}
-          color={t.accent}
-          onPress={props.onAddContact}
-        />
-      ) : null}
+      <IconButton t={t} icon="Search" label={translate("common.search")} onPress={props.onSearch} />
+      <IconButton
+        t={t}
+        icon="User"
+        label={translate("common.contacts")}
+        onPress={props.onContacts}
+      />
+      <IconButton
+        t={t}
+        icon="Broadcast"
+        label={translate("home.distributionLists")}
+        onPress={props.onDistribution}
+      />
+      <IconButton
+        t={t}
+        icon="Plus"
+        label={translate("addContact.title")}
+        color={t.accent}
+        onPress={props.onAddContact}
+      />
     </View>
   );
 }
@@ -194,15 +177,14 @@ function IdentityStrip({ t, ownId }: { t: ThemePalette; ownId: string | null }) 
 interface IdentityCardProps {
   t: ThemePalette;
   ownId: string | null;
-  onPress?: () => void;
+  onPress: () => void;
 }
 
 function IdentityCard({ t, ownId, onPress }: IdentityCardProps) {
   const { t: translate } = useTranslation();
   return (
     <Pressable
-      role={onPress ? "button" : undefined}
-      disabled={!onPress}
+      role="button"
       onPress={onPress}
       style={[styles.card, { backgroundColor: t.surface, borderColor: t.border }]}
     >
@@ -215,11 +197,9 @@ function IdentityCard({ t, ownId, onPress }: IdentityCardProps) {
           {ownId ?? NO_ID}
         </AppText>
       </View>
-      {onPress ? (
-        <AppText t={t} kind="label">
-          {translate("home.view")}
-        </AppText>
-      ) : null}
+      <AppText t={t} kind="label">
+        {translate("home.view")}
+      </AppText>
     </Pressable>
   );
 }

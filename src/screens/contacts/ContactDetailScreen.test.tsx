@@ -14,7 +14,14 @@ import { ContactDetailScreen } from "./ContactDetailScreen";
 
 const onRemoved = vi.fn();
 const nothing = () => {};
-const leads = { onBack: nothing, onChat: nothing, onVerify: nothing, onRemoved };
+const leads = {
+  onBack: nothing,
+  onRemoved,
+  onChat: nothing,
+  onCall: nothing,
+  onVerify: nothing,
+  onEphemeral: nothing,
+};
 
 beforeEach(() => onRemoved.mockReset());
 afterEach(() => vi.restoreAllMocks());

@@ -23,8 +23,8 @@ interface ContactDetailScreenProps {
   onRemoved: () => void;
   onChat: () => void;
   onVerify: () => void;
-  onCall?: (media: "audio" | "video") => void;
-  onEphemeral?: () => void;
+  onCall: (media: "audio" | "video") => void;
+  onEphemeral: () => void;
 }
 
 /** Everything about one contact, and what the user can decide about them. */

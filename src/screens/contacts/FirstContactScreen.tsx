@@ -16,7 +16,7 @@ interface FirstContactScreenProps {
   onOpenChat: () => void;
   onAddAnother: () => void;
   /** Leads to the safety words. */
-  onVerify?: () => void;
+  onVerify: () => void;
 }
 
 /** Who has just been added, and how sure it is that it is them. */
@@ -46,9 +46,9 @@ export function FirstContactScreen({
       </AppText>
       <View style={styles.buttons}>
         <PrimaryButton t={t} label={translate("firstContact.openChat")} onPress={onOpenChat} />
-        {onVerify && !verified ? (
+        {verified ? null : (
           <GhostButton t={t} label={translate("contactDetail.verifyIdentity")} onPress={onVerify} />
-        ) : null}
+        )}
         <GhostButton t={t} label={translate("firstContact.addAnother")} onPress={onAddAnother} />
       </View>
     </ScrollView>

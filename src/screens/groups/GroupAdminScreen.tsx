@@ -18,7 +18,7 @@ import { useRemoval } from "./admin/useRemoval";
 interface GroupAdminScreenProps {
   group: Group;
   onBack: () => void;
-  onOpenPosts?: () => void;
+  onOpenPosts: () => void;
 }
 
 /** What a group is called, who belongs to it, and who may do what. */
@@ -33,7 +33,7 @@ export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAd
       <GroupHeader group={group} mayEdit={rights.mayEditInfo} />
       <PageSections>
         <MembersSection group={group} rights={rights} onRemove={removal.removeMember} />
-        {rights.mayPost && onOpenPosts ? (
+        {rights.mayPost ? (
           <Section t={t} label={translate("groupPosts.adminSection")}>
             <Row
               t={t}

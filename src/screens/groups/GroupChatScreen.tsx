@@ -27,10 +27,10 @@ import { sendVote } from "./polls/sendVote";
 interface GroupChatScreenProps {
   group: Group;
   onBack: () => void;
-  onGroupDetail?: () => void;
-  onPoll?: () => void;
-  onAttach?: () => void;
-  onSchedulePost?: (initialText: string) => void;
+  onGroupDetail: () => void;
+  onPoll: () => void;
+  onAttach: () => void;
+  onSchedulePost: (initialText: string) => void;
   /** To the page of the call that runs. */
   onGroupCall: () => void;
 }

@@ -28,7 +28,7 @@ interface GroupsScreenProps {
   /** For the page beside the groups. */
   channels: ChannelsPanelProps;
   initialSeg?: GroupsSegment;
-  onSegChange?: (segment: GroupsSegment) => void;
+  onSegChange: (segment: GroupsSegment) => void;
 }
 
 export type GroupsSegment = "groups" | "channels";
@@ -43,7 +43,7 @@ export function GroupsScreen(props: GroupsScreenProps) {
   const [segment, setSegment] = useState<GroupsSegment>(props.initialSeg ?? "groups");
   const select = (next: GroupsSegment) => {
     setSegment(next);
-    props.onSegChange?.(next);
+    props.onSegChange(next);
   };
   useEffect(
     () =>

@@ -23,15 +23,14 @@ import { PhotoVisibility } from "./profile/PhotoVisibility";
 import { StatusDialog } from "./profile/StatusDialog";
 import { useDid } from "./useDid";
 
-/** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface ProfileScreenProps {
   onBack: () => void;
-  onAppIcon?: () => void;
-  onKeys?: () => void;
-  onDevices?: () => void;
-  onExport?: () => void;
-  onProfileSwitcher?: () => void;
-  onBackup?: () => void;
+  onAppIcon: () => void;
+  onKeys: () => void;
+  onDevices: () => void;
+  onExport: () => void;
+  onProfileSwitcher: () => void;
+  onBackup: () => void;
 }
 
 type Open = "edit" | "status" | "photo" | "deletion";
@@ -66,18 +65,16 @@ export function ProfileScreen({ onBack, onAppIcon, onBackup, ...account }: Profi
         >
           <PhotoVisibility />
         </Section>
-        {onAppIcon ? (
-          <Section t={t} label={translate("profile.appearanceSection")}>
-            <Row
-              t={t}
-              noBorder
-              icon={<Icon name="Palette" color={t.textDim} />}
-              label={translate("profile.appIcon")}
-              sub={translate("profile.appIconSub")}
-              onPress={onAppIcon}
-            />
-          </Section>
-        ) : null}
+        <Section t={t} label={translate("profile.appearanceSection")}>
+          <Row
+            t={t}
+            noBorder
+            icon={<Icon name="Palette" color={t.textDim} />}
+            label={translate("profile.appIcon")}
+            sub={translate("profile.appIconSub")}
+            onPress={onAppIcon}
+          />
+        </Section>
         <AccountSection {...account} onDelete={() => setOpen("deletion")} />
       </ScrollView>
       <EditProfileSheet visible={open === "edit"} onClose={close} />
@@ -196,16 +193,15 @@ function AccountSection(props: AccountSectionProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const duressActive = usePreferences((s) => s.duressActive);
-  const row = (icon: IconName, key: string, onPress: (() => void) | undefined, sub?: string) =>
-    onPress ? (
-      <Row
-        t={t}
-        icon={<Icon name={icon} color={t.textDim} />}
-        label={translate(key)}
-        sub={sub && translate(sub)}
-        onPress={onPress}
-      />
-    ) : null;
+  const row = (icon: IconName, key: string, onPress: () => void, sub?: string) => (
+    <Row
+      t={t}
+      icon={<Icon name={icon} color={t.textDim} />}
+      label={translate(key)}
+      sub={sub && translate(sub)}
+      onPress={onPress}
+    />
+  );
   return (
     <Section t={t} label={translate("profile.accountSection")}>
       {row("Key", "profile.identitiesAndKeys", onKeys)}

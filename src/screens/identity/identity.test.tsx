@@ -14,6 +14,15 @@ afterEach(() => {
 });
 
 const nothing = () => {};
+const leads = {
+  onBack: nothing,
+  onAppIcon: nothing,
+  onKeys: nothing,
+  onDevices: nothing,
+  onExport: nothing,
+  onProfileSwitcher: nothing,
+  onBackup: nothing,
+};
 const press = async (name: string | RegExp) =>
   fireEvent.click(await screen.findByRole("button", { name }));
 
@@ -29,7 +38,7 @@ test("without keys there is no new profile, and the screen says so and goes", as
 });
 
 test("a profile needs a name, and one that can't be stored stays in the dialog", async () => {
-  await renderScreen(<ProfileScreen onBack={nothing} onProfileSwitcher={nothing} />);
+  await renderScreen(<ProfileScreen {...leads} />);
   await press(/^Anna/);
   const field = await screen.findByLabelText("VISIBLE NAME");
   fireEvent.change(field, { target: { value: "   " } });
@@ -50,7 +59,7 @@ test("a profile needs a name, and one that can't be stored stays in the dialog",
 });
 
 test("the decoy offers no other profile", async () => {
-  await renderScreen(<ProfileScreen onBack={nothing} onProfileSwitcher={nothing} />);
+  await renderScreen(<ProfileScreen {...leads} />);
   screen.getByText("Isolated profiles");
   await act(async () => usePreferences.setState({ duressActive: true }));
   expect(screen.queryByText("Isolated profiles")).toBeNull();

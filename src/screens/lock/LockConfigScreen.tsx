@@ -21,7 +21,7 @@ import { useBiometricKind } from "./config/useBiometricKind";
 interface LockConfigScreenProps {
   onBack: () => void;
   onLockTest: () => void;
-  onLockSettings?: () => void;
+  onLockSettings: () => void;
 }
 
 const TIMEOUTS_MIN = [0, 1, 5, 15, 60] as const;
@@ -105,17 +105,15 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
             </>
           ) : null}
         </Section>
-        {onLockSettings ? (
-          <Section t={t} label={translate("lockConfig.advanced")}>
-            <Row
-              t={t}
-              noBorder
-              icon={<Icon name="Settings" color={t.textDim} />}
-              label={translate("lockConfig.lockSettings")}
-              onPress={onLockSettings}
-            />
-          </Section>
-        ) : null}
+        <Section t={t} label={translate("lockConfig.advanced")}>
+          <Row
+            t={t}
+            noBorder
+            icon={<Icon name="Settings" color={t.textDim} />}
+            label={translate("lockConfig.lockSettings")}
+            onPress={onLockSettings}
+          />
+        </Section>
         <Section t={t} label={translate("lockConfig.screenPrivacy")}>
           <Toggle
             t={t}

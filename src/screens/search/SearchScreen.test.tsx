@@ -7,7 +7,12 @@ import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { recentSearches } from "./recentSearches";
 import { SearchScreen } from "./SearchScreen";
 
-const leads = { onBack: vi.fn(), onOpenChat: vi.fn(), onOpenContact: vi.fn() };
+const leads = {
+  onBack: vi.fn(),
+  onOpenChat: vi.fn(),
+  onOpenContact: vi.fn(),
+  onOpenGroupChat: vi.fn(),
+};
 const type = (value: string) =>
   fireEvent.change(screen.getByRole("textbox"), { target: { value } });
 

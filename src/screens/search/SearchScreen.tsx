@@ -28,9 +28,9 @@ import { useRecentSearches } from "./useRecentSearches";
 
 interface SearchScreenProps {
   onBack: () => void;
-  onOpenChat?: (contact: Contact) => void;
-  onOpenContact?: (contact: Contact) => void;
-  onOpenGroupChat?: (group: Group) => void;
+  onOpenChat: (contact: Contact) => void;
+  onOpenContact: (contact: Contact) => void;
+  onOpenGroupChat: (group: Group) => void;
 }
 
 /** Finds people, groups, and the texts and files of all chats. */
@@ -45,11 +45,11 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
   const rows = useFirstRows(results, query);
 
   const open = (result: SearchResult) => {
-    if (result.kind === "person") return leads.onOpenContact?.(result.contact);
-    if (result.kind === "group") return leads.onOpenGroupChat?.(result.group);
+    if (result.kind === "person") return leads.onOpenContact(result.contact);
+    if (result.kind === "group") return leads.onOpenGroupChat(result.group);
     const { contact, group } = result.chat;
-    if (contact) leads.onOpenChat?.(contact);
-    else if (group) leads.onOpenGroupChat?.(group);
+    if (contact) leads.onOpenChat(contact);
+    else if (group) leads.onOpenGroupChat(group);
   };
 
   return (

@@ -21,20 +21,19 @@ import { ProfileCard } from "./privacy/ProfileCard";
 import { type RowItem, RowList } from "./privacy/RowList";
 import { UnifiedPushToggle } from "./UnifiedPushToggle";
 
-/** A missing callback: that screen doesn't exist, and nothing offers it. */
 interface PrivacyScreenProps {
   onTab: (tab: TabId) => void;
   onCreateProfile?: () => void;
-  onProfile?: () => void;
-  onBlocked?: () => void;
-  onTorConnection?: () => void;
-  onRelay?: () => void;
-  onBackup?: () => void;
-  onNotifications?: () => void;
-  onExport?: () => void;
-  onLock?: () => void;
-  onDevices?: () => void;
-  onPanic?: () => void;
+  onProfile: () => void;
+  onBlocked: () => void;
+  onTorConnection: () => void;
+  onRelay: () => void;
+  onBackup: () => void;
+  onNotifications: () => void;
+  onExport: () => void;
+  onLock: () => void;
+  onDevices: () => void;
+  onPanic: () => void;
 }
 
 /** The third tab: the user's own profile, and the settings. */
@@ -105,13 +104,12 @@ function SharingSections() {
   );
 }
 
-function ContactsSection(props: { onInvite: () => void; onBlocked?: () => void }) {
+function ContactsSection(props: { onInvite: () => void; onBlocked: () => void }) {
   const { onInvite, onBlocked } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const duressActive = usePreferences((s) => s.duressActive);
   const count = useContacts((s) => s.contacts.filter(({ blocked }) => blocked).length);
-  if (duressActive && !onBlocked) return null;
   return (
     <Section t={t} label={translate("privacy.contactsSection")}>
       <RowList
@@ -122,7 +120,7 @@ function ContactsSection(props: { onInvite: () => void; onBlocked?: () => void }
             sub: translate("invite.sub"),
             onPress: onInvite,
           },
-          onBlocked && {
+          {
             icon: "Ban",
             label: translate("blocked.title"),
             sub: translate(count > 0 ? "blocked.countSub" : "blocked.emptyTitle", { count }),
@@ -149,20 +147,19 @@ function NetworkSection({ onTorConnection, onRelay, onBackup }: Opened) {
             label: translate("privacy.torLabel"),
             sub: translate("privacy.torSub"),
           },
-          onTorConnection && {
+          {
             icon: "Globe",
             label: translate("torConnection.title"),
             sub: translate(`torConnection.transport.${transport}`),
             onPress: onTorConnection,
           },
-          FEDERATION &&
-            onRelay && {
-              icon: "Server",
-              label: translate("privacy.myRelay"),
-              sub: translate("privacy.myRelaySub"),
-              onPress: onRelay,
-            },
-          onBackup && {
+          FEDERATION && {
+            icon: "Server",
+            label: translate("privacy.myRelay"),
+            sub: translate("privacy.myRelaySub"),
+            onPress: onRelay,
+          },
+          {
             icon: "Database",
             label: translate("privacy.encryptedBackup"),
             sub: translate("privacy.encryptedBackupSub"),
@@ -195,20 +192,20 @@ function AlertsSection(props: Pick<PrivacyScreenProps, "onNotifications" | "onEx
   const { onNotifications, onExport, onLock } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const rows: (RowItem | undefined)[] = [
-    onNotifications && {
+  const rows: RowItem[] = [
+    {
       icon: "Bell",
       label: translate("privacy.notifications"),
       sub: translate("privacy.notificationsSub"),
       onPress: onNotifications,
     },
-    onExport && {
+    {
       icon: "Download",
       label: translate("privacy.yourData"),
       sub: translate("privacy.yourDataSub"),
       onPress: onExport,
     },
-    onLock && {
+    {
       icon: "Lock",
       label: translate("privacy.lockScreen"),
       sub: translate("privacy.lockScreenSub"),
@@ -227,19 +224,17 @@ function DevicesSection({ onDevices, onPanic }: Pick<PrivacyScreenProps, "onDevi
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const duressActive = usePreferences((s) => s.duressActive);
-  const showsPanic = onPanic && !duressActive;
-  if (!onDevices && !showsPanic) return null;
   return (
     <Section t={t} label={translate("privacy.devicesSection")}>
       <RowList
         items={[
-          onDevices && {
+          {
             icon: "Monitor",
             label: translate("privacy.linkedDevices"),
             sub: translate("privacy.linkedDevicesSub"),
             onPress: onDevices,
           },
-          showsPanic && {
+          !duressActive && {
             icon: "ShieldAlert",
             label: translate("privacy.panicMode"),
             sub: translate("privacy.panicModeSub"),

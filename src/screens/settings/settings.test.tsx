@@ -16,6 +16,19 @@ import { PrivacyScreen } from "./PrivacyScreen";
 import { TorConnectionScreen } from "./TorConnectionScreen";
 
 const nothing = () => {};
+const leads = {
+  onTab: nothing,
+  onProfile: nothing,
+  onBlocked: nothing,
+  onTorConnection: nothing,
+  onRelay: nothing,
+  onBackup: nothing,
+  onNotifications: nothing,
+  onExport: nothing,
+  onLock: nothing,
+  onDevices: nothing,
+  onPanic: nothing,
+};
 const press = (role: string, name: string | RegExp) =>
   userEvent.click(screen.getByRole(role, { name }));
 
@@ -116,7 +129,7 @@ test("bridges chosen in the decoy reach neither Tor nor the real settings, and n
 
 test("the settings name the app that wakes this one", async () => {
   installDistributors("io.heckel.ntfy", "org.unifiedpush.distributor.sunup");
-  await renderScreen(<PrivacyScreen onTab={nothing} onPanic={nothing} />);
+  await renderScreen(<PrivacyScreen {...leads} />);
   const toggle = /UnifiedPush/;
   await press("switch", toggle);
   await userEvent.click(await screen.findByText("Sunup"));

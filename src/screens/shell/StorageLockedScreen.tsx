@@ -10,8 +10,7 @@ import { type ThemePalette, useTheme } from "@/theme";
 import { Notice } from "./Notice";
 
 interface StorageLockedScreenProps {
-  /** Missing while there is nothing to restore from. */
-  onRestore?: () => Promise<void>;
+  onRestore: () => Promise<void>;
   onReset: () => Promise<void>;
 }
 
@@ -31,7 +30,6 @@ export function StorageLockedScreen({ onRestore, onReset }: StorageLockedScreenP
       { text: translate("common.cancel"), style: "cancel" },
       { text: translate(button), style: "destructive", onPress: () => run(action) },
     ]);
-  const Start = onRestore ? GhostButton : PrimaryButton;
   return (
     <View aria-label={translate("storageLocked.status")} style={styles.page}>
       <Notice
@@ -47,14 +45,12 @@ export function StorageLockedScreen({ onRestore, onReset }: StorageLockedScreenP
           <ActivityIndicator color={t.accent} size="large" />
         ) : (
           <View style={styles.buttons}>
-            {onRestore ? (
-              <PrimaryButton
-                t={t}
-                label={translate("storageLocked.restore")}
-                onPress={() => confirm("storageLocked.confirmRestore", onRestore)}
-              />
-            ) : null}
-            <Start
+            <PrimaryButton
+              t={t}
+              label={translate("storageLocked.restore")}
+              onPress={() => confirm("storageLocked.confirmRestore", onRestore)}
+            />
+            <GhostButton
               t={t}
               label={translate("storageLocked.reset")}
               onPress={() => confirm("storageLocked.confirmReset", onReset)}

@@ -142,9 +142,12 @@ export async function storeGroupMessage(
   return isNew;
 }
 
-/** One after another for each chat. One that fails is fetched when it is looked at. */
+/** Of one message, which can name thousands: those of others wait behind them. */
+const MAX_FETCHED = 100;
+
+/** One after another for each chat. The rest, and one that fails, is fetched when it is looked at. */
 export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
-  for (const blob of blobs) {
+  for (const blob of blobs.slice(0, MAX_FETCHED)) {
     void inTurn(locks.mediaOf(chatId), () => fetchShown(blob)).catch(() => {});
   }
 }

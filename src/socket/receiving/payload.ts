@@ -111,7 +111,7 @@ function parseKnown(type: PayloadType, fields: Fields): Content {
     case "profile_update":
       return {
         type,
-        deliveryToken: isFilled(fields.deliveryToken) ? fields.deliveryToken : undefined,
+        deliveryToken: within(fields.deliveryToken, MAX_LINE_LENGTH) || undefined,
         mailboxRoot: isFilled(fields.mailboxRoot) ? fields.mailboxRoot : undefined,
         mailboxRelay: fields.mailboxRelay,
         caps: fields.caps,

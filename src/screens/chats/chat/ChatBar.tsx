@@ -11,7 +11,7 @@ interface ChatBarProps {
   onBack: () => void;
   /** Whom the chat is with. */
   children: ReactNode;
-  onTitle?: () => void;
+  onTitle: () => void;
   buttons?: ReactNode;
 }
 
@@ -42,12 +42,7 @@ export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarP
         </>
       ) : (
         <>
-          <Pressable
-            role={onTitle ? "button" : undefined}
-            disabled={!onTitle}
-            onPress={onTitle}
-            style={styles.title}
-          >
+          <Pressable role="button" onPress={onTitle} style={styles.title}>
             {children}
           </Pressable>
           <IconButton

@@ -17,7 +17,7 @@ interface ChatHeaderProps {
   contact: Contact;
   search: ChatSearch;
   onBack: () => void;
-  onContactDetail?: () => void;
+  onContactDetail: () => void;
 }
 
 export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHeaderProps) {

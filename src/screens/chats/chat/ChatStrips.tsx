@@ -21,7 +21,7 @@ interface ChatStripsProps {
   changedKey: string | null;
   search: ChatSearch;
   onVerify?: () => void;
-  onContactDetail?: () => void;
+  onContactDetail: () => void;
   onShowMessage: (message: Message) => void;
 }
 
@@ -119,7 +119,7 @@ interface KeyChangeProps {
   t: ThemePalette;
   contact: Contact;
   changedKey: string;
-  onVerify?: () => void;
+  onVerify: () => void;
 }
 
 function KeyChange({ t, contact, changedKey, onVerify }: KeyChangeProps) {
@@ -149,13 +149,11 @@ function KeyChange({ t, contact, changedKey, onVerify }: KeyChangeProps) {
         {translate(zeroTrust ? "chat.zeroTrustDesc" : "chat.keyChangedDesc")}
       </AppText>
       <View style={styles.buttons}>
-        {onVerify ? (
-          <StripButton
-            t={t}
-            label={translate(zeroTrust ? "chat.verifyIdentity" : "chat.reverify")}
-            onPress={onVerify}
-          />
-        ) : null}
+        <StripButton
+          t={t}
+          label={translate(zeroTrust ? "chat.verifyIdentity" : "chat.reverify")}
+          onPress={onVerify}
+        />
         {canTrust ? (
           <StripButton t={t} label={translate("chat.trustAnyway")} onPress={trust} />
         ) : null}
@@ -167,13 +165,13 @@ function KeyChange({ t, contact, changedKey, onVerify }: KeyChangeProps) {
 interface VerifyReminderProps {
   t: ThemePalette;
   contact: Contact;
-  onVerify?: () => void;
+  onVerify: () => void;
 }
 
 function VerifyReminder({ t, contact, onVerify }: VerifyReminderProps) {
   const { t: translate } = useTranslation();
   const [isPutOff, setPutOff] = useState(false);
-  if (contact.verified || isPutOff || !onVerify) return null;
+  if (contact.verified || isPutOff) return null;
   return (
     <View style={[styles.card, { borderColor: t.border, backgroundColor: t.surface }]}>
       <View style={styles.title}>

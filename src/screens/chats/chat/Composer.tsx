@@ -39,7 +39,8 @@ interface ComposerProps {
   replyTo: Message | null;
   onReplyEnd: () => void;
   onSent: () => void;
-  onAttach?: () => void;
+  onAttach: () => void;
+  /** Groups have no timer. */
   onEphemeral?: () => void;
   /** What a long press on the send button does with a text to a group. */
   onSchedulePost?: (text: string) => void;
@@ -131,9 +132,7 @@ export function Composer(props: ComposerProps) {
       })}
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
       <View style={styles.line}>
-        {onAttach ? (
-          <IconButton t={t} icon="Plus" label={translate("chat.attach")} onPress={onAttach} />
-        ) : null}
+        <IconButton t={t} icon="Plus" label={translate("chat.attach")} onPress={onAttach} />
         {hasText ? null : (
           <>
             <GifButton

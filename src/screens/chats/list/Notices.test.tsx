@@ -2,18 +2,12 @@ import { act, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { useAppVersion } from "@/store/appVersion";
 import { useIdentity } from "@/store/identity";
+import { homeLeads } from "../../../../test/homeLeads";
 import { addPerson, renderScreen } from "../../../../test/renderScreen";
 import { HomeScreen } from "../HomeScreen";
 
 test("before the first contact only the most urgent notice shows, and without program text", async () => {
-  await renderScreen(
-    <HomeScreen
-      showArchived={false}
-      onShowArchived={() => {}}
-      onOpenChat={() => {}}
-      onAddContact={() => {}}
-    />,
-  );
+  await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
   const shown = () =>
     [/REGISTRATION FAILED/, /Notifications are off/, /99\.0\.0/, /notifications show/, /Identity c/]
       .map((text) => screen.queryByText(text)?.textContent)

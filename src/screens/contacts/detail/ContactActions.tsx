@@ -13,7 +13,7 @@ import { HOUR_MS } from "@/utils/durations";
 interface ContactActionsProps {
   contact: Contact;
   onChat: () => void;
-  onCall?: (media: "audio" | "video") => void;
+  onCall: (media: "audio" | "video") => void;
 }
 
 /** What people come to this page for most. */
@@ -41,20 +41,12 @@ export function ContactActions({ contact, onChat, onCall }: ContactActionsProps)
   return (
     <View style={styles.actions}>
       <ContactAction icon="Chat" label={translate("contactDetail.sendMessage")} onPress={onChat} />
-      {onCall ? (
-        <>
-          <ContactAction
-            icon="Phone"
-            label={translate("call.inCall")}
-            onPress={() => onCall("audio")}
-          />
-          <ContactAction
-            icon="Video"
-            label={translate("call.video")}
-            onPress={() => onCall("video")}
-          />
-        </>
-      ) : null}
+      <ContactAction
+        icon="Phone"
+        label={translate("call.inCall")}
+        onPress={() => onCall("audio")}
+      />
+      <ContactAction icon="Video" label={translate("call.video")} onPress={() => onCall("video")} />
       <ContactAction
         icon={isMuted ? "BellOff" : "Bell"}
         label={translate(isMuted ? "contactDetail.unmute" : "contactDetail.mute")}

@@ -16,7 +16,7 @@ import { NotificationRow } from "./NotificationRow";
 
 interface ConversationRowsProps {
   contact: Contact;
-  onEphemeral?: () => void;
+  onEphemeral: () => void;
 }
 
 /** How the conversation with a contact looks and behaves. */
@@ -25,7 +25,7 @@ export function ConversationRows({ contact, onEphemeral }: ConversationRowsProps
     <>
       <NicknameRow contact={contact} />
       <WallpaperRow orvelId={contact.orvelId} />
-      {onEphemeral ? <TimerRow chatId={contact.orvelId} onPress={onEphemeral} /> : null}
+      <TimerRow chatId={contact.orvelId} onPress={onEphemeral} />
       <ZeroTrustToggle contact={contact} />
       <NotificationRow contact={contact} />
     </>

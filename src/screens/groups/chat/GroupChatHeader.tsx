@@ -14,7 +14,8 @@ interface GroupChatHeaderProps {
   group: Group;
   search: ChatSearch;
   onBack: () => void;
-  onGroupDetail?: () => void;
+  onGroupDetail: () => void;
+  /** Missing where the member may not write. */
   onPoll?: () => void;
 }
 

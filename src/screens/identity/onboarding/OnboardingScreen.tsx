@@ -11,8 +11,7 @@ import { Welcome } from "./Welcome";
 
 interface OnboardingScreenProps {
   onDone: () => void;
-  /** Missing while there is nothing to restore from. */
-  onRestore?: () => void;
+  onRestore: () => void;
   dbReady?: boolean;
 }
 

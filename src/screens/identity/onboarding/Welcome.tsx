@@ -14,7 +14,7 @@ import { Stage } from "./Stage";
 interface WelcomeProps {
   dbReady: boolean;
   onGenerate: () => void;
-  onRestore?: () => void;
+  onRestore: () => void;
 }
 
 export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
@@ -30,9 +30,7 @@ export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
             onPress={onGenerate}
             disabled={!dbReady}
           />
-          {onRestore ? (
-            <GhostButton t={t} label={translate("onboarding.restoreBtn")} onPress={onRestore} />
-          ) : null}
+          <GhostButton t={t} label={translate("onboarding.restoreBtn")} onPress={onRestore} />
           <AppText t={t} kind="label" color={t.textFaint} style={styles.footer}>
             {translate("onboarding.footer")}
           </AppText>

@@ -4,6 +4,7 @@ import { page } from "vitest/browser";
 import i18n from "@/i18n";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { useIdentity } from "@/store/identity";
+import { homeLeads } from "../../../../test/homeLeads";
 import { renderScreen } from "../../../../test/renderScreen";
 import { NameAndColour } from "./NameAndColour";
 import { NewIdentity } from "./NewIdentity";
@@ -26,15 +27,7 @@ test.each(["en", "it", "es"])(
       expectInSight(i18n.t(`onboarding.${label}`));
       cleanup();
     }
-    await renderScreen(
-      <HomeScreen
-        showArchived={false}
-        onShowArchived={nothing}
-        onOpenChat={nothing}
-        onAddContact={nothing}
-        onTab={nothing}
-      />,
-    );
+    await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
     expectInSight(i18n.t("home.addFirstContact"));
   },
 );

@@ -16,6 +16,7 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { VAULT_LIGHT } from "@/theme";
+import { homeLeads } from "../../../../test/homeLeads";
 import { addPerson, Phone, renderScreen } from "../../../../test/renderScreen";
 import { KeysScreen } from "../KeysScreen";
 import { NotificationsScreen } from "../NotificationsScreen";
@@ -49,20 +50,21 @@ async function preparePhone(): Promise<string> {
 
 async function drawAll(): Promise<void> {
   const draw = (screen: React.ReactElement) => render(screen, { wrapper: Phone }).unmount();
-  draw(<HomeScreen showArchived={false} onShowArchived={nothing} onOpenChat={nothing} />);
+  draw(<HomeScreen showArchived={false} {...homeLeads} />);
   const channels = { onOpenChannel: nothing, onDiscover: nothing, onCreate: nothing };
   draw(
     <GroupsScreen
       onTab={nothing}
       onOpenGroupChat={nothing}
       onJoinByLink={nothing}
+      onSegChange={nothing}
       channels={channels}
     />,
   );
   draw(<NotificationsScreen onBack={nothing} />);
   draw(<KeysScreen onBack={nothing} />);
   for (const group of useGroups.getState().groups) {
-    draw(<GroupAdminScreen group={group} onBack={nothing} />);
+    draw(<GroupAdminScreen group={group} onBack={nothing} onOpenPosts={nothing} />);
   }
   for (const contact of useContacts.getState().contacts) {
     const { orvelId } = contact;
@@ -72,7 +74,9 @@ async function drawAll(): Promise<void> {
         onBack={nothing}
         onRemoved={nothing}
         onChat={nothing}
+        onCall={nothing}
         onVerify={nothing}
+        onEphemeral={nothing}
       />,
     );
     for (const m of await loadMessagesByChat(orvelId)) {

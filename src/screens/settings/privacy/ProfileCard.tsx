@@ -5,13 +5,12 @@ import { Icon } from "@/components/Icon";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 
-export function ProfileCard({ onPress }: { onPress?: () => void }) {
+export function ProfileCard({ onPress }: { onPress: () => void }) {
   const { t } = useTheme();
   const { identity, displayName, avatarColor, avatarImage } = useIdentity();
   return (
     <Pressable
       role="button"
-      disabled={!onPress}
       onPress={onPress}
       style={({ pressed }) => [
         styles.card,
@@ -35,7 +34,7 @@ export function ProfileCard({ onPress }: { onPress?: () => void }) {
           {identity?.orvelId ?? "— — —"}
         </AppText>
       </View>
-      {onPress ? <Icon name="ChevronRight" size={18} color={t.textFaint} /> : null}
+      <Icon name="ChevronRight" size={18} color={t.textFaint} />
     </Pressable>
   );
 }

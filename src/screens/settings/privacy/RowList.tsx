@@ -13,7 +13,7 @@ export interface RowItem {
 }
 
 /** The rows of a section; a false one isn't there. */
-export function RowList({ items }: { items: readonly (RowItem | false | undefined)[] }) {
+export function RowList({ items }: { items: readonly (RowItem | false)[] }) {
   const { t } = useTheme();
   const shown = items.filter((item) => !!item);
   return shown.map(({ icon, iconColor = t.textDim, ...row }) => (
