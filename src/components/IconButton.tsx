@@ -10,11 +10,9 @@ interface IconButtonProps {
   /** Read out by screen readers. */
   label: string;
   onPress: () => void;
-  onLongPress?: () => void;
   color?: string;
   size?: number;
   disabled?: boolean;
-  testID?: string;
 }
 
 /** The round control of title bars and composers. */
@@ -23,11 +21,9 @@ export function IconButton({
   icon,
   label,
   onPress,
-  onLongPress,
   color = t.text,
   size = 22,
   disabled,
-  testID,
 }: IconButtonProps) {
   return (
     <Pressable
@@ -35,8 +31,6 @@ export function IconButton({
       aria-label={label}
       disabled={disabled}
       onPress={onPress}
-      onLongPress={onLongPress}
-      testID={testID}
       android_ripple={{ color: t.surface2, borderless: true }}
       style={({ pressed }) => [
         styles.button,

@@ -1,50 +1,25 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { PixelRatio, StyleSheet, View } from "react-native";
-import { drawOnWhite, type Transparent } from "@/platform/pictures/onWhite";
 import { viewCapture } from "@/platform/viewCapture";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { Picture } from "./Picture";
-
-const LIMIT_MS = 10_000;
-
-interface Sheet extends Transparent {
-  onEnd: (drawing: Promise<void>) => void;
-}
+import { useWhiteSheets, type WhiteSheet } from "./whiteSheets";
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** Draws transparent pictures on white for the picture editor. The app has exactly one. */
 export function WhiteGround() {
-  const [sheets, setSheets] = useState<readonly Sheet[]>([]);
-  useEffect(
-    () =>
-      drawOnWhite.register(async (picture) => {
-        let sheet: Sheet | undefined;
-        const drawing = () =>
-          new Promise<void>((resolve) => {
-            const added = { ...picture, onEnd: resolve };
-            sheet = added;
-            setSheets((now) => [...now, added]);
-          });
-        try {
-          await withTimeLimit(LIMIT_MS, "the picture wasn't drawn", drawing);
-        } finally {
-          setSheets((now) => now.filter((one) => one !== sheet));
-        }
-      }),
-    [],
-  );
+  const sheets = useWhiteSheets((s) => s.sheets);
   if (sheets.length === 0) return null;
   return (
     <View aria-hidden style={styles.unseen}>
       {sheets.map((sheet) => (
-        <WhiteSheet key={sheet.to} sheet={sheet} />
+        <Sheet key={sheet.to} sheet={sheet} />
       ))}
     </View>
   );
 }
 
-function WhiteSheet({ sheet }: { sheet: Sheet }) {
+function Sheet({ sheet }: { sheet: WhiteSheet }) {
   const { uri, width, height, quality, to, onEnd } = sheet;
   const view = useRef<View>(null);
   const pixel = 1 / PixelRatio.get();

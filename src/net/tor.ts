@@ -235,7 +235,7 @@ tor.onEvent("OrvelTorSio", lookAtClock);
 export function subscribeNtfyOverTor(
   url: string,
   onLine: (line: string) => void,
-  onEnd?: (reason: string) => void,
+  onEnd: (reason: string) => void,
 ): () => void {
   const module = tor.module();
   if (!module) return () => {};
@@ -243,9 +243,9 @@ export function subscribeNtfyOverTor(
   const stopListening = tor.onEvent("OrvelTorHttp", (event) => {
     if (event.id !== id) return;
     if (event.event === "line") onLine(event.line);
-    else onEnd?.(event.event === "error" ? event.line : "closed");
+    else onEnd(event.event === "error" ? event.line : "closed");
   });
-  module.httpSubscribe(id, url).catch((error: unknown) => onEnd?.(messageOf(error)));
+  module.httpSubscribe(id, url).catch((error: unknown) => onEnd(messageOf(error)));
   return () => {
     stopListening();
     module.httpUnsubscribe(id).catch(() => {});

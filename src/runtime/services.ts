@@ -12,7 +12,7 @@ export interface AlertButton {
 
 export type Translate = (
   key: string,
-  options?: { defaultValue?: string; [placeholder: string]: string | number | undefined },
+  options?: { [placeholder: string]: string | number | undefined },
 ) => string;
 
 export interface LocalNotification {
@@ -29,9 +29,7 @@ const nothingLater = async (): Promise<void> => {};
 export const startForTask = hook<() => Promise<boolean>>(async () => false);
 
 // The interface
-export const translate: Hook<Translate> = hook<Translate>(
-  (key, options) => options?.defaultValue ?? key,
-);
+export const translate: Hook<Translate> = hook<Translate>((key) => key);
 /** In the user's language even where no screen has ever been shown. */
 export const translateOffScreen = hook<
   (key: string, values: Record<string, string>) => Promise<string>

@@ -5,6 +5,7 @@ import { dispatchSealedCallSignal } from "@/calls/signalRouter";
 import { getVoipTokenForUnregister } from "@/calls/systemCallScreen";
 import { startCallWakeService, stopCallWakeService, syncCallWakeLabels } from "@/calls/wakeService";
 import { themedAlert } from "@/components/themedAlert";
+import { drawOnSheet } from "@/components/whiteSheets";
 import { greetContacts, preKeyRelay } from "@/crypto/prekeys";
 import { finishInterruptedWipeFirst } from "@/db/core";
 import * as wipe from "@/db/wipe";
@@ -17,6 +18,7 @@ import * as push from "@/notifications/push";
 import { notifyOfChannelPosts } from "@/notifications/push/channelPosts";
 import { post } from "@/notifications/push/notify";
 import { bindUnifiedPushEndpoint, disableUnifiedPush } from "@/notifications/unifiedPush";
+import { drawOnWhite } from "@/platform/pictures/onWhite";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
 import * as services from "@/runtime/services";
 import { channelRequests } from "@/socket/channels/requests";
@@ -73,6 +75,7 @@ services.translate.register((key, options) => i18n.t(key, { ...options }));
 services.translateOffScreen.register(tAsync);
 services.userLocale.register(resolveActiveLocale);
 services.showAlert.register(themedAlert);
+drawOnWhite.register(drawOnSheet);
 
 // Notifications
 services.getActiveChatNotificationId.register(push.getActiveChatNotificationId);

@@ -17,12 +17,14 @@ export const reachInside = (context: BrowserContext): Promise<unknown> =>
 /** Runs where the app will: it may use nothing of this file. */
 export function offerModules(): void {
   const loaded: { exports: unknown }[] = [];
+  const ids: unknown[] = [];
   let define: Define;
   // The bundle hands every module to this function of its own.
   Object.defineProperty(globalThis, "__d", {
     get: () => define,
     set(original: Define) {
-      define = (factory, ...rest) =>
+      define = (factory, ...rest) => {
+        ids.push(rest[0]);
         original(
           (...parts) => {
             loaded.push(parts[4] as { exports: unknown });
@@ -30,13 +32,19 @@ export function offerModules(): void {
           },
           ...rest,
         );
+      };
     },
   });
   globalThis.inApp = <T>(name: string): T => {
-    for (const { exports } of loaded) {
+    const { __r: load } = globalThis as unknown as { __r: (id: unknown) => void };
+    for (let i = 0; i < loaded.length || ids.length > 0; ) {
+      const exports = loaded[i]?.exports;
       if (exports && typeof exports === "object" && Object.hasOwn(exports, name)) {
         return (exports as Record<string, T>)[name] as T;
       }
+      // What only screens use is loaded with the first of them. They were defined last.
+      if (i < loaded.length) i++;
+      else load(ids.pop());
     }
     throw new Error(`the app exports no ${name}`);
   };

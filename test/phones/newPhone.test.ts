@@ -103,6 +103,7 @@ test.each([
   const anna = await startPhone({ relays });
   anna.orvelId = await anna.app.restore(backup);
   await until(() => knowsCarl(anna));
+  await until(async () => !(await anna.app.db.getGroup(groupId))?.members.includes(dora.orvelId));
   await carl.app.writeToGroup(groupId, "am I in?");
   await until(async () => (await anna.app.texts(groupId)).includes("Carl: am I in?"));
   await anna.app.writeToGroup(groupId, "you are");

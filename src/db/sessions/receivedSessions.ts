@@ -91,7 +91,7 @@ export const loadPeerState = (
 export const loadPeerStateForAll = (
   peerId: string,
   names: readonly string[],
-): Promise<{ handled: ReadonlySet<string>; current: CurrentSession | null }> =>
+): Promise<{ handled: Set<string>; current: CurrentSession | null }> =>
   withDb(async (db) => ({
     handled: await findHandledEnvelopes(db, peerId, names),
     current: await readCurrent(db, peerId),

@@ -12,7 +12,7 @@ interface NoticeProps {
   picture?: ReactNode;
   /** A word on the state, above everything. */
   status?: { text: string; color: string };
-  action?: { label: string; onPress: () => void; disabled?: boolean };
+  action?: { label: string; onPress: () => void };
   /** Below the texts. */
   children?: ReactNode;
 }

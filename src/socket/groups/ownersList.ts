@@ -30,7 +30,7 @@ const EXPECTED_ANSWERS = 8;
 const givenBackAt = perProfile(() => new Map<string, number>());
 
 /** Whether the owner didn't know something of the list when writing this. */
-export function isOlder(claim: GroupClaim, { counts, rosterVersion }: OwnersList): boolean {
+function isOlder(claim: GroupClaim, { counts, rosterVersion }: OwnersList): boolean {
   if (claim.infoCounts.name < (counts.name ?? 0)) return true;
   if (!claim.counts) return claim.members === null && claim.rosterVersion < rosterVersion;
   const { people } = claim.counts;

@@ -1,10 +1,13 @@
 import { deleteSenderKey } from "@/crypto/channelKeyStore";
 import { verifyGroupDissolve } from "@/crypto/groupSignatures";
+import type { Identity } from "@/crypto/identity";
 import {
   countAtLeaving,
+  enqueueOutboxBatch,
   getGroup,
   guardProfile,
   noteLeftGroup,
+  perProfile,
   type Receipt,
   saveGroup,
 } from "@/db/local";
@@ -181,7 +184,10 @@ async function joinGroup(
     return "ignore";
   }
   const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
-  if (hasLeftSince || (!members && countWhenLeft !== null)) return "ignore";
+  if (hasLeftSince || (!members && countWhenLeft !== null)) {
+    await repeatLeaving(received.identity, claim, sender.orvelId, countWhenLeft);
+    return "ignore";
+  }
   const canBringGroup = members !== null && adminId !== null && signerId === sender.orvelId;
   // A session has room for few unread messages: only what can bring the group waits for its ID.
   if (!canBringGroup) return isIdTaken ? "ignore" : "wait";
@@ -247,6 +253,31 @@ async function joinGroup(
   }
   if (needsApproval) await noticePendingInvite(received, group);
   return group;
+}
+
+/** To whom it was repeated since the start, by group. */
+const toldAgain = perProfile(() => new Set<string>());
+
+/** The sender may have gone back to an older backup, and would write to us for good. */
+async function repeatLeaving(
+  identity: Identity,
+  { groupId, groupName, adminId, createdAt }: GroupClaim,
+  senderId: string,
+  ownCount: number,
+): Promise<void> {
+  const name = `${groupId} ${senderId}`;
+  if (!adminId || adminId === identity.orvelId || toldAgain().has(name)) return;
+  toldAgain().add(name);
+  const left: Group = {
+    id: groupId,
+    name: groupName,
+    members: [senderId],
+    createdAt: createdAt ?? 0,
+    adminId,
+    counts: { people: { [identity.orvelId]: ownCount }, info: 0 },
+  };
+  await enqueueOutboxBatch(await announce(identity, left, { kind: "left" }));
+  sendAnnouncementsSoon(identity);
 }
 
 async function noticePendingInvite(

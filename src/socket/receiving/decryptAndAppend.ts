@@ -113,6 +113,10 @@ async function take(
   const isSigned = message.envelope.epk !== undefined;
   const facts = { writes, isMember, isLate, isSigned };
   const contact = await keepSender(inner, message.contact, facts);
+  if (contact.blocked) {
+    await saveReceipt(reading.receipt); // since it came
+    return true;
+  }
   const received = { ...message, contact };
   if (unheardSince !== null) await repeatMessages(contact, identity, unheardSince);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import * as db from "@/db/local";
+import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import {
@@ -41,12 +42,13 @@ const received = async () => (await texts(own, peer)).filter((text) => text.star
 it("shows texts that have waited together at once, in their order, and once only", async () => {
   await sendPayload(peer, own, { type: "msg_delete", text: "id-7" }, "deletion");
   const sent = await sendAll(40);
+  await send(peer, own, "text 39", "id-39"); // the relay's answer was lost
   const repeated = own.waiting.slice(0, 20);
   let changes = 0;
   const stop = useMessages.subscribe(() => void changes++);
   const outcomes = await receiveAtOnce(own);
   stop();
-  expect(outcomes).toEqual(["persisted", ...sent.map(() => "persisted")]);
+  expect(outcomes).toEqual(Array(42).fill("persisted"));
   expect(changes).toBeLessThan(10);
   await receiveAtOnce(own, repeated);
   expect(await received()).toEqual(sent.toSpliced(7, 1));
@@ -80,6 +82,21 @@ it("lets an odd one among them cost only itself", async () => {
     "text without an id",
     "text at the end",
   ]);
+});
+
+it.each([
+  ["blocked", (id: string) => useContacts.getState().setBlocked(id, true)],
+  ["removed for good", (id: string) => useContacts.getState().removeContact(id, { block: true })],
+])("shows nothing of somebody who is %s while it waits", async (_, block) => {
+  await sendAll(10);
+  await sendPayload(peer, own, { type: "typing", text: "{}" }, "typing");
+  await use(own);
+  const envelopes = own.waiting.splice(0);
+  const blocked = block(peer.identity.orvelId);
+  const outcomes = await Promise.all(envelopes.map((envelope) => take(own, envelope)));
+  await blocked;
+  expect(new Set(outcomes)).toEqual(new Set(["persisted"]));
+  expect(await received()).toEqual([]);
 });
 
 it("keeps back only the one that can't be stored, until it can", async () => {

@@ -3,6 +3,7 @@ import { guardProfile, loadPeerStateForAll } from "@/db/local";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { takeTurns } from "@/utils/takeTurns";
 import { sessionText } from "../sessions";
 import { bubbleOf, followUp } from "./bubbles";
 import { showProfile } from "./dispatch";
@@ -16,6 +17,8 @@ import { type ReceivedEnvelope, readNext, sentAtOf, unreadableName } from "./rea
  */
 
 const MAX_TOGETHER = 100;
+/** Some carry whole pictures, and all of them are in memory several times until they are stored. */
+const ENOUGH_CHARS = 1_000_000;
 
 interface Arrival {
   received: ReceivedEnvelope;
@@ -52,7 +55,10 @@ async function readFirstOf(all: readonly Arrival[]): Promise<void> {
   if (arrivals.length < 2) return;
   const checkProfile = guardProfile();
   try {
-    const count = await storeTexts(arrivals.map(({ received }) => received));
+    const count = await storeTexts(
+      arrivals.map(({ received }) => received),
+      checkProfile,
+    );
     for (const arrival of arrivals.slice(0, count)) arrival.isHandled = true;
   } catch {
     checkProfile();
@@ -64,7 +70,10 @@ async function readFirstOf(all: readonly Arrival[]): Promise<void> {
  * Gives how many of them are handled now. It ends before the first that isn't simply the next text in
  * the current session.
  */
-async function storeTexts(all: readonly ReceivedEnvelope[]): Promise<number> {
+async function storeTexts(
+  all: readonly ReceivedEnvelope[],
+  checkProfile: () => void,
+): Promise<number> {
   const [first] = all;
   if (!first) return 0;
   const { contact, identity } = first;
@@ -75,8 +84,11 @@ async function storeTexts(all: readonly ReceivedEnvelope[]): Promise<number> {
   let session = reviveRatchetState(current.text, identity.secretKey.slot);
   let { readAt } = current;
   let count = 0;
+  let chars = 0;
   const texts: Text[] = [];
+  const letOthersGoOn = takeTurns();
   for (const received of all) {
+    if (chars >= ENOUGH_CHARS) break;
     const { envelope, inner } = received;
     if (!handled.has(envelope.id) && !handled.has(unreadableName(envelope))) {
       const read = readNext(inner, session);
@@ -85,6 +97,10 @@ async function storeTexts(all: readonly ReceivedEnvelope[]): Promise<number> {
       session = read.session;
       readAt = Math.max(readAt, sentAtOf(envelope));
       texts.push(text);
+      handled.add(envelope.id); // an unanswered one is sent again, in a new envelope
+      chars += text.text.length;
+      await letOthersGoOn();
+      checkProfile();
     }
     count += 1;
   }
@@ -118,6 +134,7 @@ async function textOf(plaintext: string, received: ReceivedEnvelope): Promise<Te
     isLate: false,
     isSigned: received.envelope.epk !== undefined,
   });
+  if (contact.blocked) return null;
   const known = { ...received, contact };
   await showProfile(payload.profile, known, false);
   const message = await bubbleOf(payload, known);

@@ -28,7 +28,7 @@ interface AttachmentGridProps {
   /** The index counts pictures and videos only. */
   onImagePress: (uri: string, index: number) => void;
   onFilePress: (attachment: MessageAttachment) => void;
-  onLongPress?: () => void;
+  onLongPress: () => void;
   caption?: string;
 }
 
@@ -103,7 +103,7 @@ interface TileProps {
   /** How many more there are than tiles. */
   hidden: number;
   onPress: () => void;
-  onLongPress?: () => void;
+  onLongPress: () => void;
 }
 
 function Tile({ t, attachment, label, isSingle, hidden, onPress, onLongPress }: TileProps) {
@@ -148,7 +148,7 @@ interface FileRowProps {
   ink: string;
   attachment: MessageAttachment;
   onPress: () => void;
-  onLongPress?: () => void;
+  onLongPress: () => void;
 }
 
 function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {

@@ -33,7 +33,7 @@ export interface BubbleProps {
   quotedMsg?: Message;
   /** False while the author may not learn that the message is being read. */
   mayFetch: boolean;
-  onQuotePress?: (quoted: Message) => void;
+  onQuotePress: (quoted: Message) => void;
   onLongPress: (message: Message) => void;
   onViewOnce?: (mediaUri: string, messageId: string) => void;
   onImagePress: OnImagePress;

@@ -15,7 +15,7 @@ const MAX_SEARCHED_LENGTH = 10_000;
 interface TextBubbleProps {
   context: BubbleContext;
   quoted?: Message;
-  onQuotePress?: (quoted: Message) => void;
+  onQuotePress: (quoted: Message) => void;
   /** False while nobody outside may learn that the message was read. */
   mayPreview: boolean;
 }
@@ -27,11 +27,7 @@ export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBu
   return (
     <Frame context={context} style={styles.text}>
       {quoted ? (
-        <Quote
-          context={context}
-          quoted={quoted}
-          onPress={onQuotePress && (() => onQuotePress(quoted))}
-        />
+        <Quote context={context} quoted={quoted} onPress={() => onQuotePress(quoted)} />
       ) : null}
       <FormattedText t={t} body={m.body} onAccent={me} style={[styles.body, { color: ink }]} />
       {link ? <LinkPreview url={link} t={t} /> : null}
@@ -42,7 +38,7 @@ export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBu
 interface QuoteProps {
   context: BubbleContext;
   quoted: Message;
-  onPress?: () => void;
+  onPress: () => void;
 }
 
 function Quote({ context, quoted, onPress }: QuoteProps) {
@@ -54,8 +50,7 @@ function Quote({ context, quoted, onPress }: QuoteProps) {
     (quoted.type === "image" ? `📷 ${translate("attachSheet.image")}` : quoted.body.slice(0, 300));
   return (
     <Pressable
-      role={onPress && "button"}
-      disabled={!onPress}
+      role="button"
       onPress={onPress}
       onLongPress={onLongPress}
       style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}

@@ -81,7 +81,9 @@ async function drawAll(): Promise<void> {
     );
     for (const m of await loadMessagesByChat(orvelId)) {
       const bubble = { t: VAULT_LIGHT, ground: VAULT_LIGHT, online: false, mayFetch: true, m };
-      draw(<Bubble {...bubble} onLongPress={nothing} onImagePress={nothing} />);
+      draw(
+        <Bubble {...bubble} onQuotePress={nothing} onLongPress={nothing} onImagePress={nothing} />,
+      );
     }
   }
 }
