@@ -67,5 +67,12 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   search: { flex: 1 },
-  title: { flex: 1, flexDirection: "row", alignItems: "center", gap: 10, minHeight: 52 },
+  title: {
+    flex: 1,
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 10,
+    minHeight: 52,
+    paddingVertical: 5,
+  },
 });
