@@ -114,7 +114,7 @@ async function take(
   const facts = { writes, isMember, isLate, isSigned };
   const contact = await keepSender(inner, message.contact, facts);
   if (contact.blocked) {
-    await saveReceipt(reading.receipt); // since it came
+    await saveReceipt(reading.receipt); // blocked while it waited for its turn
     return true;
   }
   const received = { ...message, contact };

@@ -3,7 +3,7 @@ import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
 import { toB64 } from "@/utils/encoding";
-import { takeTurns } from "@/utils/slices";
+import { takeTurns } from "@/utils/takeTurns";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
 import { useIdentity } from "../identity";

@@ -32,7 +32,7 @@ import type { Group } from "@/types/group";
 import type { Locale } from "@/types/locale";
 import type { Message } from "@/types/message";
 import { isRecord, isText } from "@/utils/json";
-import { takeTurns } from "@/utils/slices";
+import { takeTurns } from "@/utils/takeTurns";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
 import { countOf } from "../groups/roster";

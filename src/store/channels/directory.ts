@@ -1,6 +1,6 @@
 import { listPublicChannels } from "@/api/publicChannels";
 import { isRecord } from "@/utils/json";
-import { takeTurns } from "@/utils/slices";
+import { takeTurns } from "@/utils/takeTurns";
 import { rememberShownData } from "../shownData";
 import { listedEntryOf, verifiedManifestFor } from "./entries";
 import type { ActionsCreator, ChannelDirectoryEntry } from "./state";

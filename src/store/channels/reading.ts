@@ -5,7 +5,7 @@ import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { takeTurns } from "@/utils/slices";
+import { takeTurns } from "@/utils/takeTurns";
 import { addToFeed, openFeed, ownHead } from "./feeds";
 import { guardFeed } from "./guards";
 import { notifyOfPosts } from "./relay";
