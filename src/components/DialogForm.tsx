@@ -13,6 +13,9 @@ interface DialogFormProps extends DialogButtonsProps {
   children: ReactNode;
 }
 
+/** The app's own explanations fit in with the largest letters. A name in one can be endless. */
+const MAX_TEXT_LINES = 24;
+
 /** A dialog that asks for one thing. */
 export function DialogForm({ t, title, text, children, ...buttons }: DialogFormProps) {
   return (
@@ -21,7 +24,7 @@ export function DialogForm({ t, title, text, children, ...buttons }: DialogFormP
         {title}
       </AppText>
       {text ? (
-        <AppText t={t} color={t.textDim} numberOfLines={8}>
+        <AppText t={t} color={t.textDim} numberOfLines={MAX_TEXT_LINES}>
           {text}
         </AppText>
       ) : null}

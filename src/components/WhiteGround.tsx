@@ -26,7 +26,8 @@ function Sheet({ sheet }: { sheet: WhiteSheet }) {
   const capture = async () => {
     await nextFrame(); // what has just loaded is drawn in the first, and there in the second
     await nextFrame();
-    if (view.current) await viewCapture.capture(view.current, { quality, to });
+    if (!view.current) throw new Error("the picture is no longer on screen");
+    await viewCapture.capture(view.current, { quality, to });
   };
   return (
     <View

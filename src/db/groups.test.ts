@@ -1,7 +1,17 @@
 import { expect, test } from "vitest";
 import { files } from "@/platform/files";
 import type { Group } from "@/types/group";
-import { deleteGroup, getGroup, loadGroups, saveGroup, withDb } from "./local";
+import {
+  addMissingGroups,
+  deleteGroup,
+  getGroup,
+  loadGroups,
+  membershipsOf,
+  resetDbConnection,
+  saveGroup,
+  saveMessage,
+  withDb,
+} from "./local";
 
 const small: Group = { id: "group_small", name: "Small", members: ["a"], createdAt: 1 };
 
@@ -60,4 +70,15 @@ test("a group's avatars go with it, and no other files", async () => {
   expect(await getGroup("group_small")).toBeNull();
   expect((await files.info(own)).exists).toBe(false);
   expect((await files.info(foreign)).exists).toBe(true);
+});
+
+test("a member counts as one from behind the newest text, and in a restored group from the next start", async () => {
+  const createdAt = Date.now() + 60_000; // by a peer's clock
+  const text = { id: "ahead", chatId: small.id, direction: "out", body: "", createdAt } as const;
+  await saveMessage(text);
+  await saveGroup({ ...small, members: ["new"] });
+  expect(await membershipsOf("new")).toEqual([{ groupId: small.id, knownSince: createdAt + 1 }]);
+  await addMissingGroups([{ ...small, id: "group_old", members: ["old"] }]);
+  resetDbConnection();
+  expect(await membershipsOf("old")).toMatchObject([{ groupId: "group_old" }]);
 });

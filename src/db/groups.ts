@@ -112,8 +112,11 @@ async function noteMembers(db: SqliteConnection, { id, members }: Group): Promis
     [id, ids],
   );
   await db.run(
+    // By another clock than this phone's, the newest message may stand under a later time.
     `INSERT OR IGNORE INTO group_members (group_id, orvel_id, known_since)
-     SELECT ?, value, ? FROM json_each(?)`,
+     SELECT ?1, value,
+       max(?2, (SELECT coalesce(max(created_at) + 1, 0) FROM messages WHERE chat_id = ?1))
+     FROM json_each(?3)`,
     [id, Date.now(), ids],
   );
 }

@@ -367,6 +367,17 @@ async function takeOverLeftGroups(db: SqliteConnection): Promise<void> {
   `);
 }
 
+/** Of groups that were saved before it was noted, or came with a backup. */
+async function noteFirstMembers(db: SqliteConnection): Promise<void> {
+  await db.run(
+    `INSERT OR IGNORE INTO group_members (group_id, orvel_id, known_since)
+     SELECT groups.id, member.value, ?
+     FROM groups, json_each(CASE WHEN json_valid(members) THEN members ELSE '[]' END) AS member
+     WHERE groups.id NOT IN (SELECT group_id FROM group_members)`,
+    [Date.now()],
+  );
+}
+
 async function bringUpToDate(db: SqliteConnection): Promise<void> {
   await db.execute(TABLES);
   const stored = await db.first<{ user_version: number }>("PRAGMA user_version");
@@ -389,6 +400,7 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
   await mendImpossibleTimes(db);
   await takeOverUnreadCounts(db);
   await takeOverLeftGroups(db);
+  await noteFirstMembers(db);
 }
 
 /** Brings an open database to the present schema. Changes nothing where it is present already. */

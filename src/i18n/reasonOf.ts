@@ -12,9 +12,8 @@ const TEXT_KEYS = new Map(
     no_socket: OFFLINE,
     socket_unavailable: OFFLINE,
     tor_unavailable: OFFLINE,
-    relay_unreachable: OFFLINE,
-    foreign_relay_unreachable: OFFLINE,
     rekey_offline: OFFLINE,
+    prekeys_fetch_failed: OFFLINE,
     zero_trust_blocked: "chat.zeroTrustBlock",
     media_missing: "failures.fileMissing",
     file_not_found: "failures.fileMissing",
@@ -44,7 +43,6 @@ const TEXT_KEYS = new Map(
     bad_invite: "channels.invalidInvite",
     pubkey_mismatch: "channels.linkOutdated",
     cek_mismatch: "channels.linkOutdated",
-    "Network request failed": OFFLINE,
     "No space left on device": "failures.noSpace",
     "Cannot change profiles in this mode.": "failures.notInThisMode",
     "Incorrect passphrase or corrupted backup": "backup.wrongPassphrase",
@@ -52,8 +50,14 @@ const TEXT_KEYS = new Map(
   }),
 );
 
+/** Within whatever the step that failed has made of it: nobody has answered. */
+const NO_ANSWER =
+  /\[tor\] |relay_unreachable|transport_unavailable|operation has timed out|Network request failed/;
+
 /** Why something has failed, in the user's language. A program's own words say nothing to people. */
 export function reasonOf(error: unknown): string {
   if (error instanceof WordedError) return error.message;
-  return i18n.t(TEXT_KEYS.get(messageOf(error)) ?? "failures.unknown");
+  const message = messageOf(error);
+  const otherwise = NO_ANSWER.test(message) ? OFFLINE : "failures.unknown";
+  return i18n.t(TEXT_KEYS.get(message) ?? otherwise);
 }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { i18n } from "./translator";
 import { writtenTime } from "./writtenTime";
 
@@ -10,4 +10,13 @@ test("days follow the language of the app, also after it has changed", async () 
   }
   expect(written).toEqual(["January 5", "5 gennaio", "5 de enero", "January 5"]);
   expect(writtenTime(Number.NaN, {})).toBe("");
+});
+
+test("whoever travels sees the time of the place", () => {
+  const hours = ["Etc/GMT-1", "Etc/GMT-9"].map((zone) => {
+    vi.stubEnv("TZ", zone);
+    return writtenTime(Date.UTC(2026, 0, 5, 12), { hour: "2-digit", hourCycle: "h23" });
+  });
+  expect(hours).toEqual(["13", "21"]);
+  vi.unstubAllEnvs();
 });

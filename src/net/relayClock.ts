@@ -6,12 +6,22 @@ import { isNumber, parseRecord } from "@/utils/json";
  */
 
 let aheadMs = 0;
+/** A relay has told it or gone by it, and no change of the clock since makes that doubtful. */
+let isKnown = false;
 
 /** Of a time on this phone's clock. */
 export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
 /** The other way round. */
 export const inOwnTime = (relayTimeMs: number): number => relayTimeMs - aheadMs;
 export const relayNow = (): number => inRelayTime(Date.now());
+
+/** Null unless a relay has confirmed it. */
+export const knownRelayTime = (): number | null => (isKnown ? relayNow() : null);
+
+/** A relay has taken a request that was signed by it. */
+export function confirmRelayTime(): void {
+  isKnown = true;
+}
 
 const listeners = new Set<() => void>();
 
@@ -32,6 +42,7 @@ function assume(nextAheadMs: number): boolean {
 export function learnRelayTime(refusal: string): boolean {
   const { error, now } = parseRecord(refusal) ?? {};
   if (error !== "stale_signature" || !isNumber(now)) return false;
+  isKnown = true;
   return assume(now - Date.now());
 }
 
@@ -39,18 +50,20 @@ export function learnRelayTime(refusal: string): boolean {
 const NOTICED_MS = 10_000;
 
 /** Changes when somebody sets the clock, and also with each sleep of the phone, which nothing else counts. */
-const startOfPhone = (): number => Date.now() - performance.now();
+const startOfPhone = (): number => Math.round(Date.now() - performance.now());
 let knownStart = startOfPhone();
 
 /**
- * What has become of the clock since the last call. Nothing but a hand puts it back, and then the
- * relay's time is made out from that. Put forward, it looks as after a sleep, and only a relay knows.
+ * True when the clock may have been set since the last call. Nothing but a hand puts it back, and then
+ * the relay's time can be guessed from that. Put forward, it looks as after a sleep.
  */
-export function lookForSetClock(): "same" | "forward_or_slept" | "back" {
+export function lookForSetClock(): boolean {
   const changeMs = startOfPhone() - knownStart;
-  if (Math.abs(changeMs) < NOTICED_MS) return "same";
+  if (Math.abs(changeMs) < NOTICED_MS) return false;
   knownStart += changeMs;
-  if (changeMs > 0) return "forward_or_slept";
-  assume(aheadMs - changeMs);
-  return "back";
+  const guess = aheadMs - changeMs;
+  // Back from ahead to the present, it is right again. Else a sleep makes the guess too early.
+  isKnown &&= changeMs < 0 && guess < NOTICED_MS;
+  if (changeMs < 0) assume(guess);
+  return true;
 }

@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
-import { isDuress } from "@/store/shownData";
+import { isDuress, rememberShownData } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
 import { isWaiting, storeAndSend } from "./outbox";
 import {
@@ -33,9 +33,11 @@ export async function sendToMany(toMany: TextToMany): Promise<void> {
     waiting--;
     onSettled(isSent);
   };
+  const isStillShown = rememberShownData();
   const messages = await Promise.all(members.map((member) => messageTo(member, toMany)));
   const send = isDuress() ? pretendToSend : storeAllAndSend;
-  await send(messages, identity, settle).catch(() => {}); // another profile is in use
+  // It fails when another profile is in use.
+  if (isStillShown()) await send(messages, identity, settle).catch(() => {});
   while (waiting > 0) settle(false);
 }
 

@@ -1,7 +1,7 @@
 import { signRelayRequest } from "@/api/registration";
 import { TURN_SERVER_URL } from "@/config";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
-import { learnRelayTime } from "@/net/relayClock";
+import { confirmRelayTime, learnRelayTime } from "@/net/relayClock";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import type { IceConfig, IceServer } from "@/platform/webrtc/types";
 import { useIdentity } from "@/store/identity";
@@ -77,6 +77,7 @@ async function requestServers(): Promise<IceServer[]> {
   let response = await requestCredentials();
   if (!response.ok && learnRelayTime(await response.text())) response = await requestCredentials();
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  confirmRelayTime();
   const { username, credential, password, urls } = parseRecord(await response.text()) ?? {};
   if (!isText(username)) throw new Error("no credentials");
   const given = [urls].flat().filter(isText);

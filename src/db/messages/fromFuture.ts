@@ -16,12 +16,24 @@ export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
       );
       const aheadMs = (newest?.time ?? 0) - now;
       if (aheadMs <= MARGIN_MS) return [];
-      const rows = await db.all<{ chatId: string }>(
-        `UPDATE messages SET created_at = created_at - ?1, sent_at = sent_at - ?1,
-           expires_at = expires_at - ?1
-         WHERE created_at > ?2 RETURNING chat_id AS chatId`,
-        [aheadMs, now + MARGIN_MS],
+      const chats = await db.all<{ chatId: string; latest: number | null }>(
+        `SELECT chat_id AS chatId, (SELECT max(created_at) FROM messages
+             WHERE chat_id = chat_previews.chat_id AND created_at <= ?1) AS latest
+         FROM chat_previews WHERE created_at > ?1`,
+        [now + MARGIN_MS],
       );
-      return [...new Set(rows.map(({ chatId }) => chatId))];
+      for (const { chatId, latest } of chats) {
+        // What seems to be of the present may be of that clock, too, and is older.
+        await db.run(
+          `UPDATE messages SET created_at = max(created_at - ?1, ?2), sent_at = sent_at - ?1,
+             expires_at = expires_at - ?1
+           WHERE chat_id = ?3 AND created_at > ?4`,
+          [aheadMs, latest ?? 0, chatId, now + MARGIN_MS],
+        );
+      }
+      await db.run("UPDATE group_members SET known_since = ?1 WHERE known_since > ?1", [
+        now + MARGIN_MS,
+      ]);
+      return chats.map(({ chatId }) => chatId);
     }),
   );

@@ -18,6 +18,12 @@ const MAX_FORMER_SESSIONS = 8;
 /** Longer than any relay keeps an envelope. */
 const KEPT_MS = 32 * DAY_MS;
 
+/**
+ * A `read_at` later than this is from a clock that has been put back since. It doesn't count, or it
+ * would hold off the peer's new sessions for as long as the clock was ahead.
+ */
+const latestReadAt = (): number => Date.now() + 10 * 60_000;
+
 /** Forgets what is only there for mail that no relay has any more. */
 export const forgetOldMail = (): Promise<void> =>
   withDb(async (db) => {
@@ -28,7 +34,7 @@ export const forgetOldMail = (): Promise<void> =>
 
 interface CurrentSession {
   text: string;
-  /** The relay's time of the peer's latest message that was read in it. */
+  /** When the relay got the peer's latest message that was read in it. */
   readAt: number | null;
 }
 
@@ -67,7 +73,9 @@ async function readCurrent(db: SqliteConnection, peerId: string): Promise<Curren
     [peerId],
   );
   const text = row && (await decryptSecretOrNull(row.state_json));
-  return text ? { text, readAt: row.read_at } : null;
+  if (!text) return null;
+  const { read_at: readAt } = row;
+  return { text, readAt: readAt !== null && readAt > latestReadAt() ? 0 : readAt };
 }
 
 /** Of several messages that were read one after another in one session: as it is after the last. */
@@ -113,14 +121,15 @@ export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
   });
 
 /**
- * The relay's time of the peer's latest message that was read in a session that we wrote in before
+ * When the relay got the peer's latest message that was read in a session that we wrote in before
  * the current one; 0 when none was, and null when there is no such session.
  */
 export const lastReadInFormerSessions = (peerId: string): Promise<number | null> =>
   withDb(async (db) => {
     const row = await db.first<{ read_at: number | null }>(
-      "SELECT max(read_at) AS read_at FROM former_sessions WHERE orvel_id = ?",
-      [peerId],
+      `SELECT max(CASE WHEN read_at > ?2 THEN 0 ELSE read_at END) AS read_at
+       FROM former_sessions WHERE orvel_id = ?1`,
+      [peerId, latestReadAt()],
     );
     return row?.read_at ?? null;
   });
@@ -166,9 +175,10 @@ async function saveRead(
 ): Promise<void> {
   if (from === "current") {
     await db.run(
-      `UPDATE ratchet_sessions SET state_json = ?, read_at = MAX(COALESCE(read_at, 0), ?)
-       WHERE orvel_id = ?`,
-      [sealed, readAt, peerId],
+      `UPDATE ratchet_sessions SET state_json = ?1,
+         read_at = CASE WHEN read_at BETWEEN ?2 AND ?3 THEN read_at ELSE ?2 END
+       WHERE orvel_id = ?4`,
+      [sealed, readAt, latestReadAt(), peerId],
     );
     return;
   }

@@ -92,7 +92,7 @@ export const media = {
     receivedDesc:
       "You will see it for 30 seconds. Then it is deleted from the device and the server — it cannot be forwarded or saved.",
     viewNow: "View now",
-    loopRunning: "LOOP · DELETED ON CLOSING",
+    loopRunning: "LOOP · DELETED WHEN YOU CLOSE IT",
     loopHold: "TOUCH AND HOLD TO PAUSE · LOOP",
     hold: "HOLD TO PAUSE",
     paused: "PAUSED",

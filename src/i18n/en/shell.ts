@@ -93,7 +93,7 @@ export const shell = {
     unknown: "Something went wrong. Please try again.",
     offline: "No connection. Please try again later.",
     fileMissing: "The file is no longer on this device.",
-    fileTooLarge: "“{{name}}” is too large. A file can have up to 50 MB.",
+    fileTooLarge: "“{{name}}” is too large. A file can be up to 50 MB.",
     fileType: "Files of this type can't be sent.",
     textTooLong: "This text is too long. Send it in parts, or as a file.",
     groupLeft: "You are no longer a member of this group.",

@@ -203,9 +203,9 @@ export const contacts: Translation<typeof english> = {
     desc: "Muestra este QR a tu contacto en persona, o lee en voz alta las 8 palabras de seguridad. Si coinciden, no hay nadie en medio.",
     orWords: "O — 8 PALABRAS DE SEGURIDAD",
     ownWords:
-      "Estas son tus palabras. Para compararlas, la otra persona abre tu contacto y luego «Verificar identidad».",
+      'Estas son tus palabras. Para compararlas, la otra persona abre tu contacto y luego "Verificar identidad".',
     theirWords:
-      "Estas son las palabras de {{name}}. Para compararlas, {{name}} abre tu contacto, luego «Verificar identidad» y «{{button}}», y lee en voz alta las palabras que ve ahí.",
+      'Estas son las palabras de {{name}}. Para compararlas, {{name}} abre tu contacto, luego "Verificar identidad" y "{{button}}", y lee en voz alta las palabras que ve ahí.',
     keyFingerprint: "HUELLA DE LA CLAVE (HEX)",
     scanPeer: "Escanear el QR del contacto",
     scanQR: "ESCANEAR QR",

@@ -135,7 +135,7 @@ export const media: Translation<typeof english> = {
     noAnswer: "El micrófono no responde.",
     replaced: "Se ha iniciado otra grabación.",
     nothing: "No se ha grabado nada.",
-    taken: "El teléfono ha retirado el micrófono. Se conserva lo grabado hasta entonces.",
+    taken: "El teléfono ha interrumpido la grabación. La parte ya grabada se conserva.",
   },
   location: {
     title: "Compartir ubicación",
@@ -206,11 +206,11 @@ export const media: Translation<typeof english> = {
   },
   trim: {
     proceed: "Continuar",
-    warning: "¡Atención!",
+    warning: "Atención",
     cancelQuestion: "¿Seguro que quieres cancelar?",
     unreadable:
-      "No se pudo cargar el vídeo. Puede que el archivo no sea válido o que no haya conexión",
-    saveTitle: "¡Confirmación!",
+      "No se pudo cargar el vídeo. Puede que el archivo no sea válido o que no haya conexión.",
+    saveTitle: "Confirmar",
     saveQuestion: "¿Seguro que quieres guardar?",
     stopQuestion: "¿Seguro que quieres cancelar el recorte?",
     trimming: "Recortando vídeo…",

@@ -52,7 +52,7 @@ export const network: Translation<typeof english> = {
       missing_features: "Ese relay no admite buzones o prekeys: hay que actualizarlo.",
       same_relay: "Ya estás en ese relay.",
       register_failed: "El relay rechazó el registro. Inténtalo más tarde.",
-      unknown: "Algo ha salido mal.",
+      unknown: "Algo ha fallado.",
     },
   },
   torConnection: {

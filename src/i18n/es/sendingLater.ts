@@ -91,6 +91,6 @@ export const sendingLater: Translation<typeof english> = {
     send_other: "Enviar a {{count}} miembros",
     sent_one: "Enviado a {{count}} miembro",
     sent_other: "Enviado a {{count}} miembros",
-    partlySent: "Enviado a {{sent}}/{{all}} (fallaron {{failed}})",
+    partlySent: "Enviado a {{sent}}/{{all}} (fallidos: {{failed}})",
   },
 };

@@ -53,7 +53,7 @@ export const shell: Translation<typeof english> = {
     unreachable: "inaccesible",
     relayUp: "ACTIVO",
     relayDown: "CAÍDO",
-    relayProbing: "PRUEBA",
+    relayProbing: "PROBANDO",
   },
   startProblem: {
     anotherTabTitle: "Corvane está abierto en otra pestaña",
@@ -90,7 +90,7 @@ export const shell: Translation<typeof english> = {
     unknown: "Algo ha fallado. Inténtalo de nuevo.",
     offline: "Sin conexión. Inténtalo más tarde.",
     fileMissing: "El archivo ya no está en este dispositivo.",
-    fileTooLarge: "«{{name}}» es demasiado grande. Un archivo puede tener hasta 50 MB.",
+    fileTooLarge: '"{{name}}" es demasiado grande. Un archivo puede ocupar hasta 50 MB.',
     fileType: "No se pueden enviar archivos de este tipo.",
     textTooLong: "Este texto es demasiado largo. Envíalo por partes o como archivo.",
     groupLeft: "Ya no eres miembro de este grupo.",

@@ -91,7 +91,7 @@ export const channels: Translation<typeof english> = {
       "Eliminare questo post per tutti nel canale? L'operazione non si può annullare.",
     deletePostHint: "Tieni premuto per eliminare il post",
     schedulePost: "Programma post",
-    voiceNoteA11y: "Nota vocale",
+    voiceNoteA11y: "Messaggio vocale",
     play: "Riproduci",
     pause: "Pausa",
     dueNow: "ORA",

@@ -204,9 +204,9 @@ export const contacts: Translation<typeof english> = {
     desc: "Mostra questo QR al tuo contatto di persona, o leggi ad alta voce le 8 parole di sicurezza. Se coincidono, non c'è nessuno in mezzo.",
     orWords: "OPPURE — 8 PAROLE DI SICUREZZA",
     ownWords:
-      "Queste sono le tue parole. Per confrontarle, l'altra persona apre il tuo contatto e poi «Verifica identità».",
+      'Queste sono le tue parole. Per confrontarle, l\'altra persona apre il tuo contatto e poi "Verifica identità".',
     theirWords:
-      "Queste sono le parole di {{name}}. Per confrontarle, {{name}} apre il tuo contatto, poi «Verifica identità» e «{{button}}», e legge ad alta voce le parole che trova lì.",
+      'Queste sono le parole di {{name}}. Per confrontarle, {{name}} apre il tuo contatto, poi "Verifica identità" e "{{button}}", e legge ad alta voce le parole che trova lì.',
     keyFingerprint: "IMPRONTA DELLA CHIAVE (HEX)",
     scanPeer: "Scansiona il QR del contatto",
     scanQR: "SCANSIONA QR",

@@ -37,7 +37,7 @@ export const sendingLater: Translation<typeof english> = {
     invalid: "Data/ora non valida",
     dayAndTime: "{{day}} alle {{time}}",
     weekdays: "Dom Lun Mar Mer Gio Ven Sab",
-    months: "Gen Feb Mar Apr Mag Giu Lug Ago Set Ott Nov Dic",
+    months: "gen feb mar apr mag giu lug ago set ott nov dic",
   },
   distLists: {
     title: "Liste di distribuzione",
@@ -91,6 +91,6 @@ export const sendingLater: Translation<typeof english> = {
     send_other: "Invia a {{count}} membri",
     sent_one: "Inviato a {{count}} membro",
     sent_other: "Inviato a {{count}} membri",
-    partlySent: "Inviato a {{sent}}/{{all}} ({{failed}} non riusciti)",
+    partlySent: "Inviato a {{sent}}/{{all}} (non riusciti: {{failed}})",
   },
 };

@@ -1,16 +1,18 @@
-import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
 import { relayFetch } from "@/net/relayFetch";
+import { appState } from "@/platform/appState";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { sendMessage } from "@/socket/send";
 import { useConnection } from "@/store/connection";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
-import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
+import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/renderScreen";
 import { ChatScreen } from "./ChatScreen";
 
 vi.mock("@/crypto/media/openedMedia", { spy: true });
@@ -83,6 +85,22 @@ test("a text that failed for good comes back, before what was written meanwhile"
   await waitFor(() => expect(useMessages.getState().drafts[chatId]).toBe("first\nsecond"));
 });
 
+test("a chat never says that it is empty before its messages are drawn", async () => {
+  const chatId = await openChat(undefined, [{ body: "hello" }]);
+  const ben = useContacts.getState().get(chatId) as Contact;
+  cleanup();
+  useMessages.setState({ byChat: {}, loadedChats: {} }); // as after a start
+  let saidEmpty = false;
+  const drawn = new MutationObserver(() => {
+    saidEmpty ||= screen.queryByText(/^No messages yet/) !== null;
+  });
+  drawn.observe(document.body, { childList: true, subtree: true });
+  render(<ChatScreen contact={ben} {...leads} />, { wrapper: Phone });
+  await screen.findByText("hello");
+  drawn.disconnect();
+  expect(saidEmpty).toBe(false);
+});
+
 test("a text that is too long is refused with words, and leaves no message behind", async () => {
   const chatId = await openChat();
   send("x".repeat(200_001));
@@ -150,6 +168,21 @@ test("nobody is told what is read while receipts are off", async () => {
   await screen.findByText("hello");
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
   expect(sendReadReceipts).not.toHaveBeenCalled();
+});
+
+test("nobody is told that a text is read that came while the app was away", async () => {
+  const status = vi.spyOn(appState, "current").mockReturnValue("background");
+  const chatId = await openChat(async () => {
+    useConnection.setState({ online: true });
+    usePreferences.setState({ readReceipts: true });
+  }, [{ body: "hello" }]);
+  await screen.findByText("hello");
+  await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  expect(sendReadReceipts).not.toHaveBeenCalled();
+  status.mockRestore();
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  await waitFor(() => expect(sendReadReceipts).toHaveBeenCalledWith(chatId, ["received-0"]));
+  usePreferences.setState({ readReceipts: false });
 });
 
 test("what comes in quick succession is told together, also by whoever leaves at once", async () => {

@@ -9,7 +9,7 @@ import { IconButton } from "@/components/IconButton";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
-import { writtenTime } from "@/i18n/writtenTime";
+import { DAY_AND_TIME, writtenTime } from "@/i18n/writtenTime";
 import { MAX_ATTEMPTS } from "@/socket/scheduled/outcome";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -18,7 +18,6 @@ import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
 
 const SHORT_ID_LENGTH = 12;
-const SEND_AT: Intl.DateTimeFormatOptions = { dateStyle: "medium", timeStyle: "short" };
 
 const isPending = ({ status }: ScheduledMessage): boolean => status === "pending";
 
@@ -107,7 +106,7 @@ function ScheduledRow({ t, row, groupName }: ScheduledRowProps) {
   const name = groupId
     ? (groupName ?? translate("scheduled.groupFallback"))
     : (contactName ?? `${recipientOrvelId.slice(0, SHORT_ID_LENGTH)}…`);
-  const when = writtenTime(sendAt, SEND_AT);
+  const when = writtenTime(sendAt, DAY_AND_TIME);
   const statusText = translate(statusLabelKey(status));
 
   const cancel = () =>

@@ -101,5 +101,12 @@ test("only an ID or address can be added; a pasted link fills it in, or says it 
   read.mockResolvedValue(encodeIdentityLink({ ...ben, relay, mailboxRootB64 }));
   await press("Paste ID from clipboard");
   await waitFor(() => expect(onAdded).toHaveBeenCalledOnce());
-  expect(await getContact(ben.orvelId)).toMatchObject({ relayOnion: relay.onion, verified: true });
+  const stored = await getContact(ben.orvelId);
+  expect(stored).toMatchObject({ relayOnion: relay.onion, verified: true });
+
+  const publicKeyB64 = otherKeyOf(stored as Contact);
+  const { orvelId } = ben;
+  read.mockResolvedValue(encodeIdentityLink({ orvelId, publicKeyB64, relay, mailboxRootB64 }));
+  await press("Paste ID from clipboard");
+  await screen.findByText(/with a DIFFERENT public key/);
 });

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { bringBackFromFuture } from "@/db/local";
-import { lookForSetClock } from "@/net/relayClock";
+import { knownRelayTime, lookForSetClock } from "@/net/relayClock";
 import { appState } from "@/platform/appState";
 import { renewTurnConfig } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
@@ -15,8 +15,8 @@ let asking: Promise<unknown> = Promise.resolve();
 
 export function watchClock(identity: Identity): void {
   stopWatchingClock();
-  lookForSetClock(); // each login asks the relay
-  void showInPresent().catch(() => {});
+  lookForSetClock();
+  asking = askRelay(identity);
   timer = setInterval(() => {
     // Nobody sets it without leaving the app, and in the background each sleep would cost a request.
     if (appState.current() === "active") void settleClock(identity);
@@ -25,18 +25,26 @@ export function watchClock(identity: Identity): void {
 
 export const stopWatchingClock = (): void => clearInterval(timer);
 
-/** Ends at once, unless the clock may have been set a moment ago: then when the relay has told its time. */
-export function settleClock({ orvelId }: Identity): Promise<unknown> {
-  const change = lookForSetClock();
-  if (change === "same") return asking;
-  if (change === "back") void showInPresent().catch(() => {});
-  // A signed request: if our time is wrong, the refusal tells the right one.
-  asking = renewTurnConfig(orvelId, usePreferences.getState().hideCallIp).catch(() => {});
+/** Ends at once, unless the relay is being asked for its time: after a login, or when the clock was set. */
+export function settleClock(identity: Identity): Promise<unknown> {
+  if (lookForSetClock()) {
+    void showInPresent().catch(() => {}); // before new texts come
+    asking = askRelay(identity);
+  }
   return asking;
 }
 
+/** By a signed request: if our time is wrong, the refusal tells the right one. */
+async function askRelay({ orvelId }: Identity): Promise<void> {
+  await renewTurnConfig(orvelId, usePreferences.getState().hideCallIp).catch(() => {});
+  void showInPresent().catch(() => {});
+}
+
+/** Where the clock was put back wrongly, the texts have the right time: it is the relay's that counts. */
 async function showInPresent(): Promise<void> {
-  const chats = await bringBackFromFuture();
+  const relayTime = knownRelayTime();
+  if (relayTime === null) return;
+  const chats = await bringBackFromFuture(Math.max(relayTime, Date.now()));
   const { loadedChats, loadNewest, refreshPreview } = useMessages.getState();
   for (const chatId of chats) {
     await refreshPreview(chatId);

@@ -2,11 +2,10 @@ import { REMOTE_PUSH_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken, hashDeliveryToken } from "@/crypto/deliveryToken";
 import type { Identity } from "@/crypto/identity";
 import { forgetOldMail } from "@/db/local";
-import { registerForPush, renewTurnConfig } from "@/runtime/services";
+import { registerForPush } from "@/runtime/services";
 import { useAppVersion, type VersionAdvertisement } from "@/store/appVersion";
 import { useContacts } from "@/store/contacts";
 import { markRegisteredBySocketAuth } from "@/store/identity";
-import { usePreferences } from "@/store/preferences";
 import { isNumber, isRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { flushOutbox } from "../outbox";
@@ -52,8 +51,7 @@ export async function followLogin(
   inBackground(() => runMigrationHousekeeping(identity));
   inBackground(forgetOldMail);
   useAppVersion.getState().applyAdvertisement(app);
-  inBackground(() => renewTurnConfig(orvelId, usePreferences.getState().hideCallIp));
-  watchClock(identity);
+  watchClock(identity); // renews the credentials for calls too
 
   const deviceId = await getDeviceId(secretKey.slot);
   if (!isCurrent()) return;

@@ -10,9 +10,10 @@ import {
   saveOwnersList,
 } from "@/db/local";
 import { findPeer } from "@/store/contacts";
+import { isNameTooLong } from "@/store/groups/name";
 import { resolveRole } from "@/store/groups/roles";
 import type { Group, OwnersList } from "@/types/group";
-import type { Sender } from "./metadata";
+import { isFoundingList, type Sender } from "./metadata";
 import { ownersCountsSig } from "./ownList";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { announce, sendAnnouncementsSoon } from "./send";
@@ -38,15 +39,21 @@ function isOlder(claim: GroupClaim, { counts, rosterVersion }: OwnersList): bool
 }
 
 /** Null unless the owner has signed all of it. */
-function listIn(group: Group, claim: GroupClaim, signingKeyB64: string): OwnersList | null {
+function listIn(
+  { id: groupId, createdAt }: Group,
+  claim: GroupClaim,
+  owner: Sender,
+  ownOrvelId: string,
+): OwnersList | null {
   const { groupName: name, members, counts, rosterVersion, adminSig } = claim;
   const countsSig = ownersCountsSig(claim);
-  if (!members || !counts || !adminSig || !countsSig) return null;
+  if (!members || !counts || !adminSig || !countsSig || isNameTooLong(name)) return null;
   const { people, name: nameCount = 0 } = counts;
-  const { id: groupId, createdAt } = group;
   const statement = { groupId, groupName: name, createdAt, people, nameCount };
-  if (!verifyGroupCounts(statement, countsSig, signingKeyB64)) return null;
-  return { name, members, counts, rosterVersion, adminSig, countsSig };
+  const isSigned =
+    verifyGroupCounts(statement, countsSig, owner.signingKeyB64 ?? "") &&
+    isFoundingList(claim, owner, ownOrvelId);
+  return isSigned ? { name, members, counts, rosterVersion, adminSig, countsSig } : null;
 }
 
 /** After a message of the owner. The caller holds the group's lock. */
@@ -54,13 +61,13 @@ export async function compareWithOwner(
   identity: Identity,
   group: Group,
   claim: GroupClaim,
-  { orvelId, signingKeyB64 }: Sender,
+  sender: Sender,
 ): Promise<void> {
-  if (orvelId !== group.adminId || !signingKeyB64 || group.removed || group.pending) return;
+  if (sender.orvelId !== group.adminId || group.removed || group.pending) return;
   const kept = await loadOwnersList(group.id);
   if (kept && isOlder(claim, kept)) return giveBack(identity, group, kept);
   if (!claim.countsSig || claim.countsSig === kept?.countsSig) return;
-  const list = listIn(group, claim, signingKeyB64);
+  const list = listIn(group, claim, sender, identity.orvelId);
   if (list) await saveOwnersList(group.id, list);
 }
 

@@ -8,6 +8,7 @@ import {
   loadSentMessages,
   membershipsOf,
   perProfile,
+  tryForProfile,
 } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
@@ -207,7 +208,7 @@ export async function repeatToMember(
   since: number,
 ): Promise<void> {
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
-    const group = await getGroup(groupId);
+    const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
     for (const message of await loadSentMessages(groupId, Math.max(since, knownSince))) {
       const { id: bubbleId, type: msgType, mediaUri = null } = message;

@@ -23,6 +23,7 @@ import { sanitizeCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { receivedAvatar } from "../profile/broadcast";
+import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { storeReceivedMessage } from "./bubbles";
 import type {
   Content,
@@ -120,10 +121,14 @@ async function takeEffect(
   }
 }
 
-/** The relay's time of the latest profile update that was read, by sender. */
+/** When the latest profile update that was read was sent, by sender. */
 const updatedAt = perProfile(() => new Map<string, number>());
-const isOutdated = ({ envelope, contact }: ReceivedEnvelope): boolean =>
-  sentAtOf(envelope) < (updatedAt().get(contact.orvelId) ?? 0);
+
+function isOutdated({ envelope, contact }: ReceivedEnvelope): boolean {
+  const latestAt = updatedAt().get(contact.orvelId) ?? 0;
+  const isOfWrongClock = latestAt > Date.now() + CLOCK_MARGIN_MS; // which was put back since
+  return !isOfWrongClock && sentAtOf(envelope) < latestAt;
+}
 
 /** Of a late message only the photo counts: not every one has it. */
 export async function showProfile(

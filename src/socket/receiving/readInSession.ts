@@ -39,7 +39,7 @@ export interface ReadMessage {
   opened: Place | null;
   /**
    * The session takes the place of one in which the peer may not have read what we wrote since then
-   * (the relay's time). Null when there is no such session.
+   * (by this phone's clock). Null when there is no such session.
    */
   unheardSince: number | null;
 }
@@ -59,7 +59,7 @@ export interface ReadOptions {
   acceptLoss?: boolean;
 }
 
-/** The relay's time, as far as it is known. */
+/** When the relay got it, by this phone's clock. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
 
 /** The name of an envelope that can't be read. What it held may come again under the same id. */

@@ -104,6 +104,18 @@ describe("a session", () => {
     expect(await texts(b, a)).toEqual(["a1", "a2"]);
   });
 
+  it("gives way to a new one though the clock was days ahead when it was read last", async () => {
+    relay.time += 3 * DAY_MS;
+    await talk();
+    relay.time -= 3 * DAY_MS;
+    await use(b);
+    await db.deleteAllSessions(a.identity.orvelId);
+    await send(b, a, "b has lost all");
+    expect(await receive(a)).toEqual(["persisted"]);
+    await send(a, b, "a follows");
+    expect(await receive(b)).toEqual(["persisted"]);
+  });
+
   it("isn't opened with someone who is no contact, and costs them no prekey", async () => {
     const stranger = await newPerson();
     const { length } = stranger.preKeys.oneTimePreKeys;

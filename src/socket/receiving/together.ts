@@ -38,7 +38,7 @@ export function joinWaiting(lock: string, received: ReceivedEnvelope) {
   return {
     /** Under the lock. True when this message is handled, be it with one before it. */
     async readTogether(): Promise<boolean> {
-      if (!arrival.isHandled && !arrival.isAlone) await readFirstOf([...others]);
+      if (!arrival.isHandled && !arrival.isAlone) await readFirstOf(others);
       return arrival.isHandled;
     },
     leave(): void {
@@ -48,10 +48,12 @@ export function joinWaiting(lock: string, received: ReceivedEnvelope) {
   };
 }
 
-async function readFirstOf(all: readonly Arrival[]): Promise<void> {
-  const arrivals = all
-    .filter(({ isHandled, isAlone }) => !isHandled && !isAlone)
-    .slice(0, MAX_TOGETHER);
+async function readFirstOf(all: Iterable<Arrival>): Promise<void> {
+  const arrivals: Arrival[] = [];
+  for (const arrival of all) {
+    if (arrivals.length === MAX_TOGETHER) break; // behind them may be thousands
+    if (!arrival.isHandled && !arrival.isAlone) arrivals.push(arrival);
+  }
   if (arrivals.length < 2) return;
   const checkProfile = guardProfile();
   try {

@@ -10,7 +10,7 @@ interface CurrentSession {
    * Orvel ID; or it is about to do so.
    */
   isHeld: boolean;
-  /** The relay's time of the peer's latest message that was read in it. */
+  /** When the relay got the peer's latest message that was read in it. */
   readAt: number | null;
 }
 
@@ -22,7 +22,7 @@ export type Place =
   /** It is kept for such messages itself. */
   | "aside";
 
-/** Where the session goes in which a message was read. `sentAt`: the relay's time. */
+/** Where the session goes in which a message was read. `sentAt`: when the relay got it. */
 export function placeSession(
   isCurrent: boolean,
   current: CurrentSession | null,

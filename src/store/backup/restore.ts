@@ -218,15 +218,17 @@ async function restoreContacts(backup: OpenedBackup): Promise<string[]> {
   return written;
 }
 
+async function hasLeft(group: Group, ownId: string): Promise<boolean> {
+  const countWhenLeft = await countAtLeaving(group.id, group.adminId ?? "");
+  return countWhenLeft !== null && countOf(group, ownId) <= countWhenLeft;
+}
+
 /** But for those that the user has left since. `ownId`: null for one who was in no group here. */
 async function restoreGroups({ groups }: OpenedBackup, ownId: string | null): Promise<void> {
   const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
   const restored: Group[] = [];
   for (const group of known.filter(isThere)) {
-    const countWhenLeft = ownId && (await countAtLeaving(group.id, group.adminId ?? ""));
-    if (!ownId || countWhenLeft === null || countOf(group, ownId) > Number(countWhenLeft)) {
-      restored.push(group);
-    }
+    if (ownId === null || !(await hasLeft(group, ownId))) restored.push(group);
   }
   await addMissingGroups(restored);
 }

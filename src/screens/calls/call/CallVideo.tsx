@@ -7,10 +7,10 @@ import { Icon } from "@/components/Icon";
 import { webrtc } from "@/platform/webrtc";
 import { StreamView } from "@/platform/webrtc/StreamView";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
-import { CallerAvatar } from "@/screens/calls/CallerAvatar";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { Backdrop } from "../Backdrop";
+import { CallerAvatar } from "../CallerAvatar";
 import type { Caller } from "../caller";
 
 /** The other one fills the screen, and the user until they are there. */

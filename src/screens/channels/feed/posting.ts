@@ -9,6 +9,7 @@ import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { ChannelPostMedia } from "@/types/feed";
 import { toB64, utf8 } from "@/utils/encoding";
+import { WordedError } from "@/utils/wordedError";
 import { alertError, alertFailure } from "../alerts";
 import type { VoiceNote } from "./useVoiceNotes";
 
@@ -88,10 +89,10 @@ export const postGif = (
   tooBig: string,
 ): Promise<boolean> =>
   send(channelId, draftId, "", async () => {
-    const file = `${files.cacheDirectory}chgif_${randomUuid()}.gif`;
+    const file = `${files.cacheDirectory}gif_${randomUuid()}.gif`;
     try {
       if ((await torDownloadTo(url, file)) !== 200) throw new Error("gif_download_failed");
-      if ((await files.info(file)).size > MAX_GIF_BYTES) throw new Error(tooBig);
+      if ((await files.info(file)).size > MAX_GIF_BYTES) throw new WordedError(tooBig);
       return {
         kind: "image",
         uri: await encryptAndUploadMedia(file, "image/gif"),

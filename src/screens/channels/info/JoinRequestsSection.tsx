@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Section } from "@/components/Section";
-import { writtenTime } from "@/i18n/writtenTime";
+import { DAY_AND_TIME, writtenTime } from "@/i18n/writtenTime";
 import { type PendingJoin, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
 import { alertError, alertFailure } from "../alerts";
@@ -74,7 +74,7 @@ export function JoinRequestsSection({ channelId, isAlwaysShown }: JoinRequestsSe
               {`${joinEpk.slice(0, SHOWN_KEY_LENGTH)}…`}
             </AppText>
             <AppText t={t} kind="caption">
-              {writtenTime(createdAt, { dateStyle: "short", timeStyle: "short" })}
+              {writtenTime(createdAt, DAY_AND_TIME)}
             </AppText>
           </View>
           {answering === joinEpk ? (

@@ -65,9 +65,13 @@ export function Composer(props: ComposerProps) {
   const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
   const close = () => setOpen(null);
 
-  /** A pasted text that can't be sent doesn't even come into the field, which would take seconds. */
+  /**
+   * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What
+   * came back into it can be too long, and be made shorter.
+   */
   const change = (next: string) => {
-    if (next.length > MAX_TEXT_BYTES) themedAlert(translate("failures.textTooLong"));
+    if (next.length > Math.max(MAX_TEXT_BYTES, text.length))
+      themedAlert(translate("failures.textTooLong"));
     else write(next);
   };
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 import { SoundFX } from "@/sound/soundFX";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
@@ -19,10 +19,11 @@ function useArrivalSound(messages: readonly Message[], isAtNewest: boolean): voi
   }, [newest, isAtNewest]);
 }
 
-/** What the open chat has in memory, and how to bring more. */
+/** What the open chat has in memory, and how to bring more. The messages come deferred. */
 export function useChatMessages(chatId: string, messages: readonly Message[]) {
-  const isLoaded = useMessages((s) => s.loadedChats[chatId] ?? false);
-  const hasNewer = useMessages((s) => s.hasNewer[chatId] ?? false);
+  // With the messages, or a chat would be told to have none before they are drawn.
+  const isLoaded = useDeferredValue(useMessages((s) => s.loadedChats[chatId] ?? false));
+  const hasNewer = useDeferredValue(useMessages((s) => s.hasNewer[chatId] ?? false));
   // As it was when the chat was opened.
   const [firstNewId] = useState(() => useMessages.getState().firstUnread[chatId] ?? null);
   useArrivalSound(messages, isLoaded && !hasNewer);

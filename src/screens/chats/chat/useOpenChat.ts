@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useIsShown } from "@/components/shown";
 import { setActiveChatNotificationId } from "@/notifications/push";
+import { appState } from "@/platform/appState";
 import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
 import { useConnection } from "@/store/connection";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -66,14 +67,24 @@ export function useReadReceipts({ orvelId, pending }: Contact): void {
       if (read.length === 0) return;
       for (const id of read) told.current.add(id);
       sendReadReceipts(orvelId, read);
-      pause = setTimeout(tell, NEXT_RECEIPT_MS);
+      pause = setTimeout(tellWhatIsSeen, NEXT_RECEIPT_MS);
     };
-    tell();
-    const stop = useMessages.subscribe((now, before) => {
-      if (!pause && shown(now) !== shown(before)) tell();
-    });
+    /** The chat can stay open while the app is away, but nobody reads it then. */
+    const tellWhatIsSeen = () => {
+      pause = undefined;
+      if (appState.current() === "active") tell();
+    };
+    tellWhatIsSeen();
+    const endings = [
+      useMessages.subscribe((now, before) => {
+        if (!pause && shown(now) !== shown(before)) tellWhatIsSeen();
+      }),
+      appState.onChange(() => {
+        if (!pause) tellWhatIsSeen();
+      }),
+    ];
     return () => {
-      stop();
+      for (const end of endings) end();
       if (!pause) return;
       clearTimeout(pause);
       const mayTell = useConnection.getState().online && usePreferences.getState().readReceipts;

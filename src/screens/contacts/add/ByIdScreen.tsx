@@ -13,6 +13,7 @@ import { clipboard } from "@/platform/clipboard";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { parseIdentityQR } from "@/utils/inviteLinks";
+import { WordedError } from "@/utils/wordedError";
 import { addById, addFromLink } from "../adding";
 import { readTypedAddress } from "./typedAddress";
 
@@ -53,7 +54,7 @@ export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
     // Nobody types a link that names a relay: it says all there is to know.
     await add(async () => {
       const { kind, contact } = await addFromLink(link, nickname);
-      if (kind === "mitm_detected") throw new Error(translate("addContact.keyMismatchDesc"));
+      if (kind === "mitm_detected") throw new WordedError(translate("addContact.keyMismatchDesc"));
       return contact;
     });
   };

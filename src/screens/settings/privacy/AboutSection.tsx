@@ -3,7 +3,7 @@ import { Linking } from "react-native";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
 import { DONATION_URL, PRIVACY_POLICY_URL, SOURCE_URL, TERMS_URL } from "@/config";
-import { writtenTime } from "@/i18n/writtenTime";
+import { DAY_AND_TIME, writtenTime } from "@/i18n/writtenTime";
 import { useShownDowngrades } from "@/store/securityDiagnostics";
 import { useTheme } from "@/theme";
 import { type RowItem, RowList } from "./RowList";
@@ -15,7 +15,7 @@ function useQuantumRow(): RowItem {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { count, lastAt } = useShownDowngrades();
-  const when = lastAt ? writtenTime(lastAt, { dateStyle: "short", timeStyle: "short" }) : "—";
+  const when = lastAt ? writtenTime(lastAt, DAY_AND_TIME) : "—";
   return {
     icon: "Zap",
     iconColor: count > 0 ? t.accent : undefined,
