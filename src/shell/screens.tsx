@@ -288,10 +288,12 @@ const loadChat = () => ChatScreen;
 
 function ChatsTab() {
   const isArchiveOpen = useNavigation((s) => s.isArchiveOpen);
+  const areContactsLoaded = useContacts((s) => s.isLoaded);
   useEffect(() => {
+    if (!areContactsLoaded) return;
     const timer = setTimeout(loadChat, CHAT_LOADS_AFTER_MS);
     return () => clearTimeout(timer);
-  }, []);
+  }, [areContactsLoaded]);
   return (
     <HomeScreen
       showArchived={isArchiveOpen}

@@ -45,6 +45,7 @@ export function HomeScreen(props: HomeScreenProps) {
   const { t } = useTheme();
   const identity = useIdentity((s) => s.identity);
   const contacts = useContacts((s) => s.contacts);
+  const isFirstLoading = useContacts((s) => s.loading && !s.isLoaded);
   const previews = useShown(useMessages, (s) => s.previews);
   const unreadCounts = useShown(useMessages, (s) => s.unreadCounts);
   const ownId = identity?.orvelId ?? null;
@@ -73,7 +74,9 @@ export function HomeScreen(props: HomeScreenProps) {
   return (
     <View style={styles.page}>
       <Header t={t} {...props} />
-      {hasNothing ? (
+      {isFirstLoading && hasNothing ? (
+        <View style={styles.list} />
+      ) : hasNothing ? (
         <EmptyHero t={t} onAdd={onAddContact}>
           <MostUrgentNotice>
             <IdentityCard t={t} ownId={ownId} onPress={onProfile} />

@@ -62,11 +62,12 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
       set(({ contacts, ...state }) => ({
         contacts: state.isDecoyLoaded ? contacts : keepSame(contacts, loaded),
         loading: false,
+        isLoaded: true,
         isDecoyLoaded,
       }));
     } catch (error) {
       if (!isStillShown()) return get().hydrate();
-      set({ loading: false, error: messageOf(error) });
+      set({ loading: false, isLoaded: true, error: messageOf(error) });
     }
   },
 

@@ -9,6 +9,8 @@ interface ContactsData {
   /** As loaded the latest added first. */
   contacts: Contact[];
   loading: boolean;
+  /** Whether a `hydrate` has ended, well or not. */
+  isLoaded: boolean;
   /** Of the last `hydrate`. */
   error: string | null;
   /** Public keys that a relay gave in place of the stored ones, by Orvel ID. */
@@ -30,6 +32,7 @@ export type ActionsCreator<Actions> = StateCreator<ContactsState, [], [], Action
 export const INITIAL_DATA: ContactsData = {
   contacts: [],
   loading: false,
+  isLoaded: false,
   error: null,
   changedKeys: {},
   otherSigningKeys: {},

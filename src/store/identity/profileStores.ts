@@ -21,11 +21,12 @@ export function emptyProfileStores(): void {
 export async function loadProfileStores(): Promise<void> {
   hydrateChannels();
   await Promise.allSettled([
+    // The contacts come last of what their rows show, which are drawn once so.
+    useMessages.getState().loadChatList(),
+    useMessages.getState().loadAllUnreads(),
     useContacts.getState().hydrate(),
     hydrateGroups(),
     useMessages.getState().loadAllEphemeralTimers(),
-    useMessages.getState().loadChatList(),
-    useMessages.getState().loadAllUnreads(),
     useScheduledMessages.getState().loadPending(),
   ]);
 }
