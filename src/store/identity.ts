@@ -76,8 +76,9 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   generate: async () => {
     if (isDuress()) return generateDecoy();
-    // A reset that runs would take the new identity with it.
+    // A reset that runs would take the new identity with it, and so would the deletion of a profile.
     await inTurn(locks.identityReset, async () => {});
+    await inTurn(locks.newProfile, async () => {});
     set({ status: "generating", error: null });
     try {
       if (!(await finishInterruptedWipe())) throw new Error("The old data can't be deleted yet.");
