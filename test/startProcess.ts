@@ -5,7 +5,9 @@ process.env.PHONE_FOLDER = phoneFolder(); // one phone for every start below
 
 /** The app as it is after a start of its process. What is stored stays from the one before. */
 export async function startProcess() {
-  await (await import("@/db/local")).closeActiveDatabase();
+  const { closeActiveDatabase, shutDb } = await import("@/db/core");
+  shutDb(); // a process that has ended opens no database
+  await closeActiveDatabase();
   vi.resetModules();
   await import("@/start/hookOwners");
   await (await import("@/platform/boot")).bootPlatform();
