@@ -5,6 +5,7 @@ import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { secureStore } from "@/platform/secureStore";
 import { openDatabase } from "@/platform/sqlite";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
 import {
@@ -144,6 +145,44 @@ test("a restart while the key is made doesn't make another one", async () => {
   await waitForDbReady();
   restartDb();
   expect(await messageIds()).toEqual([]);
+});
+
+test("a new database that is restarted while it opens isn't refused", async () => {
+  let openings = 0;
+  setFault("sqlite.open", async (work) => {
+    const isFirst = ++openings === 1;
+    const db = await work();
+    if (isFirst) {
+      await pause(50);
+      return db;
+    }
+    const { execute } = db as SqliteConnection;
+    const executeLate = async (sql: string) => {
+      await execute(sql);
+      if (sql.includes("PRAGMA key")) await pause(200); // while the first one makes the tables
+    };
+    return { ...db, execute: executeLate };
+  });
+  freshSlot("twice");
+  restartDb();
+  expect(await messageIds()).toEqual([]);
+  setFault("sqlite.open", null);
+});
+
+test("a profile that is deleted while its database opens leaves neither file nor key", async () => {
+  let openings = 0;
+  setFault("sqlite.open", async (work) => {
+    if (++openings === 1) await pause(200);
+    return work();
+  });
+  const name = freshSlot("unwanted");
+  const key = () => ss.get("orvel.unwanted.dbEncKey.b64");
+  await vi.waitFor(async () => expect(await key()).not.toBeNull());
+  freshSlot("kept");
+  expect(await deleteIdentitySlot("unwanted")).toBe(true);
+  await pause(300);
+  setFault("sqlite.open", null);
+  expect([existsSync(pathOf(name)), await key()]).toEqual([false, null]);
 });
 
 test("a file that can't be opened is no key mismatch", async () => {

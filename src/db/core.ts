@@ -1,6 +1,8 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { hook } from "@/runtime/hook";
 import { toHex } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { pause } from "@/utils/pause";
 import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./connection/databaseFile";
@@ -10,8 +12,10 @@ import {
   isKeyMismatch,
   isNativeNotReady,
   isRecoverable,
+  ProfileChangedError,
 } from "./connection/errors";
-import { allowDbKeys, forgetDbKey, getDbKey, refuseDbKeys } from "./connection/keys";
+import { allowDbKeys, forgetDbKey, getDbKey, needDbKeys, refuseDbKeys } from "./connection/keys";
+import { slotInUse } from "./connection/slotInUse";
 import { deleteSomeRows, type RunStep, wipeMediaFiles } from "./messages/deletion";
 import { prepareMediaUses } from "./messages/mediaUses";
 import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./profileGuard";
@@ -68,7 +72,8 @@ let closing: Promise<SqliteConnection> | null = null;
 let ready = newSignal();
 let lastCall: Promise<unknown> = Promise.resolve();
 
-async function openOnce(fileName: string, slot: string): Promise<SqliteConnection> {
+async function openOnce(slot: string): Promise<SqliteConnection> {
+  const fileName = databaseFileOf(slot);
   const keyHex = toHex(await getDbKey(slot));
   await migratePlaintextIfNeeded(fileName, keyHex);
   const db = await openWithKey(fileName, keyHex);
@@ -81,10 +86,10 @@ async function openOnce(fileName: string, slot: string): Promise<SqliteConnectio
   }
 }
 
-async function openAndInit(fileName: string, slot: string): Promise<SqliteConnection> {
+async function openAndInit(slot: string): Promise<SqliteConnection> {
   for (let attempt = 1; ; attempt++) {
     try {
-      return await openOnce(fileName, slot);
+      return await openOnce(slot);
     } catch (error) {
       if (error instanceof DbKeyMismatchError) throw error;
       if (isKeyMismatch(error)) throw new DbKeyMismatchError("open rejected the key");
@@ -101,9 +106,9 @@ async function deleteFirst(db: SqliteConnection): Promise<void> {
   await wipeMediaFiles((step) => step(db));
 }
 
-async function openSlot(slot: string): Promise<SqliteConnection> {
-  await finishInterruptedWipeFirst();
-  const db = await openAndInit(databaseFileOf(slot), slot);
+async function openReadyToUse(slot: string): Promise<SqliteConnection> {
+  if (slot !== getActiveDbSlot()) throw new ProfileChangedError(); // nobody waits for it any more
+  const db = await openAndInit(slot);
   try {
     await prepareMediaUses(db);
     await deleteFirst(db).catch(() => {}); // a full disk must not lock the user out
@@ -114,11 +119,32 @@ async function openSlot(slot: string): Promise<SqliteConnection> {
   }
 }
 
+async function openSlot(
+  slot: string,
+  open: (slot: string) => Promise<SqliteConnection>,
+): Promise<SqliteConnection> {
+  needDbKeys(); // or a wipe that waits for the caller would wait for itself
+  await finishInterruptedWipeFirst();
+  return inTurn(locks.openingOf(slot), () => open(slot));
+}
+
+async function openActive(): Promise<SqliteConnection> {
+  try {
+    return await openSlot(getActiveDbSlot(), openReadyToUse);
+  } catch (error) {
+    // A first profile that doesn't open locks nothing while another one is in use.
+    if (error instanceof DbKeyMismatchError) {
+      setActiveDbSlot(await slotInUse().catch(getActiveDbSlot));
+    }
+    throw error;
+  }
+}
+
 async function connect(): Promise<SqliteConnection> {
   if (fatalError) throw fatalError;
   while (closing) await pause(CLOSING_CHECK_MS);
   if (connection) return connection;
-  const opening = openSlot(getActiveDbSlot());
+  const opening = openActive();
   connection = opening;
   opening.catch((error: unknown) => {
     if (connection !== opening) return; // replaced meanwhile
@@ -190,8 +216,7 @@ export async function withSlotDb<T>(
 ): Promise<T> {
   const checkMode = guardMode();
   checkMode();
-  await finishInterruptedWipeFirst();
-  const db = await openAndInit(databaseFileOf(slot), slot);
+  const db = await openSlot(slot, openAndInit);
   try {
     checkMode();
     const result = await work(db);
@@ -268,10 +293,11 @@ export function switchDbSlot(slot: string): Promise<void> {
   return switched;
 }
 
-/** Opens the active profile's database anew, with its key as it is stored now. */
-export function restartDb(): void {
+/** Makes the slot the active one, if it isn't, and opens its database anew, with its key as it is stored now. */
+export function restartDb(slot = getActiveDbSlot()): void {
+  if (slot !== getActiveDbSlot()) markActiveSlot(slot); // else nobody has told which one is in use
   allowDbKeys();
-  forgetDbKey(getActiveDbSlot());
+  forgetDbKey(slot);
   reopen();
 }
 

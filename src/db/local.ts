@@ -38,5 +38,5 @@ export * from "./sessions/handledEnvelopes";
 export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
-export { databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
+export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
 export * from "./wipe";

@@ -22,14 +22,21 @@ export const slotOfDatabaseFile = (fileName: string): string | null =>
 export const primarySlotOf = (slots: readonly string[] | null | undefined): string =>
   slots?.[0] ?? "self";
 
+/** Names the profile that is in use; the first one's slot is "self" while it is missing. */
+export const ACTIVE_SLOT_ITEM = "orvel.activeSlotId";
+
 /** Lists slots whose profile is being deleted. They go once the list of profiles has lost them. */
 export const SLOTS_TO_ERASE = "orvel.slotsToErase";
 
 let activeSlot = "self";
+let isTold = false;
 
 export const getActiveDbSlot = (): string => activeSlot;
+/** Until then the active slot is just the first one. */
+export const isActiveSlotTold = (): boolean => isTold;
 
 /** Only for the database core, which also changes the connection. */
 export function markActiveSlot(slot: string): void {
   activeSlot = slot;
+  isTold = true;
 }

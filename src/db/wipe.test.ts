@@ -98,7 +98,7 @@ async function fillPhone(app: App): Promise<void> {
     ...["activeSlotId", "panic.v1", "pin.hash", "pin.salt.v2", "pin.len.v1", "lock.attempts.v1"],
     ...["preferences.v1", "secdiag.v1", "duress.decoy.v1", "mailboxRoot.self"],
     ...["mailboxRoot.lastEpoch", "deliveryToken.self", "linked_devices.json", "backup.lastAt"],
-    "reg.cooldown.v1",
+    ...["reg.cooldown.v1", "relayClock.v1"],
   ]) {
     await ss.set(`orvel.${name}`, "x");
   }
@@ -199,6 +199,19 @@ test.each(["files.remove", "files", "secureStore.deleteItem", "secureStore", "so
     expect(await app.db.loadContacts()).toEqual([]);
   },
 );
+
+test("a profile that is still being made or deleted leaves nothing after a wipe", async () => {
+  const app = await startApp();
+  await fillPhone(app);
+  const [{ inTurn }, { locks }] = [await import("@/utils/inTurn"), await import("@/utils/locks")];
+  const change = inTurn(locks.newProfile, async () => {
+    await promisify(setTimeout)(500);
+    await app.ss.set("orvel.slot_2.displayName", "x");
+  });
+  expect(await app.db.wipeDatabase()).toBe(true);
+  await change;
+  expect(storedItems()).toEqual(DEVICE_SETTINGS);
+});
 
 test("a key store that hangs holds up a wipe for seconds, and doesn't count as wiped", async () => {
   const app = await startApp();

@@ -2,7 +2,7 @@ import { deleteAllChannels } from "@/crypto/publicChannelStore";
 import { files } from "@/platform/files";
 import { hook } from "@/runtime/hook";
 import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
-import { inTurn } from "@/utils/inTurn";
+import { inTurn, locksInUse } from "@/utils/inTurn";
 import { interruptAll } from "@/utils/interruption";
 import { isItemName } from "@/utils/itemName";
 import { isText } from "@/utils/json";
@@ -15,7 +15,7 @@ import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
 import { forgetIdItems, ID_ITEMS_LIST, removeAllIdItems, slotsWithIdItems } from "./idItems";
-import { getActiveDbSlot, SLOTS_TO_ERASE } from "./slots";
+import { ACTIVE_SLOT_ITEM, getActiveDbSlot, SLOTS_TO_ERASE } from "./slots";
 import { dropWipeMark, markWipe, nameInMark, readWipeMark } from "./wipe/mark";
 import { listOlderItems, searchAlone } from "./wipe/olderItems";
 import { deleteIdItems, deleteSlotItems, slotsWithDatabase } from "./wipe/slotDeletion";
@@ -51,6 +51,7 @@ const ITEMS = [
   "orvel.secdiag.v1",
   "orvel.profiles.v1",
   "orvel.reg.cooldown.v1",
+  "orvel.relayClock.v1",
   "lastDailySummary",
   "orvel.mailboxRoot.self",
   "orvel.mailboxRoot.lastEpoch",
@@ -65,7 +66,7 @@ const ITEMS = [
 
 /** These go when all other items have gone: another try needs what they tell. */
 const SLOTS_LIST = "orvel.slotsList";
-const LISTS = [SLOTS_LIST, SLOTS_TO_ERASE, "orvel.activeSlotId", ID_ITEMS_LIST];
+const LISTS = [SLOTS_LIST, SLOTS_TO_ERASE, ACTIVE_SLOT_ITEM, ID_ITEMS_LIST];
 
 const FOLDERS = ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"];
 
@@ -122,8 +123,8 @@ const tryFor = <T>(work: () => Promise<T>): Promise<T | null> =>
   withTimeLimit(LIMIT_MS, "given up", work).catch(() => null);
 
 /**
- * Fails when something is left. Then the mark stays. `late` are calls of the storage that were given
- * up: what they write may land after its deletion.
+ * Fails when something is left. Then the mark stays. `late` is what goes on beside the wipe, such as
+ * calls of the storage that were given up: what it writes may land after its deletion.
  */
 async function wipe(
   marked: readonly string[],
@@ -171,6 +172,15 @@ async function withKeysGoneSoon<T>(slot: string, work: () => Promise<T>): Promis
   }
 }
 
+/**
+ * What makes, deletes or changes a profile goes on after an interruption, as deletions do: it would
+ * take the keys of the next profile, or leave something of its own.
+ */
+const endOfProfileChanges = (): Promise<unknown>[] =>
+  [locks.profileSwitch, locks.newProfile]
+    .filter((lock) => locksInUse().includes(lock))
+    .map((lock) => inTurn(lock, async () => {}));
+
 /** From now on the next start wipes, whatever happens before that. Never fails. */
 export const beginWipe = (): Promise<void> => markWipe(getActiveDbSlot());
 
@@ -193,7 +203,8 @@ export const wipeDatabase = (): Promise<boolean> =>
     const slot = getActiveDbSlot();
     return withKeysGoneSoon(slot, async () => {
       await markWipe(slot);
-      const late = await interruptAll();
+      const givenUp = await interruptAll();
+      const late = [...givenUp, ...endOfProfileChanges()];
       await tryFor(closeActiveDatabase);
       isGone = succeeds(wipe([slot], late));
       return isGone;

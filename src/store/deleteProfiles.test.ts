@@ -64,6 +64,21 @@ test("a list that can't be written fails a deletion, and another try deletes onl
   expect(app.identity().displayName).toBe("Work");
 });
 
+test("where the list of profiles was missed once, the others stay all the same", async () => {
+  const work = await addProfile("Work");
+  await app.profiles().hydrate();
+  const getItem = app.secureStore.getItem;
+  const reading = vi
+    .spyOn(app.secureStore, "getItem")
+    .mockImplementation(async (name) => (name === "orvel.slotsList" ? null : getItem(name)));
+  await app.identity().hydrate(); // as at the next start
+  reading.mockRestore();
+  const request = { slots: ["self"], forever: false, newPrimary: null };
+  expect(await deletion.deleteProfiles(request)).toMatchObject({ ok: true });
+  expect(state()).toMatchObject({ active: work, name: "Work" });
+  expect(shown()).toEqual([work]);
+});
+
 test("an account counts as deleted only where its relay has said so", async () => {
   const work = await addProfile("Work");
   const family = await addProfile("Family");

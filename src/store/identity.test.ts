@@ -220,6 +220,35 @@ test("an identity whose keys were missed once isn't replaced by a new one", asyn
   expect(app.identity()).toMatchObject({ identity: { orvelId }, status: "ready" });
 });
 
+test("an identity that is asked for twice at once is made once", async () => {
+  const [one, two] = await Promise.all([app.identity().generate(), app.identity().generate()]);
+  expect(two.orvelId).toBe(one.orvelId);
+  app = await startProcess();
+  await app.identity().hydrate();
+  expect(app.identity().identity?.orvelId).toBe(one.orvelId);
+});
+
+test("a storage that hasn't opened gets another chance with the next press", async () => {
+  await app.db.withDb(() => {});
+  const reading = spoilItem("orvel.dbEncKey.b64", async () => null);
+  app.db.restartDb();
+  await expect(app.identity().generate()).rejects.toThrow("database key mismatch");
+  reading.mockRestore();
+  await app.identity().generate();
+  expect(app.identity()).toMatchObject({ status: "ready", error: null });
+});
+
+test("a database that hangs while it opens holds up none after a reset", async () => {
+  let calls = 0;
+  app.setFault("sqlite", async (work) => (calls++ > 0 ? new Promise(() => {}) : work()));
+  app.db.restartDb();
+  await vi.waitFor(() => expect(calls).toBeGreaterThan(1));
+  await app.identity().reset();
+  app.setFault("sqlite", null);
+  await app.identity().generate();
+  expect(app.identity().status).toBe("ready");
+});
+
 test("a reset that leaves something says so, and a new identity comes after the rest has gone", async () => {
   const { orvelId } = await app.identity().generate();
   app.setFault("secureStore.deleteItem", "fail");

@@ -6,13 +6,13 @@ import { deleteDecoy, renewDecoy } from "@/db/decoyData";
 import {
   finishInterruptedWipe,
   getActiveDbSlot,
+  getDbFatalError,
   listOlderItems,
   loadIdentity,
   ProfileChangedError,
   primarySlotOf,
   restartDb,
   saveIdentity,
-  setActiveDbSlot,
   wipeDatabase,
   withDb,
 } from "@/db/local";
@@ -83,16 +83,11 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     try {
       if (!(await finishInterruptedWipe())) throw new Error("The old data can't be deleted yet.");
       const slot = getActiveDbSlot();
-      await withDb(() => {}); // while the storage is locked, no key may be made
-      if (await loadIdentity(slot)) return await openStored();
-      await vault.unlock(slot);
-      const identity = createIdentity(slot);
-      const displayName = defaultName(identity.orvelId);
-      await saveIdentity(identity, slot);
-      await saveFreshProfile(slot, displayName);
+      const identity = await inTurn(locks.newProfile, () => makeIdentity(slot));
+      if (!identity) return await openStored();
       set({
         identity,
-        displayName,
+        displayName: defaultName(identity.orvelId),
         avatarColor: DEFAULT_AVATAR_COLOR,
         avatarImage: null,
         profileStatus: "",
@@ -208,14 +203,25 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       const isGone = await wipeDatabase();
       const purge = () => purgeCachedDecryptedMedia();
       await withTimeLimit(PURGE_LIMIT_MS, "", purge).catch(() => {});
-      setActiveDbSlot("self");
-      restartDb();
+      restartDb("self");
       resetHomeRelay();
       emptyProfileStores();
       set(NO_IDENTITY);
       return isGone;
     }),
 }));
+
+/** Null when the slot has one already: of two that are made at once, each would keep half. */
+async function makeIdentity(slot: string): Promise<Identity | null> {
+  if (getDbFatalError()) restartDb(); // the storage may open by now
+  await withDb(() => {}); // while the storage is locked, no key may be made
+  if (await loadIdentity(slot)) return null;
+  await vault.unlock(slot);
+  const identity = createIdentity(slot);
+  await saveIdentity(identity, slot);
+  await saveFreshProfile(slot, defaultName(identity.orvelId));
+  return identity;
+}
 
 /**
  * The identity that the slot has by now: it was restored, or couldn't be read before. Whatever is on

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { files } from "@/platform/files";
 import { type Network, startNetwork } from "../../relay/network";
 import { type App, published, startProcess } from "../../test/startProcess";
 
@@ -145,6 +146,32 @@ test("a list that can't be written fails the creation, and nothing stays behind"
   expect(app.identity().identity?.publicKeyB64).toBe(identity.publicKeyB64);
 });
 
+test("a profile leaves nothing when the phone dies before it is listed", async () => {
+  const { setItem } = app.secureStore;
+  const written: string[] = [];
+  const death = new Promise<void>((die) => {
+    vi.spyOn(app.secureStore, "setItem").mockImplementation((name, value) => {
+      if (/slot_1/.test(name)) written.push(name);
+      if (name !== "orvel.slotsList") return setItem(name, value);
+      die();
+      return new Promise(() => {});
+    });
+  });
+  void app
+    .identity()
+    .createSlot()
+    .catch(() => {});
+  await death;
+  app = await startProcess();
+  await app.identity().hydrate();
+  const left = async () => {
+    const items = await Promise.all(written.map((name) => app.secureStore.getItem(name)));
+    return written.filter((_, i) => items[i] !== null);
+  };
+  expect(written).not.toEqual([]);
+  await expect.poll(left).toEqual([]);
+});
+
 test("a list of profiles that is written too late brings back none that was given up", async () => {
   const { setItem } = app.secureStore;
   let isLate = false;
@@ -188,6 +215,31 @@ test("an active profile that can't be stored leaves the one before in use", asyn
   });
   expect(app.db.getActiveDbSlot()).toBe("self");
 });
+
+test.each(["locked", "deleted"])(
+  "a start opens the profile in use when the first one is %s",
+  async (first) => {
+    const slot = await app.identity().createSlot();
+    await app.identity().switchSlot(slot);
+    await app.secureStore.deleteItem("orvel.dbEncKey.b64");
+    const database = `${app.db.databaseFolder()}corvane.db`;
+    if (first === "deleted") await files.remove(database);
+    app = await startProcess();
+    await app.db.finishInterruptedWipe();
+    let reads = 0;
+    app.setFault("secureStore.getItem", async (work) => {
+      if (reads++ > 0) await pause(5); // the database's key comes first
+      return work();
+    });
+    app.db.warmUpDb();
+    const hydrated = app.identity().hydrate();
+    await app.db.waitForDbReady();
+    expect(app.db.getDbFatalError()).toBeNull();
+    await hydrated;
+    expect(app.identity()).toMatchObject({ activeSlotId: slot, status: "ready" });
+    expect((await files.info(database)).exists).toBe(first === "locked");
+  },
+);
 
 test("the list drops what has no database, and follows a new order", async () => {
   const { orvelId } = app.identity().identity ?? {};

@@ -43,6 +43,11 @@ export const locks = {
   item: (name: string) => lock("item", name),
   prekeyMirror: (slot: string) => lock("prekey mirror", slot),
   vault: (slot: string) => lock("vault", slot),
+  /**
+   * Two connections that find a database's file empty each seal it with a salt of its own, and the
+   * slower one is refused. Whoever holds it still waits for the `item` of that database's key.
+   */
+  openingOf: (slot: string) => lock("opening of", slot),
   torTransport: lock("tor transport"),
   mediaSealing: lock("media sealing"),
   microphone: lock("microphone"),

@@ -2,6 +2,7 @@ import { files } from "@/platform/files";
 import { openDatabase } from "@/platform/sqlite";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { equalBytes, utf8 } from "@/utils/encoding";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { DbKeyMismatchError, isKeyMismatch } from "./errors";
 
 /** The files of a database: opening with the key, and encrypting one that an old version left. */
@@ -23,8 +24,12 @@ export async function deleteDatabaseFiles(fileName: string): Promise<void> {
   for (const result of results) if (result.status === "rejected") throw result.reason;
 }
 
-export const closeQuietly = async (db: SqliteConnection | null): Promise<void> =>
-  db?.close().catch(() => {});
+/** Waits for one that hangs no longer than this: others may want to open the same file. */
+const CLOSE_LIMIT_MS = 3_000;
+
+export async function closeQuietly(db: SqliteConnection | null): Promise<void> {
+  if (db) await withTimeLimit(CLOSE_LIMIT_MS, "", () => db.close()).catch(() => {});
+}
 
 const rawKey = (keyHex: string): string => `"x'${keyHex}'"`;
 

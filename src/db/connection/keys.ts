@@ -6,6 +6,7 @@ import { ss } from "@/utils/secureStore";
 import { databaseFileOf, dbEncKeySlot, getActiveDbSlot } from "../slots";
 import { isEncrypted } from "./databaseFile";
 import { DbKeyMismatchError } from "./errors";
+import { slotInUse } from "./slotInUse";
 
 const KEY_BYTES = 32;
 
@@ -22,13 +23,21 @@ export function allowDbKeys(): void {
   mayOpen = true;
 }
 
+export function needDbKeys(): void {
+  if (!mayOpen) throw new Error("the profiles are being deleted");
+}
+
 async function loadOrCreate(slot: string): Promise<Uint8Array> {
+  const isActive = slot === getActiveDbSlot();
   const item = dbEncKeySlot(slot);
   const stored = await ss.get(item);
   if (stored) return fromB64(stored);
   // A key store may miss an item once and have it the next time. A new key would replace it for good.
   if (await isEncrypted(databaseFileOf(slot))) {
     throw new DbKeyMismatchError("encrypted file, key not in secure store");
+  }
+  if (isActive && slot !== (await slotInUse())) {
+    throw new DbKeyMismatchError("another profile is in use");
   }
   const key = nacl.randomBytes(KEY_BYTES);
   await ss.set(item, toB64(key));
@@ -37,7 +46,7 @@ async function loadOrCreate(slot: string): Promise<Uint8Array> {
 
 /** The key of a slot's database, made when it is first asked for and there is no database. */
 export async function getDbKey(slot: string = getActiveDbSlot()): Promise<Uint8Array> {
-  if (!mayOpen) throw new Error("the profiles are being deleted");
+  needDbKeys();
   const cached = cache.get(slot);
   if (cached) return cached;
   const running = loads.get(slot);

@@ -2,8 +2,10 @@ import { deleteSenderKeysIn, isSenderKeyList } from "@/crypto/channelKeyStore";
 import { deleteMirror } from "@/crypto/prekeyMirror";
 import { vault } from "@/crypto/vault";
 import { files } from "@/platform/files";
+import { inTurn } from "@/utils/inTurn";
 import { isItemName } from "@/utils/itemName";
 import { isText } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { deleteItems } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
@@ -74,6 +76,16 @@ export async function slotsWithDatabase(): Promise<string[]> {
   return names.map(slotOfDatabaseFile).filter(isText).filter(isItemName);
 }
 
+/** An opening that is under way ends first: its file would stay, and the key that it may have made. */
+const deleteDatabase = (slot: string): Promise<void> =>
+  inTurn(locks.openingOf(slot), async () => {
+    forgetDbKey(slot);
+    await runAll([
+      () => deleteItems([dbEncKeySlot(slot)]),
+      () => deleteDatabaseFiles(databaseFileOf(slot)),
+    ]);
+  });
+
 /**
  * Deletes all that one profile has, but for what another one needs too. Never fails: the result
  * tells whether everything is gone. Whoever deletes the active slot restarts the database before
@@ -87,7 +99,7 @@ export async function deleteIdentitySlot(slot: string): Promise<boolean> {
       () => deleteSlotItems(slot),
       () => removeIdItemsOf(slot, deleteIdItems),
       () => deleteOwnPhoto(slot),
-      () => deleteDatabaseFiles(databaseFileOf(slot)),
+      () => deleteDatabase(slot),
     ]);
   return succeeds(runTwice(deleteAll));
 }

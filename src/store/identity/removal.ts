@@ -8,20 +8,14 @@ import {
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
-import { readStoredList, updateStoredList } from "@/utils/storedList";
+import { readStoredList } from "@/utils/storedList";
 import { updateProfileEntries } from "./profileEntries";
-import { readSlots, type Slots, updateSlots } from "./slots";
+import { changeErasures, readSlots, type Slots, updateSlots } from "./slots";
 
 /**
  * The deletion of profiles from this phone. They are noted before the list of profiles loses them, and
  * erased after that. Wherever the phone dies, each one is whole, or the next start erases it.
  */
-
-const changeNotes = (change: (noted: Slots) => Slots): Promise<Slots> =>
-  updateStoredList(SLOTS_TO_ERASE, isText, (before) => {
-    const after = change(before);
-    return after.length > 0 ? after : null;
-  });
 
 const without = (slots: Slots, others: Slots): Slots =>
   slots.filter((slot) => !others.includes(slot));
@@ -29,7 +23,7 @@ const without = (slots: Slots, others: Slots): Slots =>
 /** Gives the profiles that stay. When it fails, all do. Nothing is erased yet. */
 export const unlistSlots = (removed: Slots, first?: string): Promise<Slots> =>
   inTurn(locks.newProfile, async () => {
-    await changeNotes((noted) => [...without(noted, removed), ...removed]);
+    await changeErasures((noted) => [...without(noted, removed), ...removed]);
     let before: Slots = [];
     try {
       return await updateSlots((slots) => {
@@ -40,7 +34,7 @@ export const unlistSlots = (removed: Slots, first?: string): Promise<Slots> =>
     } catch (error) {
       // A write that was given up can still land, and the next start would believe it.
       if (before.length > 0) await updateSlots(() => [...before]).catch(() => {});
-      await changeNotes((noted) => without(noted, removed)).catch(() => {});
+      await changeErasures((noted) => without(noted, removed)).catch(() => {});
       throw error;
     }
   });
@@ -70,6 +64,6 @@ export const eraseUnlistedSlots = (): Promise<boolean> =>
         settled.push(slot);
       }
     }
-    await changeNotes((before) => without(before, settled));
+    await changeErasures((before) => without(before, settled));
     return settled.length === noted.length;
   });

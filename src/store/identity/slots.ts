@@ -1,14 +1,13 @@
-import { deleteIdentitySlot, SLOTS_TO_ERASE } from "@/db/local";
+import { ACTIVE_SLOT_ITEM, deleteIdentitySlot, SLOTS_TO_ERASE } from "@/db/local";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { readStoredList, updateStoredList, withEntry } from "@/utils/storedList";
+import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
 
 /** The phone's profile slots. The first one is the primary slot, "self" while there is no list. */
 
 const SLOTS_ITEM = "orvel.slotsList";
-const ACTIVE_ITEM = "orvel.activeSlotId";
 
 export type Slots = readonly string[];
 
@@ -20,8 +19,16 @@ export const readSlots = async (): Promise<Slots> =>
 export const updateSlots = (change: (slots: Slots) => Slots | Promise<Slots>): Promise<Slots> =>
   updateStoredList(SLOTS_ITEM, isText, (stored) => change(orFirst(stored)));
 
-export const readActiveSlot = async (): Promise<string> => (await ss.get(ACTIVE_ITEM)) || "self";
-export const saveActiveSlot = (slot: string): Promise<void> => ss.set(ACTIVE_ITEM, slot);
+export const readActiveSlot = async (): Promise<string> =>
+  (await ss.get(ACTIVE_SLOT_ITEM)) || "self";
+export const saveActiveSlot = (slot: string): Promise<void> => ss.set(ACTIVE_SLOT_ITEM, slot);
+
+/** Of slots whose profile isn't listed and has to be erased: the next start sees to it. */
+export const changeErasures = (change: (noted: Slots) => Slots): Promise<Slots> =>
+  updateStoredList(SLOTS_TO_ERASE, isText, (before) => {
+    const after = change(before);
+    return after.length > 0 ? after : null;
+  });
 
 /**
  * `choose` gets the names that are taken. `fill` stores everything that belongs to a new slot before it
@@ -39,9 +46,15 @@ export const addSlot = (
       const slots = await updateSlots(async (before) => {
         slot = choose([...before, ...beingErased]);
         isNew = !before.includes(slot);
-        if (isNew) await fill(slot);
+        if (isNew) {
+          await changeErasures((noted) => withEntry(noted, slot)); // the phone may die before it is listed
+          await fill(slot);
+        }
         return withEntry(before, slot);
       });
+      if (isNew) {
+        await changeErasures((noted) => withoutEntry(noted, slot)).catch(() => {});
+      }
       return { slot, slots };
     } catch (error) {
       if (isNew) {
