@@ -38,11 +38,13 @@ async function faultsOf(writer: Person, reader: Person): Promise<string[]> {
   const texts = own.map(({ body }) => body);
   const inOrder = [...new Set(texts)].sort((a, b) => numberOf(a) - numberOf(b));
   const arrived = received.filter(({ direction }) => direction === "in").map(({ body }) => body);
+  const missing = texts.filter((text) => !arrived.includes(text));
   const lost = (writer.written.get(reader) ?? []).filter((text) => !texts.includes(text));
   const unsent = own.filter((one) => ["pending", "failed"].includes(one.deliveryStatus ?? ""));
   const faults = {
     "wrong order in the writer's own chat": differenceOf(texts, inOrder),
     "lost by the writer": differenceOf(lost, []),
+    "never arrived": differenceOf(missing, []),
     "arrived otherwise": differenceOf(arrived, texts),
     "not shown as sent": differenceOf(
       unsent.map(({ body, deliveryStatus }) => `${body}: ${deliveryStatus}`),

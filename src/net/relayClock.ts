@@ -1,9 +1,12 @@
-import { isNumber, parseRecord } from "@/utils/json";
+import { isNumber, parseJson, parseRecord } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
 
 /**
  * The relays' time. A signed request counts for half a minute of it, mailboxes change with its days,
  * and clocks of phones are often wrong by more; what a relay answers over Tor has no date beside it.
  */
+
+const ITEM = "orvel.relayClock.v1";
 
 let aheadMs = 0;
 /** A relay has told it or gone by it, and no change of the clock since makes that doubtful. */
@@ -34,8 +37,18 @@ export function onRelayTimeChange(listener: () => void): () => void {
 function assume(nextAheadMs: number): boolean {
   if (nextAheadMs === aheadMs) return false;
   aheadMs = nextAheadMs;
+  void ss.set(ITEM, String(aheadMs)).catch(() => {});
   for (const listener of [...listeners]) listener();
   return true;
+}
+
+/**
+ * For a start: a clock that was wrong when the app ended mostly still is, and mail comes before a relay
+ * tells its time. Dated otherwise than before, it would stand above older texts or below newer ones.
+ */
+export async function recallRelayTime(): Promise<void> {
+  const stored = parseJson((await ss.get(ITEM)) ?? "");
+  if (isNumber(stored) && aheadMs === 0 && !isKnown) assume(stored);
 }
 
 /** From the refusal of a signed request. False when that names no other time than the one we had. */

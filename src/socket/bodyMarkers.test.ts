@@ -22,7 +22,7 @@ describe("several attachments in one message", () => {
     ];
     const text = buildMultiPayload(attachments, "[hi] there");
     expect(text).toBe(
-      `[multi:4][image:${BLOB}][audio:3s:${BLOB}][file:file:${BLOB}][file:a1.pdf:${BLOB}] [hi] there`,
+      `[multi:4][image:${BLOB}][audio:3s:${BLOB}][file:file:${BLOB}][file:a1.pdf:${BLOB}]\u2060[hi] there`,
     );
     expect(parseMultiPayload(text)).toEqual({
       attachments: [
@@ -31,7 +31,7 @@ describe("several attachments in one message", () => {
         { type: "file", uri: BLOB, fileName: "file" },
         { type: "file", uri: BLOB, fileName: "a1.pdf" },
       ],
-      caption: " [hi] there",
+      caption: "\u2060[hi] there",
     });
   });
 
@@ -85,7 +85,7 @@ test("a vote is never so long that votes fill the phone's memory", () => {
 
 describe("sending a media bubble again", () => {
   it.each([
-    ["image", "[note]", `[image:${BLOB}] [note]`],
+    ["image", "[note]", `[image:${BLOB}]\u2060[note]`],
     ["video", "", `[video:${BLOB}]`],
     ["audio", "[audio:12s]", `[audio:12s:${BLOB}]`],
     ["audio", "", `[audio:0s:${BLOB}]`],

@@ -1,5 +1,6 @@
 import { parseBlobUri } from "@/crypto/media/blobUri";
 import type { Message, MessageAttachment } from "@/types/message";
+import { GUARD } from "@/utils/textGuard";
 
 /**
  * Structure inside the one text of a message: a tag in brackets at its start, such as
@@ -16,7 +17,7 @@ const markerFileName = (name: string | null | undefined): string =>
 
 /** A caption that begins like a marker would be read as one. */
 const markerCaption = (caption: string): string =>
-  caption.startsWith("[") ? ` ${caption}` : caption;
+  caption.startsWith("[") ? GUARD + caption : caption;
 
 /**
  * Whether a peer may name this as the media of its message: an encrypted blob or inline data, and

@@ -49,6 +49,8 @@ export interface OutgoingMessage {
   wakeHint?: WireEnvelope["wakeHint"];
   /** The caller shows the bubble, under `messageId`, or there is none. */
   skipLocalAppend?: boolean;
+  /** Called once the bubble is stored, with what sends it: from then on it goes out by itself. */
+  onStored?: () => void;
   /** Now or never: it doesn't go through the outbox. */
   transient?: boolean;
   ring?: WireEnvelope["ring"];
@@ -179,7 +181,7 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
       if (!isShown) await keepExpiry(bubble);
       const { job, hints } = await prepareMessage(message, bubble);
       if (isLasting(message)) {
-        const store = isShown ? () => append(bubble, job) : undefined;
+        const store = isShown ? () => append(bubble, job).then(message.onStored) : undefined;
         return { job, sending: storeAndSend(job, identity, hints, store) };
       }
       if (isShown) await append(bubble);

@@ -5,14 +5,22 @@ import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Message } from "@/types/message";
+import { captionOf } from "./bodyMarkers";
 import { withInlinePictures } from "./media/inlinePictures";
 import { sendBubble } from "./outbox/retryMessage";
+import { asWords } from "./typedText";
 
 /** What the bubble shows: its text, and files on this phone. */
 export type MediaDraft = Pick<Message, "type" | "body" | "mediaUri" | "attachments">;
 
 /** A message that disappears has its whole time after the upload, and this much more for that. */
 const UPLOAD_MAX_MS = 600_000;
+
+/** Only somebody's own words: a body may also name files, or be a voice note's. */
+function withTypedCaption(draft: MediaDraft): MediaDraft {
+  const mayHaveOne = draft.type === "image" || draft.attachments;
+  return mayHaveOne && captionOf(draft) ? { ...draft, body: asWords(draft.body) } : draft;
+}
 
 interface NewMedia {
   identity: Identity;
@@ -29,7 +37,8 @@ export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
   const isStillShown = rememberShownData();
   const isDecoy = isDuress();
-  const shown = isDecoy ? await withInlinePictures(draft) : draft;
+  const typed = withTypedCaption(draft);
+  const shown = isDecoy ? await withInlinePictures(typed) : typed;
   if (!isStillShown()) throw new ProfileChangedError();
   const { append, expiryOfNew } = useMessages.getState();
   const createdAt = Date.now();

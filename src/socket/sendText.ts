@@ -20,6 +20,7 @@ interface NewText {
 /** Fails only when the text won't go out by itself any more. */
 export async function sendText({ identity, contact, text, ...rest }: NewText): Promise<void> {
   const messageId = randomUuid();
+  let isStored = false;
   try {
     await sendMessage({
       identity,
@@ -27,9 +28,12 @@ export async function sendText({ identity, contact, text, ...rest }: NewText): P
       recipientPublicKey: fromB64(contact.publicKeyB64),
       plaintext: text,
       messageId,
+      onStored: () => {
+        isStored = true;
+      },
       ...rest,
     });
   } catch (error) {
-    if (!(await isWaiting(messageId))) throw error;
+    if (!(await isWaiting(messageId, isStored))) throw error;
   }
 }

@@ -72,6 +72,10 @@ const storeAllAndSend: Send = (messages, identity, settle) =>
     checkProfile();
     const prepared = all.filter((one) => one !== null);
     const storing = useMessages.getState().appendTogether(prepared);
+    const isStored = storing.then(
+      () => true,
+      () => false,
+    );
     const send = async ({ message, job, hints }: PreparedMessage) => {
       try {
         const outcome = await storeAndSend(job, identity, hints, () => storing);
@@ -79,7 +83,7 @@ const storeAllAndSend: Send = (messages, identity, settle) =>
         if (outcome === "sent") copyToOwnDevices(identity, message, job.payload);
         return true;
       } catch {
-        return isWaiting(message.id);
+        return isWaiting(message.id, await isStored);
       }
     };
     await Promise.all(all.map(async (one) => settle(one !== null && (await send(one)))));

@@ -1,6 +1,5 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { countOutboxJobsForBubble } from "@/db/local";
 import { files } from "@/platform/files";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
@@ -84,8 +83,6 @@ export async function sendViewOnce(item: ViewOnceItem, onShown?: () => void): Pr
       messageId,
     });
   } catch (error) {
-    await markSendFailedIfNotQueued(contact.orvelId, messageId);
-    const jobs = await countOutboxJobsForBubble(messageId).catch(() => 0);
-    if (jobs === 0) throw error;
+    if (await markSendFailedIfNotQueued(contact.orvelId, messageId)) throw error;
   }
 }

@@ -1,4 +1,5 @@
 import { utf8 } from "@/utils/encoding";
+import { GUARD, withoutGuard } from "@/utils/textGuard";
 
 /** About a hundred pages. What is longer would stop both phones for a while, and goes as a file. */
 export const MAX_TEXT_BYTES = 200_000;
@@ -7,11 +8,20 @@ export const MAX_TEXT_BYTES = 200_000;
 const LIKE_A_MARKER =
   /^(?:📍|\[viewonce\]|\[(?:image|video|audio|file|multi|viewonce|call|group_invite|join_request|contact|gif|location|poll|post):)/;
 
+/** What somebody has written. Every phone takes it for a text, whatever it begins with. */
+export function asWords(text: string): string {
+  const words = withoutGuard(text); // it may have been copied, or is written on
+  return LIKE_A_MARKER.test(words) ? GUARD + words : words;
+}
+
 /**
- * What somebody has typed, as it is sent. Behind a blank it is read as a text by every phone, whatever
- * it begins with. Fails with "text_too_long", before anything is stored.
+ * What somebody has typed, as it is stored and sent. Fails with "text_too_long", before anything is
+ * stored.
  */
 export function typedText(text: string): string {
   if (utf8(JSON.stringify(text)).length > MAX_TEXT_BYTES) throw new Error("text_too_long");
-  return LIKE_A_MARKER.test(text) ? ` ${text}` : text;
+  return asWords(text);
 }
+
+/** Earlier versions of the app put a blank where the guard stands now. */
+export const receivedText = (text: string): string => text.replace(/^ (?=\[|📍)/u, GUARD);

@@ -17,7 +17,16 @@ import type { Contact } from "@/types/contact";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { createClient } from "../../relay/testClient";
-import { findContact, findPeer, ownOrvelId, useContacts, zeroTrustBlocks } from "./contacts";
+import {
+  findContact,
+  findMember,
+  findPeer,
+  NoAnswerError,
+  ownOrvelId,
+  UnreachableMemberError,
+  useContacts,
+  zeroTrustBlocks,
+} from "./contacts";
 import { useMessages } from "./messages";
 import { usePreferences } from "./preferences";
 
@@ -142,6 +151,13 @@ describe("adding by Orvel ID", () => {
     expect(await getContact(eve.orvelId)).toMatchObject({ ...before, ...after });
     expect(store().get(eve.orvelId)).toMatchObject({ ...before, ...after });
   });
+});
+
+test("a member of a group counts as unreachable only when the relay has said so", async () => {
+  network.official.spoil("GET /identity/:id", { answer: { publicKey: 5 } });
+  await expect(findMember(ana.orvelId)).rejects.toThrow(NoAnswerError);
+  await expect(findMember(eve.orvelId)).rejects.toThrow(UnreachableMemberError);
+  expect(await findMember(ana.orvelId)).toMatchObject({ pending: true, hidden: true });
 });
 
 describe("adding by QR code", () => {

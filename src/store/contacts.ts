@@ -1,7 +1,8 @@
 import { create } from "zustand";
 import { getContact, getRemovedContact, guardProfile } from "@/db/local";
 import type { Contact } from "@/types/contact";
-import { NoAnswerError } from "./contacts/directory";
+import { WordedError } from "@/utils/wordedError";
+import { isRefusal, NoAnswerError } from "./contacts/directory";
 import { keyActions } from "./contacts/keys";
 import { listActions } from "./contacts/list";
 import { newcomerActions } from "./contacts/newcomers";
@@ -60,7 +61,9 @@ export async function findMember(orvelId: string): Promise<Contact> {
     return await useContacts.getState().addByOrvelId(orvelId, null, options);
   } catch (error) {
     checkProfile();
-    throw error instanceof NoAnswerError ? error : new UnreachableMemberError(orvelId);
+    const isDecided = isRefusal(error) || error instanceof WordedError;
+    if (!isDecided || error instanceof NoAnswerError) throw error;
+    throw new UnreachableMemberError(orvelId);
   }
 }
 

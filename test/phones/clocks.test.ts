@@ -76,3 +76,56 @@ test("somebody puts the clock days ahead and back, and texts go on as if nobody 
   await relays.jump(10 * MINUTE_MS);
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 0);
 });
+
+test.each([2 * MINUTE_MS, -2 * MINUTE_MS])(
+  "a text that comes after a start, and after later ones, stands in its place though the clock is %i ms off",
+  async (clockAheadMs) => {
+    const relays = await startRelays();
+    const relay = relays.official;
+    const [anna, ben] = await Promise.all([
+      startPhone({ relays, name: "Anna" }),
+      startPhone({ relays, name: "Ben", clockAheadMs }),
+    ]);
+    await anna.scan(ben);
+    await ben.scan(anna);
+    const arrives = (text: string) =>
+      until(async () => (await ben.app.texts(anna.orvelId)).includes(text));
+    await anna.app.write(ben.orvelId, "one");
+    await arrives("one");
+
+    // Ben gets only what is in his mailbox.
+    await ben.cut();
+    relay.spoil("auth:response", { dropped: true, times: Number.POSITIVE_INFINITY });
+    await ben.restore();
+    await ben.jump(20_000);
+    await until(() => ben.app.isMailboxAuthed());
+    relay.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
+    await anna.app.write(ben.orvelId, "two");
+    await anna.app.write(ben.orvelId, "three");
+    await arrives("three");
+
+    relay.spoil("auth:response", { delayMs: 0 });
+    relay.spoil("GET /turn/credentials", { delayMs: 1000 }); // it tells the time after the mail
+    await ben.restart();
+    await arrives("two");
+    expect(await ben.app.texts(anna.orvelId)).toEqual(["one", "two", "three"]);
+  },
+);
+
+test("a text with a short timer that has waited for the app is there, though the clock is fast", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna" }),
+    startPhone({ relays, name: "Ben", clockAheadMs: 10 * MINUTE_MS }),
+  ]);
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await ben.app.write(anna.orvelId, "hello");
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 1);
+  await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 60);
+  await ben.stop();
+  await anna.app.write(ben.orvelId, "gone in a minute");
+  relays.official.spoil("GET /turn/credentials", { delayMs: 1000 });
+  await ben.start();
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("gone in a minute"));
+});

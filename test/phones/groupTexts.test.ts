@@ -81,3 +81,36 @@ test("a name with characters that no database keeps costs the group nothing", as
   await anna.app.groups.renameGroup(groupId, "Coffee\0!");
   await until(async () => (await ben.app.db.getGroup(groupId))?.name === "Coffee !");
 });
+
+test("what several have written while a phone was off stands there in its order, though it dies reading", async () => {
+  const { relays, anna, ben, groupId } = await startPair();
+  const carl = await startPhone({ relays, name: "Carl", hasSlowStorage: true });
+  for (const phone of [anna, ben]) await phone.scan(carl);
+  await anna.app.groups.addMember(groupId, carl.orvelId);
+  const write = async ({ app }: Phone, text: string) => {
+    await app.writeToGroup(groupId, text);
+    await until(async () => (await app.db.countOutboxJobs()) === 0);
+    return text;
+  };
+  await until(async () => (await ben.app.db.getGroup(groupId))?.members.includes(carl.orvelId));
+  for (const phone of [anna, ben])
+    await reads(
+      carl,
+      groupId,
+      `${await phone.app.identity.displayName()}: ${await write(phone, "welcome")}`,
+    );
+  await carl.stop();
+
+  const written: string[] = [];
+  for (let i = 0; i < 40; i++) written.push(await write(i % 20 < 10 ? anna : ben, `text ${i}`));
+  const arrived = async () =>
+    (await carl.app.texts(groupId))
+      .map((text) => text.slice(text.indexOf(": ") + 2))
+      .slice(-written.length);
+  await carl.start();
+  await until(async () => (await arrived()).includes("text 12"));
+  await carl.kill();
+  await carl.start();
+  await until(async () => (await arrived()).includes("text 39"));
+  expect(await arrived()).toEqual(written);
+});

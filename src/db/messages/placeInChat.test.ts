@@ -24,3 +24,19 @@ test("a late text stands between those its sender wrote before and after it, wha
   const texts = (await loadMessagesByChat("ben")).map(({ body }) => body);
   expect(texts).toEqual(["zero", "own", "one", "two", "three", "four"]);
 });
+
+test("what has waited stands above what others wrote after it, though that came first", async () => {
+  for (const number of [1, 3, 5, 2, 4, 6]) {
+    const message: Message = {
+      id: `text ${number}`,
+      chatId: "group",
+      direction: "in",
+      senderId: number % 2 ? "ana" : "ben",
+      body: `${number}`,
+      createdAt: NOW - MINUTE_MS + number,
+    };
+    await insertReceivedMessage(message, false, undefined, "end");
+  }
+  const texts = (await loadMessagesByChat("group")).map(({ body }) => body);
+  expect(texts).toEqual(["1", "2", "3", "4", "5", "6"]);
+});

@@ -10,6 +10,9 @@ export type PlaceInChat = "own_time" | "end" | "late";
 /** Clocks that differ by more are wrong, and the order that they give is as good as any. */
 const MAX_DIFFERENCE_MS = 5 * 60_000;
 
+/** What comes later than that has waited, and may have come on another way than what was written after it. */
+const WAITED_MS = 5_000;
+
 /**
  * The time under which a message is stored. Part of the transaction that stores it, so that of two
  * that come at once the second finds the first.
@@ -21,14 +24,43 @@ export async function timeInChat(
 ): Promise<number> {
   if (place === "own_time") return message.createdAt;
   if (place === "late") return timeOfLate(db, message);
-  const { id, chatId, createdAt } = message;
+  const { id, chatId } = message;
   const row = await db.first<{ known: number | null; newest: number | null }>(
     `SELECT (SELECT created_at FROM messages WHERE id = ?) AS known,
             (SELECT max(created_at) FROM messages WHERE chat_id = ?) AS newest`,
     [id, chatId],
   );
   const { known = null, newest = null } = row ?? {};
-  return known ?? timeAtEnd(createdAt, newest);
+  return known ?? timeBelow(db, message, newest);
+}
+
+/**
+ * At the end, unless other members of the group have written there since: relays put the time to all
+ * that is received, so that those times can be compared. Of two that are being written now, an answer
+ * counts as the later one though the relays' clocks differ.
+ */
+async function timeBelow(
+  db: SqliteConnection,
+  { chatId, senderId = null, createdAt }: Message,
+  newest: number | null,
+): Promise<number> {
+  const end = timeAtEnd(createdAt, newest);
+  const isOfMember = senderId !== null && senderId !== chatId;
+  if (end === createdAt || !isOfMember || Date.now() - createdAt < WAITED_MS) return end;
+  const row = await db.first<{ next: number | null; older: number | null; own: number | null }>(
+    `WITH later AS (
+       SELECT min(created_at) AS next FROM messages
+       WHERE chat_id = ?1 AND created_at > ?2 AND direction = 'in' AND sent_at > ?2
+         AND sender_id <> ?3)
+     SELECT next,
+       (SELECT max(created_at) FROM messages WHERE chat_id = ?1 AND created_at < next) AS older,
+       (SELECT max(created_at) FROM messages
+        WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3) AS own
+     FROM later`,
+    [chatId, createdAt, senderId],
+  );
+  const { next = null, older = null, own = null } = row ?? {};
+  return next === null ? end : Math.max(own ?? 0, older ?? 0, Math.min(createdAt, next - 1));
 }
 
 /** `newest`: of the chat's messages. */
@@ -48,11 +80,13 @@ export async function placeAtEnd(
     [chatId],
   );
   let newest = row?.newest ?? null;
-  return messages.map((message) => {
-    const createdAt = timeAtEnd(message.createdAt, newest);
+  const placed: Message[] = [];
+  for (const message of messages) {
+    const createdAt = await timeBelow(db, message, newest);
     newest = Math.max(newest ?? createdAt, createdAt);
-    return { ...message, createdAt };
-  });
+    placed.push({ ...message, createdAt });
+  }
+  return placed;
 }
 
 /** The older ones may stand under a later time than their own: then it shares that of the last. */

@@ -32,12 +32,13 @@ export function searchableText(body: string): string | null {
   return text?.trim() || null;
 }
 
-/** What a search sees of a message: its text or, of files that came without one, their names. */
+/** What a search sees of a message: its text, and the names of the files that came with it. */
 export function textForSearch(message: Pick<Message, "body" | "attachments">): string | null {
   const text = searchableText(message.body);
-  if (text || !message.attachments) return text;
-  const files = message.attachments.filter(({ type }) => type === "file");
-  return files.flatMap(({ fileName }) => fileName?.trim() || []).join(", ") || null;
+  const files = message.attachments?.filter(({ type }) => type === "file") ?? [];
+  const names = files.flatMap(({ fileName }) => fileName?.trim() || []).join(", ");
+  if (text?.includes(names)) return text; // where nothing was written the names are the text
+  return [text, names].filter(Boolean).join(", ") || null;
 }
 
 const readSearchedRows = (
@@ -49,7 +50,8 @@ const readSearchedRows = (
   readMessageRows(
     db,
     `${IS_OLDER} AND deleted = 0 AND ${IS_SHOWN}
-     AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once'))
+     AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once')
+       OR (type <> 'view_once' AND attachments IS NOT NULL))
      ORDER BY ${NEWEST_FIRST} LIMIT ?`,
     [before.createdAt, before.id, now, limit],
   );

@@ -8,7 +8,7 @@ import { bodyOfPost, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import type { NotificationData } from "./data";
 import { E2EE_SUFFIX } from "./messages";
-import { idInOrder, keepNewest } from "./newest";
+import { idsInOrder, keepNewest } from "./newest";
 import { notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
@@ -46,9 +46,10 @@ export const showChannelPostNotification = (
       const { notifMaster, notifSound } = usePreferences.getState();
       const isOpen = getActiveChatNotificationId() === channelId;
       if (!notifMaster || isChannelMuted(channelId) || isOpen) return null;
+      const [id] = await idsInOrder(ID_START, 1);
       return {
         ...(await contentOf(channelName, text)),
-        id: idInOrder(ID_START),
+        id,
         data: { channelId, isChannel: true } satisfies NotificationData,
         channel: "corvane-messages",
         sound: notifSound ? MESSAGE_SOUND : null,

@@ -9,7 +9,7 @@ import { groupPreviewLabel, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
 import { isWorthNotifying } from "./messageRules";
-import { idInOrder, keepNewest } from "./newest";
+import { idsInOrder, keepNewest } from "./newest";
 import { isOfActiveProfile, notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
@@ -60,10 +60,11 @@ async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text
     const openChatId = getActiveChatNotificationId();
     const facts = { chatId, isMuted, ownName, openChatId, preferences };
     const shown = texts.filter((text) => isWorthNotifying({ text, ...facts })).slice(-MAX_OF_CHAT);
+    const ids = await idsInOrder(ID_START, shown.length);
     const data: NotificationData = { fromOrvelId: senderId, isGroup: group !== null };
     return Promise.all(
-      shown.map(async (text) => ({
-        id: idInOrder(ID_START),
+      shown.map(async (text, i) => ({
+        id: ids[i],
         ...(await contentOf({ ...chat, text })),
         data: group ? { ...data, groupId: group.id } : data,
         channel: "corvane-messages",
@@ -76,20 +77,33 @@ async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text
   await keepNewest(ID_START, MAX_OF_CHAT, isOfChat);
 }
 
-/** Of a text as it came, markers included. */
-export const showIncomingNotification = (
+/** What has come at the same moment, by chat and sender. */
+const gathered = new Map<string, { texts: string[]; shown: Promise<void> }>();
+
+/** Of a text as it came, markers included. Those of one moment are shown together. */
+export function showIncomingNotification(
   senderId: string,
   senderName: string,
   text: string,
   isGroup: boolean,
   groupName = "",
   groupId = "",
-): Promise<void> =>
-  showMessages([text], {
-    senderId,
-    senderName,
-    group: isGroup ? { id: groupId, name: groupName } : null,
+): Promise<void> {
+  const group = isGroup ? { id: groupId, name: groupName } : null;
+  const name = JSON.stringify([senderId, senderName, group]);
+  const others = gathered.get(name);
+  if (others) {
+    others.texts.push(text);
+    return others.shown;
+  }
+  const texts = [text];
+  const shown = Promise.resolve().then(() => {
+    gathered.delete(name);
+    return showMessages(texts, { senderId, senderName, group });
   });
+  gathered.set(name, { texts, shown });
+  return shown;
+}
 
 /** Of texts that one person has sent to the user alone. */
 export const showIncomingNotifications = (

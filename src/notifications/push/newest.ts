@@ -8,9 +8,20 @@ import { type NotificationData, parseNotificationData } from "./data";
 
 let count = 0;
 
-/** For the id of a notification: the newer, the later in the alphabet. */
-export const idInOrder = (start: string): string =>
-  `${start}${Date.now()} ${String(count++).padStart(9, "0")}`;
+const shownWith = async (start: string) =>
+  (await notifications.shown().catch(() => [])).filter(({ id }) => id.startsWith(start));
+
+/**
+ * For new notifications, oldest first. The newer one is, the later its id in the alphabet: also after
+ * those that were shown before the clock was put back.
+ */
+export async function idsInOrder(start: string, length: number): Promise<string[]> {
+  const shownAt = (await shownWith(start)).map(({ id }) =>
+    Number.parseInt(id.slice(start.length), 10),
+  );
+  const time = Math.max(Date.now(), ...shownAt.map((at) => (at || 0) + 1));
+  return Array.from({ length }, () => `${start}${time} ${String(count++).padStart(9, "0")}`);
+}
 
 /** Of the notifications with such ids that `isOne` names, the older ones go. */
 export async function keepNewest(
@@ -18,9 +29,8 @@ export async function keepNewest(
   maxShown: number,
   isOne: (data: NotificationData) => boolean,
 ): Promise<void> {
-  const shown = await notifications.shown().catch(() => []);
-  const ids = shown
-    .filter(({ id, data }) => id.startsWith(start) && isOne(parseNotificationData(data)))
+  const ids = (await shownWith(start))
+    .filter(({ data }) => isOne(parseNotificationData(data)))
     .map(({ id }) => id)
     .sort();
   await Promise.allSettled(ids.slice(0, -maxShown).map((id) => notifications.dismiss(id)));

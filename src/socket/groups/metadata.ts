@@ -10,7 +10,7 @@ import { diffRoster, type Governed, resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf, infoCounts, mergeRoster, type Newer } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
-import { isOwnNewerList, ownersCountsSig } from "./ownList";
+import { hasNewerVersion, isOwnNewerList, ownersCountsSig } from "./ownList";
 import type { GroupClaim } from "./payload";
 import { comparePictures, saveGroupAvatarToFile } from "./pictures";
 import { announce, sendAnnouncementsSoon } from "./send";
@@ -98,6 +98,8 @@ export const isFoundingList = (claim: GroupClaim, sender: Sender, ownOrvelId: st
 
 interface RosterChange {
   group: Group;
+  /** It undoes what the sender may not change: see `MAX_ANSWERS`. */
+  isAnswer: boolean;
   /** Nobody has signed these members yet, and this phone's user may. */
   mustTell: boolean;
   takesPicture: boolean;
@@ -133,19 +135,22 @@ function withRoster(
   );
   const { name, members, counts, hasNews, hasRefused, hasUndone, lacksSomething } = merged;
   const { takesPicture, keptOut } = merged;
-  if (hasUndone && !mayChange) noteAnswer(group);
+  const isAnswer = hasUndone && !mayChange;
   const isAsSigned = !hasRefused && !lacksSomething;
   const changed = { ...group, name, members, counts };
   const countsSig = ownersCountsSig(claim);
+  const isBehind = sender.orvelId === identity.orvelId && hasNewerVersion(group, claim);
   const isKept = group.adminSig && (group.countsSig || !countsSig);
-  if (!hasNews && !hasUndone && (!isAsSigned || isKept)) {
-    return takesPicture ? { group: changed, mustTell: false, takesPicture, keptOut } : null;
+  if (!hasNews && !hasUndone && !isBehind && (!isAsSigned || isKept)) {
+    return takesPicture
+      ? { group: changed, isAnswer, mustTell: false, takesPicture, keptOut }
+      : null;
   }
   if (isAsSigned) {
     const { adminSig, signerId, rosterVersion } = claim;
     const signature = { adminSig: adminSig ?? undefined, adminSigBy: signerId ?? undefined };
     const signed = { ...changed, ...signature, countsSig, rosterVersion };
-    return { group: signed, mustTell: false, takesPicture, keptOut };
+    return { group: signed, isAnswer, mustTell: false, takesPicture, keptOut };
   }
   const isIn = members.includes(identity.orvelId);
   return {
@@ -156,6 +161,7 @@ function withRoster(
       adminSigBy: undefined,
       countsSig: undefined,
     },
+    isAnswer,
     mustTell: isIn && resolveRole(changed, identity.orvelId) !== "member",
     takesPicture,
     keptOut,
@@ -213,17 +219,23 @@ async function isOnSeveralRelays({ members }: Group): Promise<boolean> {
   return contacts.some((contact) => contact && isForeign(contact));
 }
 
-/** Gives the group as it is after the message. The caller holds the group's lock. */
-export async function applyClaim(
+interface Judged {
+  /** With what the message says of roles and permissions. */
+  group: Group;
+  roster: RosterChange | null;
+}
+
+/** What the message changes, as far as it may; null for nothing. Nothing is stored. */
+async function judge(
   identity: Identity,
   stored: Group,
   claim: GroupClaim,
   messenger: Sender,
-): Promise<Group> {
+): Promise<Judged | null> {
   const { orvelId, signingPublicKeyB64 } = identity;
   const isOwnList = isOwnNewerList(identity, stored, claim);
   const sender = isOwnList ? { orvelId, signingKeyB64: signingPublicKeyB64 } : messenger;
-  let group = isMember(stored, sender.orvelId)
+  const group = isMember(stored, sender.orvelId)
     ? withGovernance(identity, stored, claim, sender)
     : stored;
   // The owner hasn't signed the picture: anybody could have brought another one.
@@ -231,13 +243,32 @@ export async function applyClaim(
   const roster = isSigned(group, claim, sender)
     ? withRoster(identity, group, claim, picture, sender)
     : null;
+  return roster || group !== stored ? { group, roster } : null;
+}
+
+/** For the parameters of `applyClaim`. */
+export const changesNothing = async (...message: Parameters<typeof judge>): Promise<boolean> =>
+  (await judge(...message)) === null;
+
+/** Gives the group as it is after the message. The caller holds the group's lock. */
+export async function applyClaim(
+  identity: Identity,
+  stored: Group,
+  claim: GroupClaim,
+  messenger: Sender,
+): Promise<Group> {
+  const { orvelId } = identity;
+  const judged = await judge(identity, stored, claim, messenger);
+  if (!judged) return stored;
+  let { group } = judged;
+  const { roster } = judged;
+  if (roster?.isAnswer) noteAnswer(group);
   if (roster) {
     group = { ...roster.group, avatarColor: claim.avatarColor ?? stored.avatarColor };
     if (roster.takesPicture) group = await withPicture(group, stored, claim);
     const isOut = !group.members.includes(orvelId);
     group = { ...group, removed: isOut || undefined, pending: isOut ? undefined : group.pending };
   }
-  if (group === stored) return stored;
 
   const passesOn = group.adminId === orvelId && group.counts !== stored.counts;
   const mustTell = roster?.mustTell || (passesOn && (await isOnSeveralRelays(group)));

@@ -1,13 +1,19 @@
-import { expect, test, vi } from "vitest";
-import { createIdentity } from "@/crypto/identity";
+import { afterEach, expect, test, vi } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { loadOutboxJobs, loadOwnersList } from "@/db/local";
+import { loadOutboxJobs, loadOwnersList, withDb } from "@/db/local";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
+import { applyClaim } from "./metadata";
 import { compareWithOwner } from "./ownersList";
 import { isOwnNewerList } from "./ownList";
-import { GROUP_META_BODY, groupPayload, parseGroupClaim } from "./payload";
+import { GROUP_META_BODY, type GroupClaim, groupPayload, parseGroupClaim } from "./payload";
+
+let created = 0;
+const createId = () => `BBB-BBBB-${String(created++).padStart(4, "0")}`;
+
+afterEach(() => vi.useRealTimers());
 
 test.each([
   ["small", 0],
@@ -46,3 +52,41 @@ test.each([
     expect(claim && isOwnNewerList(owner, founded, claim)).toBe(true);
   },
 );
+
+test.each([
+  ["the same list", []],
+  ["somebody else", [createId()]],
+])("an owner with %s under a lower version gets it once", async (what, others) => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.spyOn(Math, "random").mockReturnValue(0);
+  await vault.unlock("self");
+  const owner = createIdentity("self");
+  const member = createIdentity("self");
+  const asSender = ({ orvelId, signingPublicKeyB64: signingKeyB64 }: Identity) => {
+    return { orvelId, signingKeyB64 };
+  };
+  const sign = (group: Group): Group => ({ ...group, ...signMetadata(owner, group) });
+  const members = [owner.orvelId, member.orvelId, ...Array.from({ length: 70 }, createId)];
+  const id = `group_${what.replaceAll(" ", "").slice(0, 9)}`;
+  const newest = sign({ id, name: "Hikers", members, createdAt: 1, rosterVersion: 7 });
+  const restored = sign({ ...newest, members: [...members, ...others], rosterVersion: 3 });
+
+  /** What the member answers. */
+  const answerTo = async (group: Group, body: string): Promise<GroupClaim | null> => {
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await withDb((db) => db.execute("DELETE FROM outbox"));
+    const claim = parseGroupClaim(
+      JSON.parse(await groupPayload(owner, group, { body }, false)),
+      owner.orvelId,
+    );
+    if (claim) await compareWithOwner(member, newest, claim, asSender(owner));
+    const [job] = await loadOutboxJobs();
+    return job ? parseGroupClaim(JSON.parse(job.payload), member.orvelId) : null;
+  };
+  expect(await answerTo(newest, GROUP_META_BODY)).toBeNull();
+  const answer = await answerTo(restored, "a text");
+  if (!answer) throw new Error("no answer");
+  const healed = await applyClaim(owner, restored, answer, asSender(member));
+  expect(healed.members).toEqual(restored.members);
+  expect(await answerTo(healed, "another text")).toBeNull();
+});

@@ -38,6 +38,10 @@ function isOlder(claim: GroupClaim, { counts, rosterVersion }: OwnersList): bool
   return Object.entries(counts.people).some(([id, count]) => count > (people[id] ?? 0));
 }
 
+/** The owner's message tells nothing new of the list, and lacks nothing. */
+export const isAsKept = (claim: GroupClaim, kept: OwnersList | null): boolean =>
+  !(kept && isOlder(claim, kept)) && (!claim.countsSig || claim.countsSig === kept?.countsSig);
+
 /** Null unless the owner has signed all of it. */
 function listIn(
   { id: groupId, createdAt }: Group,
@@ -65,8 +69,8 @@ export async function compareWithOwner(
 ): Promise<void> {
   if (sender.orvelId !== group.adminId || group.removed || group.pending) return;
   const kept = await loadOwnersList(group.id);
+  if (isAsKept(claim, kept)) return;
   if (kept && isOlder(claim, kept)) return giveBack(identity, group, kept);
-  if (!claim.countsSig || claim.countsSig === kept?.countsSig) return;
   const list = listIn(group, claim, sender, identity.orvelId);
   if (list) await saveOwnersList(group.id, list);
 }

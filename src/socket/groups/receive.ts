@@ -25,18 +25,20 @@ import { usePreferences } from "@/store/preferences";
 import type { Group } from "@/types/group";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
+import { fromGroupText, parseVote } from "../bodyMarkers";
 import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
-import type { ReceivedEnvelope } from "../receiving/readInSession";
-import { applyClaim, isFoundingList, isMember, type Sender } from "./metadata";
+import { afterEarlier } from "../receiving/inHand";
+import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
+import { applyClaim, isFoundingList, type Sender } from "./metadata";
 import { compareWithOwner } from "./ownersList";
 import { ownersCountsSig } from "./ownList";
-import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
+import { type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
 import { resolveSigningKey, signingKeyOf } from "./signers";
+import { isHeard, isOfOther, notifyOf } from "./texts";
 import { readWaitingFor, waitForGroup } from "./waiting";
 
 /**
@@ -72,6 +74,7 @@ export async function receiveGroupMessage(
     !known && claim.adminId && claim.adminId !== sender.orvelId && signingKeyB64
       ? await signingKeyOf(claim.adminId)
       : signingKeyB64;
+  await afterEarlier(locks.sessionWith(contact.orvelId), sentAtOf(received.envelope));
   checkProfile();
 
   return inTurn(locks.group(claim.groupId), async () => {
@@ -113,10 +116,6 @@ const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Pr
   runForProfile(identity.secretKey.slot, () =>
     decryptAndAppend(envelope, inner, contact, identity),
   );
-
-/** Anybody can make a group under the ID of another one. */
-const isOfOther = ({ adminId }: Group, claim: GroupClaim): boolean =>
-  Boolean(adminId && claim.adminId && claim.adminId !== adminId);
 
 function isDissolved(
   { id, adminId, createdAt }: Group,
@@ -307,10 +306,9 @@ async function takeBody(
   receipt: Receipt,
   isLate: boolean,
 ): Promise<GroupOutcome> {
-  const { contact } = received;
+  const { orvelId: senderId } = received.contact;
   const { body, senderName } = claim;
-  if (isControlBody(body) || group.pending || group.removed) return "noted";
-  if (!isMember(group, contact.orvelId)) return "noted";
+  if (!isHeard(group, claim, senderId)) return "noted";
   const vote = parseVote(body);
   if (vote) {
     const { pollId, option, commitment } = vote;
@@ -318,16 +316,10 @@ async function takeBody(
     const isCounted = await receiveVote(pollId, option, commitment, group.id, receipt);
     return isCounted ? "stored" : "noted";
   }
-  if (!can(group, contact.orvelId, "send")) return "noted";
+  if (!can(group, senderId, "send")) return "noted";
   const text = fromGroupText(body);
   const message = { ...claim, body: text };
   const isNew = await storeGroupMessage(received, message, group.id, receipt, isLate);
-  const post = parseGroupPostMarker(text);
-  if (isNew && !post.silent) {
-    const { orvelId } = contact;
-    showIncomingNotification(orvelId, senderName, post.text, true, group.name, group.id).catch(
-      () => {},
-    );
-  }
+  if (isNew) notifyOf(group, senderId, { senderName, text });
   return "stored";
 }

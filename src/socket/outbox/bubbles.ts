@@ -47,18 +47,33 @@ export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise
   }
 }
 
-/** The message still goes out by itself. */
-export const isWaiting = async (messageId: string): Promise<boolean> =>
-  (await countOutboxJobsForBubble(messageId).catch(() => 0)) > 0;
+/**
+ * The message still goes out by itself. Where the outbox can't be read, it does if it `wasStored` there:
+ * who is told of a failure writes it once more, and it would arrive twice.
+ */
+export const isWaiting = (messageId: string, wasStored: boolean): Promise<boolean> =>
+  countOutboxJobsForBubble(messageId).then(
+    (count) => count > 0,
+    () => wasStored,
+  );
 
-/** For a screen whose send has failed: what is queued still goes out. */
-export async function markSendFailedIfNotQueued(chatId: string, bubbleId: string): Promise<void> {
+/**
+ * For a screen whose send has failed: what is queued still goes out. Gives whether it is lost. A bubble
+ * of which that isn't known stays as it is until the next start.
+ */
+export async function markSendFailedIfNotQueued(
+  chatId: string,
+  bubbleId: string,
+): Promise<boolean> {
   const isStillShown = rememberShownData();
-  if ((await isWaiting(bubbleId)) || !isStillShown()) return;
-  await useMessages
-    .getState()
-    .updateDelivery(chatId, bubbleId, "failed")
-    .catch(() => {});
+  if (await isWaiting(bubbleId, true)) return false;
+  if (isStillShown()) {
+    await useMessages
+      .getState()
+      .updateDelivery(chatId, bubbleId, "failed")
+      .catch(() => {});
+  }
+  return true;
 }
 
 /** For which time as the active profile it was made last. */

@@ -103,21 +103,18 @@ export function followUp(
   for (const { message } of arrivals) fetchInBackground(orvelId, blobsOf(message));
 }
 
-interface GroupText {
+export interface GroupText {
   senderName: string;
   body: string;
   msgType: string | null;
-  pollId: string | null;
 }
 
-/** False when it was there already. */
-export async function storeGroupMessage(
+/** As it is shown. */
+export async function groupBubbleOf(
   { envelope, contact }: ReceivedEnvelope,
-  { senderName, body, msgType, pollId }: GroupText,
+  { senderName, body, msgType }: GroupText,
   groupId: string,
-  receipt: Receipt,
-  isLate: boolean,
-): Promise<boolean> {
+): Promise<Message> {
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
   const isPlain = body.startsWith("[viewonce"); // there is no such thing in a group
@@ -125,7 +122,7 @@ export async function storeGroupMessage(
     ? { body }
     : await resolveReceivedText(body, localIdOf(senderId, envelope.id));
   checkProfile();
-  const message: Message = {
+  return {
     id: envelope.id,
     chatId: groupId,
     direction: "in",
@@ -135,10 +132,21 @@ export async function storeGroupMessage(
     body: `${senderName}: ${resolved.body}`,
     type: resolved.type ?? msgType ?? "text",
   };
-  const id = isMessageId(pollId) ? pollId : envelope.id;
+}
+
+/** False when it was there already. */
+export async function storeGroupMessage(
+  received: ReceivedEnvelope,
+  text: GroupText & { pollId: string | null },
+  groupId: string,
+  receipt: Receipt,
+  isLate: boolean,
+): Promise<boolean> {
+  const message = await groupBubbleOf(received, text, groupId);
+  const id = isMessageId(text.pollId) ? text.pollId : received.envelope.id;
   const isNew = await appendUnderOwnId(message, id, receipt, isLate);
   if (!isNew) await saveReceipt(receipt);
-  else fetchInBackground(groupId, blobsOf(resolved));
+  else fetchInBackground(groupId, blobsOf(message));
   return isNew;
 }
 

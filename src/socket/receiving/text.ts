@@ -1,7 +1,8 @@
 import { files } from "@/platform/files";
 import type { Message } from "@/types/message";
 import { fromB64 } from "@/utils/encoding";
-import { isPeerMediaRef, parseMultiPayload } from "../bodyMarkers";
+import { isPeerMediaRef, parseGroupPostMarker, parseMultiPayload } from "../bodyMarkers";
+import { asWords, receivedText } from "../typedText";
 
 /**
  * A peer's text as it is stored: the markers that carry media are taken apart. Blobs stay encrypted
@@ -24,6 +25,10 @@ interface Media {
 }
 
 type Marked = ResolvedText & { media?: Media };
+
+/** Of a scheduled post's picture it begins with the post's marker. */
+const captionIn = (text: string): string =>
+  parseGroupPostMarker(text).isPost ? text : asWords(receivedText(text));
 
 const bodyWithCaption = (marker: string, caption: string): string =>
   caption.trim() ? `${marker}\n${caption.trim()}` : marker;
@@ -51,7 +56,8 @@ function parsePictureOrVideo(text: string): Marked | null {
   ] as const) {
     const found = splitReference(text, `[${type}:`);
     if (!found) continue;
-    return { body: found.caption, type, media: { ref: found.ref, file: { prefix, extension } } };
+    const body = captionIn(found.caption);
+    return { body, type, media: { ref: found.ref, file: { prefix, extension } } };
   }
   return null;
 }
@@ -102,7 +108,7 @@ function parseSeveral(text: string): Marked | null {
   if (!several) return null;
   const { attachments, caption } = several;
   const type = attachments.length === 1 ? attachments[0]?.type : "image";
-  return { body: caption, type, attachments };
+  return { body: captionIn(caption), type, attachments };
 }
 
 /** Where it can't be written the data themselves stay the reference. */
@@ -128,7 +134,7 @@ export async function resolveReceivedText(text: string, fileName: string): Promi
     parseViewOnceAudio(text) ??
     parseViewOnce(text) ??
     parseFile(text);
-  if (!marked) return { body: text };
+  if (!marked) return { body: receivedText(text) };
   const { media, ...resolved } = marked;
   if (!media) return resolved;
   if (!isPeerMediaRef(media.ref)) return { body: text };

@@ -1,14 +1,20 @@
-import { reviveRatchetState } from "@/crypto/ratchet";
+import type { Identity } from "@/crypto/identity";
+import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
 import { guardProfile, loadPeerStateForAll } from "@/db/local";
+import { isGroupId } from "@/store/groups/ids";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { inTurn } from "@/utils/inTurn";
+import { type Lock, locks } from "@/utils/locks";
 import { takeTurns } from "@/utils/takeTurns";
+import { followUpInGroup, type GroupArrival, openGroup } from "../groups/texts";
 import { sessionText } from "../sessions";
 import { bubbleOf, followUp } from "./bubbles";
 import { showProfile } from "./dispatch";
+import { type Arrival, addArrival, afterEarlier, othersGoOnAt } from "./inHand";
 import { keepSender } from "./introduction";
-import { isMessageId, parseReceivedPayload } from "./payload";
+import { isMessageId, parseReceivedPayload, type ReceivedPayload } from "./payload";
 import { type ReceivedEnvelope, readNext, sentAtOf, unreadableName } from "./readInSession";
 
 /**
@@ -20,31 +26,16 @@ const MAX_TOGETHER = 100;
 /** Some carry whole pictures, and all of them are in memory several times until they are stored. */
 const ENOUGH_CHARS = 1_000_000;
 
-interface Arrival {
-  received: ReceivedEnvelope;
-  isHandled: boolean;
-  /** It was tried together with others, and something failed: now each shows whether it was to blame. */
-  isAlone: boolean;
-}
-
-/** By the lock that they wait for, in their order. */
-const waiting = new Map<string, Set<Arrival>>();
-
 /** `lock`: the one under which the sender's messages are read. */
-export function joinWaiting(lock: string, received: ReceivedEnvelope) {
-  const arrival: Arrival = { received, isHandled: false, isAlone: false };
-  const others = waiting.get(lock) ?? new Set();
-  waiting.set(lock, others.add(arrival));
+export function joinWaiting(lock: Lock, received: ReceivedEnvelope) {
+  const { arrival, all, leave } = addArrival(lock, received);
   return {
     /** Under the lock. True when this message is handled, be it with one before it. */
     async readTogether(): Promise<boolean> {
-      if (!arrival.isHandled && !arrival.isAlone) await readFirstOf(others);
+      if (!arrival.isHandled && !arrival.isAlone) await readFirstOf(all);
       return arrival.isHandled;
     },
-    leave(): void {
-      others.delete(arrival);
-      if (others.size === 0) waiting.delete(lock);
-    },
+    leave,
   };
 }
 
@@ -61,7 +52,10 @@ async function readFirstOf(all: Iterable<Arrival>): Promise<void> {
       arrivals.map(({ received }) => received),
       checkProfile,
     );
-    for (const arrival of arrivals.slice(0, count)) arrival.isHandled = true;
+    for (const arrival of arrivals.slice(0, count)) {
+      arrival.isHandled = true;
+      arrival.settle();
+    }
   } catch {
     checkProfile();
     for (const arrival of arrivals) arrival.isAlone = true;
@@ -70,7 +64,7 @@ async function readFirstOf(all: Iterable<Arrival>): Promise<void> {
 
 /**
  * Gives how many of them are handled now. It ends before the first that isn't simply the next text in
- * the current session.
+ * the current session, and in the same chat.
  */
 async function storeTexts(
   all: readonly ReceivedEnvelope[],
@@ -83,38 +77,79 @@ async function storeTexts(
   const names = all.flatMap(({ envelope }) => [envelope.id, unreadableName(envelope)]);
   const { handled, current } = await loadPeerStateForAll(senderId, names);
   if (!current || current.readAt === null) return 0; // what the session's first message brings is more
-  let session = reviveRatchetState(current.text, identity.secretKey.slot);
-  let { readAt } = current;
+  const session = reviveRatchetState(current.text, identity.secretKey.slot);
+  const run: Run = { all, handled, session, readAt: current.readAt, checkProfile };
+  const group = groupOfNext(run);
+  if (!group) return storeInChat(run, directChat(senderId));
+  const lock = locks.sessionWith(senderId);
+  await afterEarlier(lock, group.sentAt);
+  checkProfile();
+  return inTurn(locks.group(group.id), async () => {
+    checkProfile();
+    const othersAt = othersGoOnAt(lock);
+    const end = all.findIndex(({ envelope }) => sentAtOf(envelope) > othersAt);
+    const next = end < 0 ? all : all.slice(0, end);
+    return storeInChat({ ...run, all: next }, await groupChat(group.id, senderId, identity));
+  });
+}
+
+/** What one sender has sent, and its session as it is before that. */
+interface Run {
+  all: readonly ReceivedEnvelope[];
+  /** Names of envelopes. */
+  handled: Set<string>;
+  session: RatchetSession;
+  readAt: number;
+  checkProfile: () => void;
+}
+
+const isHandled = ({ handled }: Run, { envelope }: ReceivedEnvelope): boolean =>
+  handled.has(envelope.id) || handled.has(unreadableName(envelope));
+
+/** Where the first one goes, and when it was sent; null for what isn't for a group. */
+function groupOfNext(run: Run): { id: string; sentAt: number } | null {
+  const next = run.all.find((received) => !isHandled(run, received));
+  const read = next && readNext(next.inner, run.session);
+  const payload = read && parseReceivedPayload(read.text);
+  const id = payload?.type === "group_msg" ? payload.fields.groupId : null;
+  return next && isGroupId(id) ? { id, sentAt: sentAtOf(next.envelope) } : null;
+}
+
+async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<number> {
+  const { all, handled, checkProfile } = run;
+  let { session, readAt } = run;
   let count = 0;
   let chars = 0;
-  const texts: Text[] = [];
+  let contact: Contact | null = null;
+  const texts: T[] = [];
   const letOthersGoOn = takeTurns();
   for (const received of all) {
     if (chars >= ENOUGH_CHARS) break;
     const { envelope, inner } = received;
-    if (!handled.has(envelope.id) && !handled.has(unreadableName(envelope))) {
+    if (!isHandled(run, received)) {
       const read = readNext(inner, session);
-      const text = read && (await textOf(read.text, received));
-      if (!text) break;
+      const taken = read && (await textOf(read.text, received, chat));
+      if (!taken) break;
       session = read.session;
       readAt = Math.max(readAt, sentAtOf(envelope));
-      texts.push(text);
+      contact = taken.contact;
+      texts.push(taken.text);
       handled.add(envelope.id); // an unanswered one is sent again, in a new envelope
-      chars += text.text.length;
+      chars += taken.text.text.length;
       await letOthersGoOn();
       checkProfile();
     }
     count += 1;
   }
-  const last = texts.at(-1);
-  if (!last) return count;
+  if (!contact) return count;
+  const { orvelId: senderId } = contact;
   const messages = texts.map(({ message }) => message);
-  await useMessages.getState().appendReceivedTogether(senderId, messages, {
+  await useMessages.getState().appendReceivedTogether(chat.id, messages, {
     senderId,
     envelopeIds: messages.map(({ id }) => id),
     session: { text: sessionText(session), from: "current", becomesCurrent: true, readAt },
   });
-  followUp(last.contact, texts);
+  chat.followUp(contact, texts);
   return count;
 }
 
@@ -123,22 +158,60 @@ interface Text {
   text: string;
   /** Under the id of its envelope. */
   message: Message;
-  contact: Contact;
 }
 
-/** Null for anything but a text that can be stored as it is. */
-async function textOf(plaintext: string, received: ReceivedEnvelope): Promise<Text | null> {
+interface Chat<T extends Text> {
+  id: string;
+  type: "message" | "group_msg";
+  /** Null for anything but a text that can be stored as it is. */
+  read(payload: ReceivedPayload, received: ReceivedEnvelope): Promise<T | null>;
+  /** Once they are stored. */
+  followUp(contact: Contact, texts: readonly T[]): void;
+}
+
+const directChat = (senderId: string): Chat<Text> => ({
+  id: senderId,
+  type: "message",
+  read: async (payload, received) => {
+    if (payload.type !== "message") return null;
+    const message = await bubbleOf(payload, received);
+    return message && { text: payload.text, message };
+  },
+  followUp,
+});
+
+/** The caller holds the group's lock. */
+async function groupChat(
+  groupId: string,
+  senderId: string,
+  identity: Identity,
+): Promise<Chat<GroupArrival>> {
+  const read = await openGroup(groupId, senderId, identity);
+  return {
+    id: groupId,
+    type: "group_msg",
+    read: async (payload, received) =>
+      payload.type === "group_msg" ? read(received, payload.fields) : null,
+    followUp: (_, texts) => followUpInGroup(senderId, texts),
+  };
+}
+
+async function textOf<T extends Text>(
+  plaintext: string,
+  received: ReceivedEnvelope,
+  chat: Chat<T>,
+): Promise<{ text: T; contact: Contact } | null> {
   const payload = parseReceivedPayload(plaintext);
-  if (payload.type !== "message" || !isMessageId(received.envelope.id)) return null;
+  if (payload.type !== chat.type || !isMessageId(received.envelope.id)) return null;
   const contact = await keepSender(received.inner, received.contact, {
-    writes: true,
-    isMember: false,
+    writes: payload.type === "message",
+    isMember: payload.type === "group_msg",
     isLate: false,
     isSigned: received.envelope.epk !== undefined,
   });
   if (contact.blocked) return null;
   const known = { ...received, contact };
   await showProfile(payload.profile, known, false);
-  const message = await bubbleOf(payload, known);
-  return message && { text: payload.text, message, contact };
+  const text = await chat.read(payload, known);
+  return text && { text, contact };
 }

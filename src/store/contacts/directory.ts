@@ -32,9 +32,9 @@ const isUnknownThere = (error: unknown): boolean =>
 /** Nothing was said about the person, so it may help to ask again. */
 export class NoAnswerError extends WordedError {}
 
-/** The relay has decided. One that has too much to do, or a fault, hasn't. */
+/** The relay has decided. One that has too much to do, or a fault, or answers nonsense, hasn't. */
 export const isRefusal = (error: unknown): boolean =>
-  error instanceof ApiError && error.status > 0 && error.status < 500 && error.status !== 429;
+  error instanceof ApiError && error.status >= 400 && error.status < 500 && error.status !== 429;
 
 /** In words for the user, where the relay or the connection has none. */
 function explain(error: unknown, orvelId: string): unknown {

@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { previewLabel } from "@/notifications/previewLabel";
 import { resolveReceivedText } from "@/socket/receiving/text";
 import { typedText } from "@/socket/typedText";
+import { withoutMedia } from "@/store/backup/mediaMarkers";
+import { withoutGuard } from "@/utils/textGuard";
 import { bubbleKind } from "./kind";
 
 test.each([
@@ -20,12 +22,18 @@ test.each([
   "[post:p]hello",
   "[location:home]",
   "📍 Dinner (Friday, at 8): Mario's",
-])("%s is a text when somebody types it", async (typed) => {
-  const received = await resolveReceivedText(typedText(typed), "name");
-  expect(received.body.trim()).toBe(typed);
+])("%s is a text when somebody types it, and looks as it was typed", async (typed) => {
+  const sent = typedText(typed);
+  const received = await resolveReceivedText(sent, "name");
+  expect(received).toEqual({ body: sent });
   const message = { id: "1", chatId: "a", createdAt: 1, direction: "in", ...received } as const;
   expect(bubbleKind(message).kind).toBe("text");
-  expect(previewLabel(received.body, (key) => key).trim()).toBe(typed);
+  expect(withoutGuard(previewLabel(received.body, (key) => key))).toBe(typed);
+
+  const forwarded = await resolveReceivedText(typedText(received.body), "name");
+  const fromEarlierVersion = await resolveReceivedText(` ${typed}`, "name");
+  expect([forwarded, fromEarlierVersion]).toEqual([received, received]);
+  expect(withoutMedia(received.body).text).toBe(received.body); // as it is backed up
 });
 
 test("what no envelope holds is refused, and a sticker stays one", () => {

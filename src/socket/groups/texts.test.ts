@@ -1,0 +1,108 @@
+import { beforeEach, expect, it } from "vitest";
+import * as db from "@/db/local";
+import { countChange } from "@/store/groups/roster";
+import { signMetadata } from "@/store/groups/signing";
+import { useMessages } from "@/store/messages";
+import type { Group } from "@/types/group";
+import {
+  introduce,
+  newPerson,
+  type Person,
+  receive,
+  receiveAtOnce,
+  send,
+  sendPayload,
+  startFakeRelay,
+  use,
+} from "../../../test/people";
+import { type GroupContent, groupPayload } from "./payload";
+
+let own: Person;
+let owner: Person;
+let member: Person;
+let group: Group;
+
+beforeEach(async () => {
+  startFakeRelay();
+  own = await newPerson();
+  owner = await newPerson();
+  member = await newPerson();
+  for (const other of [owner, member]) {
+    await introduce(own, other);
+    await introduce(other, own);
+    await send(other, own, "hello");
+    await receive(own);
+    await send(own, other, "yes?");
+    await receive(other);
+  }
+  const members = [own, owner, member].map(({ identity }) => identity.orvelId);
+  group = signed({ id: "group_tea", name: "Tea", members, createdAt: 1 });
+  await write(owner, "welcome");
+  await receive(own);
+});
+
+const signed = (next: Group): Group => ({ ...next, ...signMetadata(owner.identity, next) });
+
+async function write(from: Person, body: string, content: Partial<GroupContent> = {}) {
+  await use(from);
+  const payload = await groupPayload(from.identity, group, { body, ...content }, false);
+  await sendPayload(from, own, JSON.parse(payload), body);
+}
+
+function change(fields: Partial<Group>): void {
+  const next = { ...group, ...fields, rosterVersion: (group.rosterVersion ?? 1) + 1 };
+  group = signed({ ...next, counts: countChange(group, next) });
+}
+
+async function texts(): Promise<string[]> {
+  await use(own);
+  return (await db.loadMessagesByChat(group.id)).map(({ body }) => body.split(": ")[1] ?? "");
+}
+
+const numbered = (name: string, length: number) => Array.from({ length }, (_, i) => `${name}-${i}`);
+
+it.each([
+  ["one by one", receive],
+  ["at once", receiveAtOnce],
+])("texts read %s stand in their order, and what lies between them holds", async (_, read) => {
+  for (const text of numbered("a", 10)) await write(member, text);
+  for (const text of numbered("b", 10)) await write(owner, text);
+  const { orvelId } = member.identity;
+  const deletion = { type: "msg_delete", text: "a-3", groupId: group.id };
+  await sendPayload(member, own, deletion, "deletion");
+  await write(member, "poll", { pollId: "poll-id", msgType: "poll" });
+  await write(member, `[vote:poll-id:1:${orvelId}:n]`);
+  for (const text of numbered("c", 5)) await write(member, text);
+  const repeated = own.waiting.slice(0, 5);
+  change({ name: "Coffee" });
+  await write(owner, "d");
+  change({ members: group.members.filter((id) => id !== orvelId) });
+  await write(owner, "e");
+  await write(member, "too late");
+
+  expect(new Set(await read(own))).toEqual(new Set(["persisted"]));
+  await read(own, repeated);
+  expect(await texts()).toEqual([
+    "welcome",
+    ...numbered("a", 10).map((text) => (text === "a-3" ? "" : text)),
+    ...numbered("b", 10),
+    "poll",
+    ...numbered("c", 5),
+    "d",
+    "e",
+  ]);
+  expect((await db.loadPoll("poll-id"))?.votes).toEqual([0, 1]);
+  expect(await db.getGroup(group.id)).toMatchObject({ name: "Coffee", members: group.members });
+});
+
+it("texts of one member that have waited together are stored at once", async () => {
+  const sent = numbered("a", 60);
+  for (const text of sent) await write(member, text);
+  let changes = 0;
+  const stop = useMessages.subscribe(() => void changes++);
+  await receiveAtOnce(own);
+  stop();
+  expect(changes).toBeLessThan(10);
+  expect(await texts()).toEqual(["welcome", ...sent]);
+  expect(await db.countUnreadIn(group.id)).toBe(61);
+});

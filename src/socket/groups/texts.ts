@@ -1,0 +1,80 @@
+import type { Identity } from "@/crypto/identity";
+import { getGroup, loadOwnersList } from "@/db/local";
+import { showIncomingNotification } from "@/runtime/services";
+import { can } from "@/store/groups/roles";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
+import { fetchInBackground, groupBubbleOf } from "../receiving/bubbles";
+import type { ReceivedEnvelope } from "../receiving/readInSession";
+import { blobsOf } from "../receiving/text";
+import { changesNothing, isMember } from "./metadata";
+import { isAsKept } from "./ownersList";
+import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
+
+/** Texts in a group, which is most of what its members send. */
+
+/** Anybody can make a group under the ID of another one. */
+export const isOfOther = ({ adminId }: Group, claim: GroupClaim): boolean =>
+  Boolean(adminId && claim.adminId && claim.adminId !== adminId);
+
+/** Something that the sender has written there for others to see, or to count. */
+export const isHeard = (group: Group, { body }: GroupClaim, senderId: string): boolean =>
+  !isControlBody(body) && !group.pending && !group.removed && isMember(group, senderId);
+
+export interface GroupArrival {
+  group: Group;
+  senderName: string;
+  /** As it came. */
+  text: string;
+  /** Under the id of its envelope. */
+  message: Message;
+}
+
+export function notifyOf(
+  { id, name }: Group,
+  senderId: string,
+  { senderName, text }: Pick<GroupArrival, "senderName" | "text">,
+): void {
+  const post = parseGroupPostMarker(text);
+  if (post.silent) return;
+  showIncomingNotification(senderId, senderName, post.text, true, name, id).catch(() => {});
+}
+
+/** What begins once texts of one member are stored. */
+export function followUpInGroup(senderId: string, arrivals: readonly GroupArrival[]): void {
+  for (const arrival of arrivals) {
+    const { group, message } = arrival;
+    notifyOf(group, senderId, arrival);
+    fetchInBackground(group.id, blobsOf(message));
+  }
+}
+
+/**
+ * For texts of one member, while the caller holds the group's lock: gives what reads them. That changes
+ * nothing, and gives null for a message that does anything else as well.
+ */
+export async function openGroup(groupId: string, senderId: string, identity: Identity) {
+  const group = await getGroup(groupId);
+  const isOwner = group?.adminId === senderId;
+  const kept = isOwner ? await loadOwnersList(groupId) : null;
+  return async (
+    received: ReceivedEnvelope,
+    fields: Record<string, unknown>,
+  ): Promise<GroupArrival | null> => {
+    const { signingPublicKeyB64 } = received.contact;
+    const claim = parseGroupClaim(fields, senderId);
+    if (!group || claim?.groupId !== groupId || isOfOther(group, claim)) return null;
+    if (claim.hasLeft || claim.dissolveSig || claim.pollId || parseVote(claim.body)) return null;
+    if (!isHeard(group, claim, senderId) || !can(group, senderId, "send")) return null;
+    const signs = [claim.signerId, claim.adminId].includes(senderId);
+    if (signs && !signingPublicKeyB64) return null; // it has to be looked up
+    const sender = { orvelId: senderId, signingKeyB64: (signs && signingPublicKeyB64) || null };
+    if (!(await changesNothing(identity, group, claim, sender))) return null;
+    if (isOwner && !isAsKept(claim, kept)) return null;
+    const { senderName } = claim;
+    const text = fromGroupText(claim.body);
+    const message = await groupBubbleOf(received, { ...claim, body: text }, groupId);
+    return { group, senderName, text, message };
+  };
+}

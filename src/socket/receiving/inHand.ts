@@ -1,0 +1,119 @@
+import type { Lock } from "@/utils/locks";
+import { withTimeLimit } from "@/utils/timeLimit";
+import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+
+/** What has arrived and isn't handled yet. */
+
+/** Longer than a hundred texts take. Whoever waits for an answer of the network may need a minute. */
+const TURN_LIMIT_MS = 5_000;
+/** In all: somebody may send much that takes long. */
+const WAIT_LIMIT_MS = 15_000;
+
+export interface Arrival {
+  received: ReceivedEnvelope;
+  isHandled: boolean;
+  /** It was tried together with others, and something failed: now each shows whether it was to blame. */
+  isAlone: boolean;
+  /** Ends when it is handled, or won't be now. */
+  settled: Promise<void>;
+  settle(): void;
+}
+
+interface Sender {
+  /** In their order. */
+  arrivals: Set<Arrival>;
+  /** When it came, or one of its messages was handled last. */
+  movedAt: number;
+  /** Itself waits for others. */
+  isWaiting: boolean;
+  /** Others have waited for it for too long. */
+  isStuck: boolean;
+}
+
+/** By the lock under which the sender's messages are read. */
+const senders = new Map<Lock, Sender>();
+
+export function addArrival(lock: Lock, received: ReceivedEnvelope) {
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
+  const arrival: Arrival = { received, isHandled: false, isAlone: false, settled, settle };
+  const sender = senders.get(lock) ?? {
+    arrivals: new Set(),
+    movedAt: performance.now(),
+    isWaiting: false,
+    isStuck: false,
+  };
+  senders.set(lock, sender);
+  sender.arrivals.add(arrival);
+  return {
+    arrival,
+    /** Of the same sender, this one included. */
+    all: sender.arrivals,
+    leave(): void {
+      settle();
+      sender.movedAt = performance.now();
+      sender.arrivals.delete(arrival);
+      if (sender.arrivals.size === 0) senders.delete(lock);
+    },
+  };
+}
+
+function firstOf({ arrivals }: Sender): Arrival | null {
+  for (const arrival of arrivals) if (!arrival.isHandled) return arrival;
+  return null;
+}
+
+const timeOf = ({ received }: Arrival): number => sentAtOf(received.envelope);
+
+/** The first message in hand of anybody else. */
+function firstOfOthers(lock: Lock): { sender: Sender; arrival: Arrival } | null {
+  let first: { sender: Sender; arrival: Arrival } | null = null;
+  for (const [other, sender] of senders) {
+    const arrival = other === lock || sender.isStuck ? null : firstOf(sender);
+    if (!arrival || (first && timeOf(first.arrival) <= timeOf(arrival))) continue;
+    first = { sender, arrival };
+  }
+  return first;
+}
+
+/** When that was sent; later than anything where there is none. */
+export function othersGoOnAt(lock: Lock): number {
+  const first = firstOfOthers(lock);
+  return first ? timeOf(first.arrival) : Number.POSITIVE_INFINITY;
+}
+
+/** Many can hang at once, as strangers may wish: nobody waits for each of them in turn. */
+function giveUpOnOthers(lock: Lock, since: number): void {
+  for (const [other, sender] of senders) {
+    if (other !== lock && !sender.isWaiting && sender.movedAt <= since) sender.isStuck = true;
+  }
+}
+
+/**
+ * For a message to a group. Its members are read side by side, but what others wrote before it must be
+ * there first: it is stored below all that is. Everybody goes by the first message in hand, so that
+ * no two wait for each other.
+ */
+export async function afterEarlier(lock: Lock, sentAt: number): Promise<void> {
+  const own = senders.get(lock);
+  const ownFirst = own && firstOf(own);
+  const time = Math.min(sentAt, ownFirst ? timeOf(ownFirst) : sentAt);
+  if (own) own.isWaiting = true;
+  const endsAt = performance.now() + WAIT_LIMIT_MS;
+  for (;;) {
+    const first = firstOfOthers(lock);
+    if (!first || timeOf(first.arrival) >= time) break;
+    const since = performance.now();
+    if (since > endsAt && !first.sender.isWaiting) {
+      first.sender.isStuck = true;
+      continue;
+    }
+    await withTimeLimit(TURN_LIMIT_MS, "", () => first.arrival.settled).catch(() => {
+      first.sender.isStuck = true;
+      giveUpOnOthers(lock, since);
+    });
+  }
+  if (own) own.isWaiting = false;
+}

@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { withDb } from "@/db/local";
+import { countOutboxJobsForBubble } from "@/db/outbox";
+import { files } from "@/platform/files";
+import { resetMessages } from "@/store/messages";
+import type { Contact } from "@/types/contact";
+import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
+import { cancelOutboxScheduler } from "./outbox";
+import { sendText } from "./sendText";
+import { sendToMany } from "./sendToMany";
+import { sendViewOnce } from "./sendViewOnce";
+
+vi.mock("@/db/outbox", { spy: true });
+
+let identity: Identity;
+let contact: Contact;
+
+beforeEach(async () => {
+  await vault.unlock("self");
+  identity = createIdentity();
+  contact = await addPeer();
+  logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+});
+afterEach(() => {
+  cancelOutboxScheduler();
+  goOffline();
+  resetMessages();
+  vi.mocked(countOutboxJobsForBubble).mockReset();
+});
+
+const isDone = (sending: Promise<void>): Promise<boolean> =>
+  sending.then(
+    () => true,
+    () => false,
+  );
+const write = () => isDone(sendText({ identity, contact, text: "hello" }));
+async function writeOnce(): Promise<boolean> {
+  const uri = `${files.cacheDirectory}once.mp4`;
+  await files.writeBytes(uri, new Uint8Array(10));
+  return isDone(sendViewOnce({ identity, contact, kind: "video", uri }));
+}
+async function writeToMany(): Promise<boolean> {
+  const outcomes: boolean[] = [];
+  const onSettled = (isSent: boolean) => outcomes.push(isSent);
+  await sendToMany({ identity, members: [contact.orvelId], text: "hello", onSettled });
+  return outcomes.join() === "true";
+}
+
+test.each([
+  ["a text", write],
+  ["a text to many", writeToMany],
+  ["a video to be opened once", writeOnce],
+])("%s that waits isn't told as failed when the outbox can't be read", async (_, send) => {
+  vi.mocked(countOutboxJobsForBubble).mockRejectedValue(new Error("busy"));
+  expect(await send()).toBe(true);
+
+  const run = (sql: string) => withDb((db) => db.execute(sql));
+  await run("ALTER TABLE messages RENAME TO broken");
+  const isSent = await send();
+  await run("ALTER TABLE broken RENAME TO messages");
+  expect(isSent).toBe(false);
+});
