@@ -65,7 +65,7 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
     if (!isAllowed)
       return void response.writeHead(403).end("This address is only for its own app.");
     if (!target) {
-      if (app && "appFolder" in app) sendFile(app.appFolder, incoming.url ?? "/", response);
+      if (app && "appFolder" in app) sendFile(app.appFolder, incoming, response);
       else response.writeHead(404).end();
       return;
     }
@@ -121,20 +121,33 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
   };
 }
 
-function sendFile(folder: string, url: string, response: ServerResponse): void {
+function sendFile(
+  folder: string,
+  { url = "/", headers }: IncomingMessage,
+  response: ServerResponse,
+): void {
   let path = "/";
   try {
     path = decodeURIComponent(url.split("?")[0] ?? "/");
   } catch {} // no name of a file
   let file = join(folder, normalize(`/${path}`)); // never above the folder
-  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) {
+  let info = statSync(file, { throwIfNoEntry: false });
+  if (!info?.isFile()) {
     if (extname(path)) return void response.writeHead(404).end();
     file = join(folder, "index.html"); // the app finds its own way from there
+    info = statSync(file, { throwIfNoEntry: false });
+    if (!info) return void response.writeHead(404).end(); // it is being built anew
+  }
+  // What a browser has already is asked for each time and sent once: it keeps the compiled script with it.
+  const etag = `"${info.size}-${info.mtimeMs}"`;
+  const cached = { etag, "cache-control": "no-cache" };
+  if (headers["if-none-match"] === etag) {
+    return void response.writeHead(304, { ...APP_HEADERS, ...cached }).end();
   }
   response.writeHead(200, {
     ...APP_HEADERS,
+    ...cached,
     "content-type": CONTENT_TYPES[extname(file)] ?? "application/octet-stream",
-    "cache-control": "no-cache",
   });
   pipeline(createReadStream(file), response, () => {});
 }

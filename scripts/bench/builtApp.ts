@@ -1,5 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, chromium, type Page } from "playwright";
 import { type Network, startNetwork } from "../../relay/network";
 import { reachInside } from "../../test/e2e/inside";
 import { takeIdentity } from "../../test/e2e/steps";
@@ -18,25 +21,32 @@ export interface BuiltPhone {
 
 type Open = (name: string) => Promise<BuiltPhone>;
 
-/** Runs the built app in Chromium; each phone that is opened has an identity. */
+/**
+ * Runs the built app in Chromium; each phone that is opened has an identity, and a browser profile on
+ * the disk: in a private window the app would be compiled anew at each start.
+ */
 export async function inBuiltApp<T>(work: (open: Open) => Promise<T>): Promise<T> {
   await ensureChromium();
   execFileSync("npm", ["run", "--silent", "build:web"], { stdio: "ignore" });
   const network: Network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
-  const browser: Browser = await chromium.launch(chromiumOptions());
+  const folder = mkdtempSync(join(tmpdir(), "corvane-browsers-"));
+  const contexts: BrowserContext[] = [];
   const addresses = [...network.addresses];
   try {
     return await work(async (name) => {
       const address = addresses.shift() ?? "";
-      const context = await browser.newContext({ viewport: PHONE });
+      const options = { ...chromiumOptions(), viewport: PHONE };
+      const context = await chromium.launchPersistentContext(join(folder, name), options);
+      contexts.push(context);
       await reachInside(context);
       const page = await context.newPage();
       await page.goto(address);
       return { context, page, address, orvelId: await takeIdentity(page, name) };
     });
   } finally {
-    await browser.close();
+    await Promise.all(contexts.map((context) => context.close()));
     await network.stop();
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 

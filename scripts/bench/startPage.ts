@@ -6,6 +6,8 @@ import { type BenchResult, middleOf } from "./measure";
 const CHATS = 200;
 const MESSAGES = 100_000;
 const ROUNDS = 5;
+/** From then on the browser has the app compiled, as a phone has it from the beginning. */
+const FIRST_STARTS = 2;
 
 /** From the page's first moment to the first frame with the newest message of a chat. */
 const untilList = (page: Page): Promise<number> =>
@@ -27,11 +29,12 @@ export const benchStartPage = (): Promise<BenchResult[]> =>
     await addChats(page, chats);
     await page.close();
     const times: number[] = [];
-    for (let i = 0; i < ROUNDS; i++) {
+    for (let i = -FIRST_STARTS; i < ROUNDS; i++) {
       const started = await context.newPage();
       await slowDown(started);
       await started.goto(address, { waitUntil: "commit" });
-      times.push(await untilList(started));
+      const ms = await untilList(started);
+      if (i >= 0) times.push(ms);
       await started.close();
     }
     const name = `from the start to the chat list, ${SLOWER} times slower (aim: 2,500 ms)`;

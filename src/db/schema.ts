@@ -340,14 +340,22 @@ const LATER_COLUMNS: readonly Columns[] = [
   },
 ];
 
+const ALL_COLUMNS = `
+SELECT tables.name || '.' || columns.name AS place
+FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`;
+
 /** Answers how many were missing. */
-async function addColumns(db: SqliteConnection, { table, columns }: Columns): Promise<number> {
-  const rows = await db.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", [table]);
-  const present = new Set(rows.map(({ name }) => name));
-  const missing = columns.filter((column) => !present.has(column.split(" ")[0] ?? ""));
-  for (const column of missing) {
+async function addColumns(db: SqliteConnection, wanted: readonly Columns[]): Promise<number> {
+  const rows = await db.all<{ place: string }>(ALL_COLUMNS);
+  const present = new Set(rows.map(({ place }) => place));
+  const missing = wanted.flatMap(({ table, columns }) =>
+    columns
+      .filter((column) => !present.has(`${table}.${column.split(" ")[0]}`))
+      .map((column) => `ALTER TABLE ${table} ADD COLUMN ${column}`),
+  );
+  for (const addColumn of missing) {
     try {
-      await db.execute(`ALTER TABLE ${table} ADD COLUMN ${column}`);
+      await db.execute(addColumn);
     } catch (error) {
       // Another connection of this process was faster.
       if (!messageOf(error).includes("duplicate column name")) throw error;
@@ -385,12 +393,10 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
   for (const step of STEPS) {
     if (step.version <= version) continue;
     if (step.sql) await db.execute(step.sql);
-    if (step.add) await addColumns(db, step.add);
+    if (step.add) await addColumns(db, [step.add]);
     await db.execute(`PRAGMA user_version = ${step.version}`);
   }
-  let added = 0;
-  for (const columns of LATER_COLUMNS) added += await addColumns(db, columns);
-  if (added > 0) {
+  if ((await addColumns(db, LATER_COLUMNS)) > 0) {
     await db.execute(STOP_FOLLOWING_MEDIA); // the rows are written anew, and keep their media
     await mendMalformedRows(db, TABLE_NAMES); // another version wrote them
   }

@@ -28,8 +28,13 @@ export function boot(): Promise<StartState> {
 }
 
 async function bootOnce(): Promise<StartState> {
+  // Also for the words of a start that fails.
+  const [state] = await Promise.all([startPhone(), applyActiveLocale().catch(() => {})]);
+  return state;
+}
+
+async function startPhone(): Promise<StartState> {
   try {
-    await applyActiveLocale(); // also for the words of a start that fails
     await bootPlatform();
     if (!(await claimPhone())) return "elsewhere";
     // Before anything of the wiped profiles is read. What fails here is tried again before a database opens.

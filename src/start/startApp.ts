@@ -1,5 +1,6 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
+import { recallRelayTime } from "@/net/relayClock";
 import { runDailySummary } from "@/notifications/dailySummary";
 import { registerScheduledSender } from "@/notifications/scheduledTask";
 import { appState } from "@/platform/appState";
@@ -47,6 +48,7 @@ function start(): Promise<StorageState> {
   void purgeCachedDecryptedMedia().catch(() => {}); // of an app that was ended while it showed them
   void removeLeftEdits().catch(() => {});
   void removeLeftExports().catch(() => {});
+  void recallRelayTime().catch(() => {});
   followIdentity();
   followAppState();
   useScheduledMessages.subscribe(planNextRun);

@@ -40,12 +40,22 @@ interface HomeScreenProps {
 
 /** The chats tab. */
 export function HomeScreen(props: HomeScreenProps) {
-  const { showArchived, onShowArchived, onOpenChat, onAddContact, onProfile } = props;
-  const { onCreateProfile, onTab } = props;
   const { t } = useTheme();
+  const isFirstLoading = useContacts((s) => s.loading && !s.isLoaded && s.contacts.length === 0);
+  return (
+    <View style={styles.page}>
+      <Header t={t} {...props} />
+      {isFirstLoading ? <View style={styles.list} /> : <Chats t={t} {...props} />}
+      <TabBar t={t} current="home" onChange={props.onTab} onCreateProfile={props.onCreateProfile} />
+    </View>
+  );
+}
+
+/** What stands between header and tabs. Each message that comes in draws it anew, and only it. */
+function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
+  const { showArchived, onShowArchived, onOpenChat, onAddContact, onProfile } = props;
   const identity = useIdentity((s) => s.identity);
   const contacts = useContacts((s) => s.contacts);
-  const isFirstLoading = useContacts((s) => s.loading && !s.isLoaded);
   const previews = useShown(useMessages, (s) => s.previews);
   const unreadCounts = useShown(useMessages, (s) => s.unreadCounts);
   const ownId = identity?.orvelId ?? null;
@@ -57,7 +67,15 @@ export function HomeScreen(props: HomeScreenProps) {
   const rowMenu = useRowMenu();
   usePublishRetry();
 
-  const hasNothing = !showArchived && active.length === 0 && archived.length === 0;
+  if (!showArchived && active.length === 0 && archived.length === 0) {
+    return (
+      <EmptyHero t={t} onAdd={onAddContact}>
+        <MostUrgentNotice>
+          <IdentityCard t={t} ownId={ownId} onPress={onProfile} />
+        </MostUrgentNotice>
+      </EmptyHero>
+    );
+  }
   const { pinContact, archiveContact } = useContacts.getState();
   // They scroll with the chats, or would leave them no room on a small screen.
   const notices = (
@@ -72,55 +90,43 @@ export function HomeScreen(props: HomeScreenProps) {
     </>
   );
   return (
-    <View style={styles.page}>
-      <Header t={t} {...props} />
-      {isFirstLoading && hasNothing ? (
-        <View style={styles.list} />
-      ) : hasNothing ? (
-        <EmptyHero t={t} onAdd={onAddContact}>
-          <MostUrgentNotice>
-            <IdentityCard t={t} ownId={ownId} onPress={onProfile} />
-          </MostUrgentNotice>
-        </EmptyHero>
-      ) : (
-        <FlatList
-          ListHeaderComponent={notices}
-          data={showArchived ? archived : active}
-          keyExtractor={({ orvelId }) => orvelId}
-          renderItem={({ item: contact }) => (
-            <ContactRow
-              t={t}
-              contact={contact}
-              preview={previews[contact.orvelId]}
-              unread={unreadCounts[contact.orvelId] ?? 0}
-              onPress={() => onOpenChat(contact)}
-              onLongPress={() => rowMenu.open(contact)}
-              onArchive={() => void archiveContact(contact.orvelId, true)}
-              onPin={() => void pinContact(contact.orvelId, !contact.pinned)}
-            />
-          )}
-          ItemSeparatorComponent={() => (
-            <View style={[styles.divider, { backgroundColor: t.divider }]} />
-          )}
-          ListFooterComponent={
-            !showArchived && archived.length > 0 ? (
-              <ArchiveEntry t={t} count={archived.length} onPress={() => onShowArchived(true)} />
-            ) : null
-          }
-          refreshControl={
-            <RefreshControl
-              refreshing={refreshing}
-              onRefresh={onRefresh}
-              tintColor={t.accent}
-              colors={[t.accent]}
-            />
-          }
-          style={styles.list}
-        />
-      )}
-      <TabBar t={t} current="home" onChange={onTab} onCreateProfile={onCreateProfile} />
+    <>
+      <FlatList
+        ListHeaderComponent={notices}
+        data={showArchived ? archived : active}
+        keyExtractor={({ orvelId }) => orvelId}
+        renderItem={({ item: contact }) => (
+          <ContactRow
+            t={t}
+            contact={contact}
+            preview={previews[contact.orvelId]}
+            unread={unreadCounts[contact.orvelId] ?? 0}
+            onPress={() => onOpenChat(contact)}
+            onLongPress={() => rowMenu.open(contact)}
+            onArchive={() => void archiveContact(contact.orvelId, true)}
+            onPin={() => void pinContact(contact.orvelId, !contact.pinned)}
+          />
+        )}
+        ItemSeparatorComponent={() => (
+          <View style={[styles.divider, { backgroundColor: t.divider }]} />
+        )}
+        ListFooterComponent={
+          !showArchived && archived.length > 0 ? (
+            <ArchiveEntry t={t} count={archived.length} onPress={() => onShowArchived(true)} />
+          ) : null
+        }
+        refreshControl={
+          <RefreshControl
+            refreshing={refreshing}
+            onRefresh={onRefresh}
+            tintColor={t.accent}
+            colors={[t.accent]}
+          />
+        }
+        style={styles.list}
+      />
       {rowMenu.menu}
-    </View>
+    </>
   );
 }
 
