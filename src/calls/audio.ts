@@ -10,8 +10,12 @@ let isSpeakerOn = false;
 let hasAskedForBluetooth = false;
 let stopping: Promise<void> = Promise.resolve();
 
+export const isInCallSpeakerOn = (): boolean => isSpeakerOn;
+
+/** To be called as a call begins: it says where it is heard first. */
 export async function setCallAudioMode(isEarpiece: boolean): Promise<void> {
   isInCall = true;
+  isSpeakerOn = !isEarpiece;
   await callAudio.setCallMode(isEarpiece).catch(() => {});
 }
 
@@ -41,7 +45,7 @@ const start = (routing: AudioRouting): boolean =>
 export function startInCallAudio(media: "audio" | "video" = "audio"): void {
   const { routing } = callAudio;
   if (!routing || isRouting) return;
-  isSpeakerOn = media === "video";
+  if (!isInCall) isSpeakerOn = media === "video"; // else it was said as the call began
   isRouting = start(routing);
   void allowBluetooth(routing).catch(() => {});
 }

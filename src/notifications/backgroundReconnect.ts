@@ -3,11 +3,13 @@ import { notifications } from "@/platform/notifications";
 import { startForTask } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
+import { useCall } from "@/store/call";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { isRecord, isText } from "@/utils/json";
 import { pause } from "@/utils/pause";
+import { untilState } from "@/utils/untilState";
 import { loadedIdentity } from "./loadedIdentity";
 import { isWakeUp } from "./push/data";
 import { attachLocalNotificationHandlers } from "./push/registration";
@@ -21,6 +23,10 @@ export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
  */
 
 const KEEP_ALIVE_MS = 12_000;
+/** Its line in the chat and its notification are still being written then. */
+const CALL_ENDS_MS = 1_000;
+/** A call that rings ends by itself before that. */
+const RINGING_LIMIT_MS = 60_000;
 
 const at = (value: unknown, ...path: string[]): unknown =>
   path.reduce((found, key) => (isRecord(found) ? found[key] : undefined), value);
@@ -47,6 +53,10 @@ export async function wakeAndReconnect(): Promise<void> {
   if (!isConnected()) connect(identity);
   connectMailboxForIdentity(identity);
   await pause(KEEP_ALIVE_MS);
+  const hasRung = useCall.getState().status === "incoming-ringing";
+  // A process that ends now would leave the notification of a call that nobody can take any more.
+  await untilState(useCall, ({ status }) => status !== "incoming-ringing", RINGING_LIMIT_MS);
+  if (hasRung) await pause(CALL_ENDS_MS);
 }
 
 /** A button of a notification, also of one that was shown before the app was closed. */

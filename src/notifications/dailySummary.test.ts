@@ -41,9 +41,11 @@ beforeEach(async () => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("shows one, though it is asked twice at once, and none again that day", async () => {
+test("shows one, though it is asked twice at once, and none again before the next day, whose takes its place", async () => {
   expect(await Promise.all([runDailySummary(), runDailySummary()])).toEqual([true, true]);
   expect(await runDailySummary()).toBe(false);
+  vi.setSystemTime(new Date(2026, 2, 6, 20, 0));
+  expect(await runDailySummary()).toBe(true);
   expect(shown()).toEqual(["Daily summary: You have 1 unread message."]);
 });
 

@@ -17,6 +17,8 @@ export const DAILY_SUMMARY_MINUTE = 30;
 const MAX_NAMES = 3;
 /** The day of the last one. */
 const LAST_DAY = "lastDailySummary";
+/** Each day's takes the place of the last one. */
+const SUMMARY_ID = "daily-summary";
 
 interface Summary {
   key: "notif.dailySummaryBody" | "notif.dailySummaryNamesBody";
@@ -104,7 +106,7 @@ async function summarise(): Promise<boolean> {
   const content = await contentOf(summary);
   checkProfile();
   const sound = usePreferences.getState().notifSound ? "default" : null;
-  await post({ ...content, sound });
+  await post({ ...content, id: SUMMARY_ID, sound });
   return true;
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type Phone, startPhone } from "./phone";
 import { type Relays, startRelays } from "./relays";
@@ -89,6 +90,32 @@ test("nobody answers: the caller gives up, and the other phone tells of one miss
   await isQuiet(ben);
 });
 
+test("a closed app that is woken lives as long as a call rings, whose notification goes with it", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await ben.background();
+  let isAwake = true;
+  const waking = ben.app.startHeadlessTask(await ben.app.MAILBOX_WAKE_TASK());
+  void waking.then(() => {
+    isAwake = false;
+  });
+  await anna.app.startCall(ben.orvelId, "audio");
+  await until(() => rungBy(ben));
+  await relays.jump(13_000);
+  await pause(200); // without a call it would be over now
+  expect(isAwake).toBe(true);
+  await anna.app.endCall();
+  await until(() => !isAwake && !rungBy(ben));
+
+  await statusOf(anna, "idle");
+  await anna.app.startCall(ben.orvelId, "audio");
+  await until(() => rungBy(ben));
+  await ben.kill();
+  await anna.app.endCall();
+  await ben.start();
+  await until(() => !rungBy(ben));
+});
+
 test("without TURN credentials both calls fail, and the next one asks again", async () => {
   const relays = await startRelays();
   relays.official.spoil("GET /turn/credentials", { status: 403, times: 1000 });
@@ -135,7 +162,13 @@ test("the caller learns that the other one couldn't talk, also before the answer
   for (const phone of [anna, ben]) await statusOf(phone, "idle");
   expect(await anna.app.alertTitles()).toEqual(["Call failed"]);
   expect(await ben.app.alertTitles()).toEqual(["No microphone"]);
-  expect(await callLines(anna, ben)).toEqual(["[call:failed:audio:0s]"]);
+  for (const [phone, peer] of [
+    [anna, ben],
+    [ben, anna],
+  ] as const) {
+    await until(async () => (await callLines(phone, peer))[0] === "[call:failed:audio:0s]");
+  }
+  expect(ben.tray.items.filter(({ id }) => id.startsWith("missed-call"))).toEqual([]);
 });
 
 test("an answer given in a notification counts for its own call only, also of a closed app", async () => {

@@ -73,12 +73,15 @@ test("a call of a plain member reaches those who have never heard of each other"
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
   const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
   await ben.app.startGroupCall(groupId);
-  for (const phone of [anna, carla, dora]) {
-    const types = () => phone.tray.items.map(({ data }) => (data as { type?: string })?.type);
-    await until(() => types().includes("group_call_channel"));
-  }
+  const isTold = ({ tray }: Phone) =>
+    tray.items.some(({ data }) => (data as { type?: string })?.type === "group_call_channel");
+  for (const phone of [anna, carla, dora]) await until(() => isTold(phone));
   await carla.app.joinGroupCall(groupId);
   await talk(ben, carla);
+  await until(() => !isTold(carla));
+  expect(isTold(dora)).toBe(true);
+  await ben.app.hangupGroupCall();
+  for (const phone of [anna, dora]) await until(() => !isTold(phone));
 });
 
 test("who isn't in a call can neither end it nor keep others out", async () => {

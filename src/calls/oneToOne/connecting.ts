@@ -1,3 +1,4 @@
+import { NoCameraError } from "@/platform/webrtc/noCameraError";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
@@ -101,11 +102,15 @@ export async function openConnection(callId: string): Promise<boolean> {
   return true;
 }
 
+const NO_CAMERA = ["call.noCameraTitle", "call.noCameraDesc"] as const;
+const NO_MICROPHONE = ["groupCall.noMicTitle", "groupCall.noMicDesc"] as const;
+
 /** For whatever goes wrong on the way. A call that has ended by itself says nothing more. */
 export function giveUpSetUp(callId: string, error: unknown): void {
   if (!isCurrentCall(callId)) return;
   if (error instanceof MediaRefusedError) {
     endCall("media_refused");
-    showAlert(translate("groupCall.noMicTitle"), translate("groupCall.noMicDesc"));
+    const [title, why] = error.cause instanceof NoCameraError ? NO_CAMERA : NO_MICROPHONE;
+    showAlert(translate(title), translate(why));
   } else failCall("rtc_failure");
 }

@@ -33,6 +33,14 @@ export const noteEnded = (callId: string): void => addLatest(ended, callId);
 /** Its end was heard of before its invite. */
 export const noteOvertaken = (callId: string): void => addLatest(overtaken, callId);
 
+let invitedTo: string | null = null;
+
+/** The other phone may ring for it by now. */
+export const noteInvited = (callId: string): void => {
+  invitedTo = callId;
+};
+export const hasInvited = (callId: string | null): boolean => invitedTo === callId;
+
 /** After every wait: the user may have hung up, and begun another call. */
 export function isCurrentCall(callId: string): boolean {
   const { callId: current, status } = useCall.getState();

@@ -57,10 +57,11 @@ export function failCall(reason: CallEndReason, text = "call.failedMedia"): void
 
 /** The other one has ended it, and the reason may be any text. */
 export function takeHangup(reason: string): void {
-  const { status } = useCall.getState();
+  const { status, direction } = useCall.getState();
   const why = FAILURES.get(reason);
   const hadBegun = status === "connecting" || status === "outgoing-ringing"; // no answer needs to arrive
-  finalizeCall(reason);
+  // Nobody declines their own call.
+  finalizeCall(reason === "declined" && direction === "in" ? "remote_hangup" : reason);
   if (why && hadBegun) showAlert(translate("call.failedTitle"), translate(why));
 }
 
@@ -75,10 +76,12 @@ export function finalizeCall(reason: string): void {
     const outcome = outcomeOf(reason, status, startedAt);
     const record = { id: callId, contactId: peer, direction, media, ...outcome };
     const call = { ...record, startedAt: startedAt ?? Date.now() };
-    const isTold = isWorthTelling(call);
-    if (isTold) void writeHistory(call, FAILURES.has(reason));
+    const isTold = call.status === "declined" || isWorthTelling(call);
+    // Whoever has accepted a call hasn't missed it, and the caller's "No answer" would blame the other one.
+    const hasFailed = FAILURES.has(reason) && status !== "incoming-ringing";
+    if (isTold) void writeHistory(call, hasFailed);
     if (direction === "in") {
-      void settleNotifications(callId, peer, isTold && call.status === "missed");
+      void settleNotifications(callId, peer, isTold && call.status === "missed" && !hasFailed);
     }
   }
   useCall.getState().setStatus("ended");
@@ -114,7 +117,8 @@ type Outcome = Pick<CallRecord, "status" | "durationS">;
 
 export function outcomeOf(reason: string, status: string, startedAt: number | null): Outcome {
   const isTalking = status === "in-call";
-  const durationS = isTalking && startedAt ? Math.round((Date.now() - startedAt) / 1000) : 0;
+  const talkedMs = isTalking && startedAt ? Date.now() - startedAt : 0;
+  const durationS = Math.max(0, Math.round(talkedMs / 1000)); // the clock may have been put back
   if (reason === "declined") return { status: "declined", durationS };
   return { status: isTalking ? "answered" : "missed", durationS };
 }
@@ -138,9 +142,7 @@ export async function writeHistory(call: CallRecord, hasFailed = false): Promise
   const { identity } = useIdentity.getState();
   if (!identity) return;
   const { contactId: chatId, direction, media, durationS } = call;
-  // "No answer" would blame the other one.
-  const status =
-    hasFailed && direction === "out" && call.status === "missed" ? "failed" : call.status;
+  const status = hasFailed && call.status === "missed" ? "failed" : call.status;
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
     await saveCall(call).catch(() => {});
     checkProfile();

@@ -10,6 +10,7 @@ import { useIdentity } from "@/store/identity";
 import { createPeer } from "@/webrtc/callPeer";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
+import { noteInvited } from "./current";
 import { endCall } from "./ending";
 import { attachCallHandlers } from "./handlers";
 import { takeInvite } from "./incoming";
@@ -27,11 +28,13 @@ const stateOf = () => {
   const { status, peer } = useCall.getState();
   return [status, peer];
 };
-const invite = (from: string, callId = randomUuid()) => {
+const invite = (from: string, callId = randomUuid(), identity = anna) => {
   const callKey = newCallKey();
-  takeInvite({ callId, from, media: "audio", offer: "{}", callKey, ts: Date.now() }, anna);
+  takeInvite({ callId, from, media: "audio", offer: "{}", callKey, ts: Date.now() }, identity);
   return callId;
 };
+const linesOf = async (chatId: string) =>
+  (await loadMessagesByChat(chatId)).map(({ body }) => body);
 
 beforeEach(async () => {
   await vault.unlock("self");
@@ -107,7 +110,6 @@ it("rings when the one in the call begins another, and ends the old one for good
 
 it("writes one line for any number of invites, and rings for the latest alone", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
-  const lines = async () => (await loadMessagesByChat(carla)).map(({ body }) => body);
   const flood = () => Array.from({ length: 20 }, () => invite(carla)).at(-1);
   flood();
   endCall();
@@ -117,7 +119,22 @@ it("writes one line for any number of invites, and rings for the latest alone", 
   vi.advanceTimersByTime(10_000);
   flood();
   endCall("hangup");
-  await expect.poll(lines).toEqual(["[call:declined:audio:0s]", "[call:missed:audio:0s]"]);
+  await expect
+    .poll(() => linesOf(carla))
+    .toEqual(["[call:declined:audio:0s]", "[call:missed:audio:0s]"]);
+});
+
+it("tells of a call that is missed right after one was declined, whatever the caller calls it", async () => {
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  attachCallHandlers();
+  endCall();
+  invite(carla);
+  endCall("declined");
+  socket.come("call:hangup:v2", { callId: invite(carla), reason: "declined" });
+  await expect
+    .poll(() => linesOf(carla))
+    .toEqual(["[call:declined:audio:0s]", "[call:missed:audio:0s]"]);
 });
 
 it("tells the other one that its own call is dropped where both call each other", () => {
@@ -127,6 +144,16 @@ it("tells the other one that its own call is dropped where both call each other"
   invite(ben);
   expect(stateOf()).toEqual(["incoming-ringing", ben]);
   expect(socket.payloadOf("call:hangup:v2")).toMatchObject({ to: ben, callId: "own call" });
+});
+
+it.each([
+  [false, "incoming-ringing"],
+  [true, "outgoing-ringing"],
+])("where two call each other, and the own invite has left: %s, it is %s", (hasLeft, status) => {
+  useCall.getState().startOutgoing(ben, "own call", "audio");
+  if (hasLeft) noteInvited("own call");
+  invite(ben, randomUuid(), { ...anna, orvelId: "" }); // else Anna's call would never stand
+  expect(stateOf()).toEqual([status, ben]);
 });
 
 it.each([

@@ -15,6 +15,7 @@ import {
   flushIce,
   forgetIce,
   hasEnded,
+  hasInvited,
   isCurrentCall,
   keepCallKey,
   limitStatus,
@@ -50,8 +51,9 @@ export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
   const { callId: currentId, status, peer, direction } = useCall.getState();
   const isRepeated = callId === currentId || hasEnded(callId);
   const isWithCaller = peer === from && isCallRunning();
-  // Both call each other: one of the two calls is enough.
-  const isCrossing = isWithCaller && status === "outgoing-ringing" && identity.orvelId > from;
+  // Both call each other: one of the two calls is enough, and it is never one that nobody has heard of.
+  const givesWay = identity.orvelId > from || !hasInvited(currentId);
+  const isCrossing = isWithCaller && status === "outgoing-ringing" && givesWay;
   // Nobody calls who is in a call: the caller's app was closed, or the hang-up has got lost.
   const isCallingAgain = isWithCaller && (direction === "in" || status === "in-call");
   const isRingingAgain = isCallingAgain && status === "incoming-ringing";

@@ -9,7 +9,15 @@ import { showRunningCall } from "../running";
 import { newCallKey, sealCallInvite } from "../sealing";
 import { routeCallSignal } from "../signalRouter";
 import { beginConnecting, giveUpSetUp, openConnection, publicKeyOf } from "./connecting";
-import { flushIce, forgetIce, isCurrentCall, keepCallKey, keyOfCall, limitStatus } from "./current";
+import {
+  flushIce,
+  forgetIce,
+  isCurrentCall,
+  keepCallKey,
+  keyOfCall,
+  limitStatus,
+  noteInvited,
+} from "./current";
 import { endCall, failCall } from "./ending";
 
 const RING_LIMIT_MS = 45_000;
@@ -37,6 +45,7 @@ export async function startCall(contactId: string, media: CallMedia): Promise<vo
     if (!sendInvite(contactId, callId, media, offer)) {
       return failCall("encrypt_failure", "call.failedEncrypt");
     }
+    noteInvited(callId);
     limitStatus("outgoing-ringing", RING_LIMIT_MS, () => endCall("no_answer"));
   } catch (error) {
     giveUpSetUp(callId, error);

@@ -1,7 +1,10 @@
 import { tAsync } from "@/i18n";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
+import { CALL_STALE_MS, useActiveCalls } from "@/store/activeCalls";
+import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
+import { pause } from "@/utils/pause";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow } from "../muteRules";
 import { CALL_SOUND } from "./channels";
@@ -67,6 +70,31 @@ export async function hideIncomingCallNotification(callId: string): Promise<void
   const wakeUps = shown.filter(({ data }) => parseNotificationData(data).kind === "call_wakeup");
   await Promise.allSettled(wakeUps.map(({ id }) => notifications.dismiss(id)));
 }
+
+/** A group's call may go on unheard while the app sleeps or is closed. */
+const isOver = ({ type, callId }: NotificationData): boolean =>
+  type === "call" && callId !== useCall.getState().callId;
+
+/** Also of calls that rang when the process ended: they know of no end. Never fails. */
+export async function dismissCallsThatAreOver(): Promise<void> {
+  const shown = await notifications.shown().catch(() => []);
+  const over = shown.filter(({ data }) => isOver(parseNotificationData(data)));
+  await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
+}
+
+/** It has ended, or this phone has joined it; unless it is heard of again. */
+async function dismissGroupCall(groupId: string): Promise<void> {
+  await pause();
+  if (groupId in useActiveCalls.getState().calls) return;
+  await notifications.dismiss(`group-call-${groupId}`).catch(() => {});
+}
+
+useActiveCalls.subscribe(({ calls }, before) => {
+  for (const { groupId, lastHeartbeat } of Object.values(before.calls)) {
+    const isHeardOf = Date.now() - lastHeartbeat < CALL_STALE_MS;
+    if (isHeardOf && !(groupId in calls)) void dismissGroupCall(groupId);
+  }
+});
 
 const titleWith = (name: string): string =>
   usePreferences.getState().notifPreview ? `Corvane · ${name}` : "Corvane";

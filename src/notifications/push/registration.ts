@@ -9,6 +9,7 @@ import { withTimeLimit } from "@/utils/timeLimit";
 import { registerChannelBackgroundSync } from "../channelSyncTask";
 import { registerDailySummaryTask } from "../dailySummaryTask";
 import { registerBackgroundReconnect } from "../wakeTask";
+import { dismissCallsThatAreOver } from "./calls";
 import { categoriesIn, channelsIn } from "./channels";
 import { isWakeUp, parseNotificationData } from "./data";
 import { takePress } from "./presses";
@@ -53,6 +54,7 @@ export function attachLocalNotificationHandlers(): void {
   if (isAttached) return;
   isAttached = true;
   void setUp();
+  void dismissCallsThatAreOver();
   i18n.on("languageChanged", () => void setUp());
   notifications.onPress(takePress);
 }

@@ -1,4 +1,5 @@
 import { guarded } from "../faults";
+import { NoCameraError } from "./noCameraError";
 import type { CallStream, RtcPeer, WebRtc } from "./types";
 
 /** The module ends the app when it is loaded where its native half is missing. */
@@ -18,8 +19,14 @@ export const webrtc: WebRtc = {
       const { mediaDevices } = loadWebRtc();
       const audio = media !== "camera";
       const video = media !== "audio" && { facingMode: "user" };
-      const stream: unknown = await mediaDevices.getUserMedia({ audio, video });
-      return stream as CallStream;
+      const opened: unknown = await mediaDevices.getUserMedia({ audio, video });
+      const stream = opened as CallStream;
+      // Who refuses one of the two gets the other alone.
+      const hasMicrophone = !audio || stream.getAudioTracks().length > 0;
+      const hasCamera = !video || stream.getVideoTracks().length > 0;
+      if (hasMicrophone && hasCamera) return stream;
+      for (const track of stream.getTracks()) track.stop();
+      throw hasMicrophone ? new NoCameraError() : new Error("no microphone");
     }),
 
   play: () => () => {}, // the phone does by itself

@@ -102,7 +102,10 @@ export type CapturedMedia = "audio" | "video" | "camera";
 
 export interface WebRtc {
   createPeer(config: IceConfig): RtcPeer;
-  /** The microphone, or the front camera. Asks the user, and fails when they refuse. */
+  /**
+   * The microphone, or the front camera. Asks the user, and fails when they refuse either: where only the
+   * camera is missing, with a `NoCameraError`.
+   */
   capture(media: CapturedMedia): Promise<CallStream>;
   /** To be called for each stream that arrives; it is heard whatever is on screen. Returns the end of it. */
   play(stream: CallStream): () => void;

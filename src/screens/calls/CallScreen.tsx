@@ -72,7 +72,7 @@ function Header({ caller, hasPicture }: { caller: Caller; hasPicture: boolean })
   const { name, isBareId } = caller;
   const explain = () => themedAlert(translate("call.alertTitle"), translate("call.alertDesc"));
   return (
-    <View style={styles.header}>
+    <View style={[styles.header, !hasPicture && styles.besideSelfView]}>
       {hasPicture ? <CallerAvatar caller={caller} size={80} /> : null}
       <Pressable
         role="button"
@@ -124,7 +124,8 @@ const styles = StyleSheet.create({
   handle: { alignItems: "center", height: 21 },
   touch: { paddingHorizontal: 24, paddingVertical: 8 },
   grip: { width: 44, height: 5, borderRadius: 3, backgroundColor: "rgba(255,255,255,0.45)" },
-  header: { alignItems: "flex-start", gap: 8, maxWidth: "70%" },
+  header: { alignItems: "flex-start", gap: 8 },
+  besideSelfView: { maxWidth: "70%" },
   badge: {
     flexDirection: "row",
     alignItems: "center",

@@ -1,5 +1,8 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, renderHook, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { setCallAudioMode } from "@/calls/audio";
+import { appState } from "@/platform/appState";
+import { notifications } from "@/platform/notifications";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -7,6 +10,7 @@ import { pause } from "@/utils/pause";
 import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
 import { IncomingCallScreen } from "./IncomingCallScreen";
 import { placeCall } from "./placeCall";
+import { useSpeaker } from "./useSpeaker";
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
@@ -48,6 +52,25 @@ test.each([
 ])("an answer in the notification of %s", async (callId, accepted) => {
   const { onAccept } = await ring(() => useCall.getState().setPendingAction("accept", callId));
   expect(onAccept).toHaveBeenCalledTimes(accepted);
+});
+
+test("a call that is drawn in the background keeps its notification until the app is seen", async () => {
+  const dismiss = vi.spyOn(notifications, "dismiss");
+  const current = vi.spyOn(appState, "current").mockReturnValue("background");
+  await ring();
+  expect(dismiss).not.toHaveBeenCalled();
+  current.mockRestore();
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(dismiss).toHaveBeenCalledOnce();
+});
+
+test("the button of the loudspeaker knows what is on when its screen comes back", async () => {
+  const isOn = () => renderHook(useSpeaker).result.current.isOn;
+  const { result } = renderHook(useSpeaker);
+  act(() => result.current.toggle());
+  expect(isOn()).toBe(true);
+  await setCallAudioMode(true); // the next call
+  expect(isOn()).toBe(false);
 });
 
 test("nobody is called who is blocked, or whose key has changed in zero-trust mode", async () => {

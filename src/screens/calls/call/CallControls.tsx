@@ -9,7 +9,7 @@ import { callAudio } from "@/platform/callAudio";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { CallButton } from "../CallButton";
-import { useSpeaker } from "./useSpeaker";
+import { useSpeaker } from "../useSpeaker";
 import { VerifyDialog } from "./VerifyDialog";
 
 /** The row at the foot of a call, and what its last button opens. */
@@ -85,5 +85,6 @@ export function CallControls({ fingerprint }: { fingerprint: string | null }) {
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: "row", justifyContent: "center", gap: 6 },
+  /** Five words stand beside each other on a small phone. */
+  row: { flexDirection: "row", justifyContent: "center", gap: 2 },
 });

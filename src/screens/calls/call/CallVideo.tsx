@@ -20,7 +20,7 @@ export function CallVideo({ caller }: { caller: Caller }) {
   const remote = useCall((s) => (WEBRTC_AVAILABLE ? s.remoteStream : null));
   const local = useOwnPicture();
   const shown = status === "in-call" && remote ? !isRemoteOff && remote : local;
-  if (!shown || status === "ended") return <NoPicture caller={caller} />;
+  if (!shown) return <NoPicture caller={caller} />;
   return (
     <View style={styles.full}>
       <StreamView stream={shown} isMirrored={shown === local} style={styles.full} />
@@ -97,8 +97,11 @@ export function FlipCamera() {
   );
 }
 
+/** A call that has ended leaves a black one. */
 const useOwnPicture = () =>
-  useCall((s) => (WEBRTC_AVAILABLE && !s.cameraOff ? s.localStream : null));
+  useCall(({ cameraOff, status, localStream }) =>
+    WEBRTC_AVAILABLE && !cameraOff && status !== "ended" ? localStream : null,
+  );
 
 const styles = StyleSheet.create({
   full: { position: "absolute", inset: 0 },

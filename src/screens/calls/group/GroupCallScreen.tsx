@@ -1,7 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { setInCallSpeaker } from "@/calls/audio";
 import { hangupGroupCall, toggleGroupCallMute } from "@/calls/group";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -10,6 +9,7 @@ import { type GroupCallStatus, useGroupCall } from "@/store/groupCall";
 import { useTheme } from "@/theme";
 import { CallButton } from "../CallButton";
 import { useCallTime } from "../useCallTime";
+import { useSpeaker } from "../useSpeaker";
 import { ParticipantTile } from "./ParticipantTile";
 
 const STATUS_TEXTS: { readonly [Status in GroupCallStatus]?: string } = {
@@ -68,11 +68,7 @@ function Controls() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const isMuted = useGroupCall((s) => s.muted);
-  const [isSpeakerOn, setSpeakerOn] = useState(false);
-  const toggleSpeaker = () => {
-    setSpeakerOn(!isSpeakerOn);
-    setInCallSpeaker(!isSpeakerOn);
-  };
+  const speaker = useSpeaker();
   return (
     <View style={styles.controls}>
       <CallButton
@@ -89,11 +85,11 @@ function Controls() {
           icon="Speaker"
           label={translate("call.speaker")}
           description={translate(
-            isSpeakerOn ? "groupCall.speakerA11yOn" : "groupCall.speakerA11yOff",
+            speaker.isOn ? "groupCall.speakerA11yOn" : "groupCall.speakerA11yOff",
           )}
-          isSelected={isSpeakerOn}
-          color={isSpeakerOn ? t.accent : undefined}
-          onPress={toggleSpeaker}
+          isSelected={speaker.isOn}
+          color={speaker.isOn ? t.accent : undefined}
+          onPress={speaker.toggle}
         />
       ) : null}
       <CallButton

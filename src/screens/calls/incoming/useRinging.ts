@@ -35,9 +35,12 @@ export function useRinging({ onAccept, onReject }: Answers) {
 
   useEffect(() => {
     void SoundFX.callIncoming();
-    const hide = () => void (callId && hideIncomingCallNotification(callId));
-    hide();
-    const stopListening = appState.onChange((status) => status === "active" && hide());
+    const hideIfSeen = () => {
+      // It is drawn in the background too, where only the notification tells of the call.
+      if (callId && appState.current() === "active") void hideIncomingCallNotification(callId);
+    };
+    hideIfSeen();
+    const stopListening = appState.onChange(hideIfSeen);
     return () => {
       stopListening();
       void SoundFX.stopAll();

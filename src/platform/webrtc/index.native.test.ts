@@ -1,0 +1,40 @@
+import { createRequire } from "node:module";
+import { expect, test } from "vitest";
+import { webrtc } from "./index.native";
+import { NoCameraError } from "./noCameraError";
+
+const allowed = new Set<string>();
+const open = new Set<object>();
+
+/** The module asks for both, and fails only when it gets neither. */
+async function getUserMedia(wanted: Record<string, unknown>) {
+  const kinds = ["audio", "video"].filter((kind) => wanted[kind] && allowed.has(kind));
+  if (kinds.length === 0) throw new Error("SecurityError");
+  const tracks = kinds.map((kind) => {
+    const track = { kind, stop: () => void open.delete(track) };
+    open.add(track);
+    return track;
+  });
+  const of = (kind: string) => () => tracks.filter((track) => track.kind === kind);
+  return { getTracks: () => tracks, getAudioTracks: of("audio"), getVideoTracks: of("video") };
+}
+
+const require = createRequire(import.meta.url); // as the app loads it
+require.cache[require.resolve("react-native-webrtc")] = {
+  exports: { mediaDevices: { getUserMedia } },
+} as NodeJS.Module;
+
+test.each([
+  ["audio video", "opened"],
+  ["audio", "no camera"],
+  ["video", "no microphone"],
+  ["", "no microphone"],
+])("with the permissions %j a video call is %s", async (permissions, outcome) => {
+  for (const set of [allowed, open]) set.clear();
+  for (const kind of permissions.split(" ")) allowed.add(kind);
+  const result = await webrtc.capture("video").then(
+    () => "opened",
+    (error) => (error instanceof NoCameraError ? "no camera" : "no microphone"),
+  );
+  expect([result, open.size]).toEqual([outcome, outcome === "opened" ? 2 : 0]);
+});

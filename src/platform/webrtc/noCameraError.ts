@@ -1,0 +1,2 @@
+/** There is none, or the user has refused it. The microphone isn't to blame. */
+export class NoCameraError extends Error {}
