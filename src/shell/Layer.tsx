@@ -1,25 +1,49 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { StyleSheet, View } from "react-native";
 import { ShownContext } from "@/components/shown";
+import { useSettled } from "@/components/useSettled";
 
 interface LayerProps {
   isShown: boolean;
   /** Still to be seen while another one slides over it. */
   isVisible?: boolean;
+  /** It comes where something was tapped. */
+  comesByTap?: boolean;
+  /** By now, whatever has been drawn. */
+  isOnTop: () => boolean;
   children: ReactNode;
 }
 
+/** What was touched while the next screen was being drawn arrives right after it. */
+const LATE_TOUCHES_MS = 300;
+
 /** Keeps what is in it as it is while it is out of sight, also for screen readers. */
-export function Layer({ isShown, isVisible = isShown, children }: LayerProps) {
+export function Layer(props: LayerProps) {
+  const { isShown, isVisible = isShown, comesByTap = false, isOnTop, children } = props;
+  const isSettled = useSettled() || !comesByTap;
+  const coveredAt = useRef(Number.POSITIVE_INFINITY);
+  useLayoutEffect(() => {
+    coveredAt.current = isShown ? Number.POSITIVE_INFINITY : performance.now();
+  }, [isShown]);
+  // No longer than that: a sheet of this screen can still be open above the next one.
+  const takesTouch = () => !isOnTop() && performance.now() - coveredAt.current < LATE_TOUCHES_MS;
   return (
     <View
       aria-hidden={!isShown}
       importantForAccessibility={isShown ? "auto" : "no-hide-descendants"}
-      style={[StyleSheet.absoluteFill, !isVisible && styles.hidden]}
+      onStartShouldSetResponderCapture={takesTouch}
+      style={[
+        StyleSheet.absoluteFill,
+        !(isShown && isSettled) && styles.untouchable,
+        !isVisible && styles.hidden,
+      ]}
     >
       <ShownContext value={isShown}>{children}</ShownContext>
     </View>
   );
 }
 
-const styles = StyleSheet.create({ hidden: { display: "none" } });
+const styles = StyleSheet.create({
+  untouchable: { pointerEvents: "none" },
+  hidden: { display: "none" },
+});

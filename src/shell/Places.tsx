@@ -16,6 +16,11 @@ import { RouteScreen, TabScreen } from "./screens";
 const SLIDE_MS = 280;
 const SLIDE = { duration: SLIDE_MS, easing: Easing.out(Easing.cubic) };
 
+const isTabOnTop = (tab: TabId): boolean => {
+  const { tab: current, stack } = useNavigation.getState();
+  return stack.length === 0 && tab === current;
+};
+
 /** The tabs, and the screens stacked above them. All stay as they were left. */
 export function Places({ isCovered }: { isCovered: boolean }) {
   const { tab: current, stack } = useNavigation();
@@ -33,6 +38,7 @@ export function Places({ isCovered }: { isCovered: boolean }) {
           key={tab}
           isShown={!isCovered && !hasRoutes && tab === current}
           isVisible={!isCovered && !isOverTabs && tab === current}
+          isOnTop={() => isTabOnTop(tab)}
         >
           <TabScreen tab={tab} />
         </Layer>
@@ -41,9 +47,11 @@ export function Places({ isCovered }: { isCovered: boolean }) {
         <AnimatedScreen onArrived={coverTabs}>
           {stack.map((route, place) => (
             <Layer
+              comesByTap
               // biome-ignore lint/suspicious/noArrayIndexKey: a screen is where it stands in the stack
               key={`${place} ${route.name} ${targetOf(route)}`}
               isShown={!isCovered && place === stack.length - 1}
+              isOnTop={() => useNavigation.getState().stack.at(-1) === route}
             >
               <RouteScreen route={route} />
             </Layer>

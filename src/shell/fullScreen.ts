@@ -36,8 +36,9 @@ export function chooseFullScreen(facts: ScreenFacts): FullScreen | null {
   const isLocked = facts.isLocked && facts.isColdLockDecided && firstRun === "over";
   if (isLocked) return facts.isPrivate ? "privacy" : "lock";
   const isLoading = facts.identityStatus === "loading" && !facts.hasIdentity; // not for a switch
-  if (isLoading || firstRun === null || !facts.prefsHydrated) return "loading";
-  if (firstRun === "loadFailed") return "loadFailed";
+  if (isLoading || firstRun === null) return "loading";
+  if (firstRun === "loadFailed") return "loadFailed"; // also where the settings can't be read either
+  if (!facts.prefsHydrated) return "loading";
   if (firstRun === "shown") return "onboarding";
   if (!facts.isColdLockDecided) return "loading"; // or the chats would show before the lock
   if (facts.isPrivate) return "privacy";

@@ -55,7 +55,11 @@ usePreferences.subscribe(({ duressActive }, before) => {
   if (duressActive !== before.duressActive) goHome();
 });
 useIdentity.subscribe(({ identity, status }, before) => {
-  if (identity?.orvelId !== before.identity?.orvelId) showArchive(false);
+  if (identity?.orvelId !== before.identity?.orvelId) {
+    showArchive(false);
+    // What was opened for somebody, or a group, belongs to the profile of before.
+    if (before.identity) change((stack) => stack.filter((route) => targetOf(route) === ""));
+  }
   const { stack } = useNavigation.getState();
   if (!identity && status === "idle" && stack.length > 0) emptyStack();
 });

@@ -32,6 +32,8 @@ it.each<[Partial<ScreenFacts>, ReturnType<typeof chooseFullScreen>]>([
   [{ identityStatus: "loading" }, null], // another profile is on its way
   [{ identityStatus: "loading", hasIdentity: false }, "loading"],
   [{ firstRun: "loadFailed", hasIdentity: false, isPrivate: true }, "loadFailed"],
+  [{ firstRun: "loadFailed", hasIdentity: false, prefsHydrated: false }, "loadFailed"],
+  [{ prefsHydrated: false }, "loading"],
   [{ firstRun: "shown", isPrivate: true }, "onboarding"],
   [{ isStorageLocked: true, firstRun: null }, "storageLocked"],
   [{ isStorageLocked: true, isWiping: true }, "wiping"],

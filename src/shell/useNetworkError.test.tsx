@@ -2,6 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { useConnection } from "@/store/connection";
 import { renderScreen } from "../../test/renderScreen";
+import { goHome, push } from "./navigation";
 import { useNetworkError } from "./useNetworkError";
 
 afterEach(() => {
@@ -28,6 +29,11 @@ test("a connection that broke while the app was away has its time after the retu
   expect(result.current.hasError).toBe(false);
   passes(100);
   expect(result.current.hasError).toBe(true);
+  for (const isThere of [true, false]) {
+    act(() => (isThere ? push({ name: "torConnection" }) : goHome())); // it can help
+    passes(5_000);
+    expect(result.current.hasError).toBe(!isThere);
+  }
   act(() => useConnection.setState({ online: true }));
   expect(result.current.hasError).toBe(false);
 });

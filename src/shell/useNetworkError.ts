@@ -6,20 +6,30 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useRelayPause } from "@/store/relayPause";
 import { shouldArmNetErrorTimer } from "./fullScreen";
+import { useNavigation } from "./navigation";
+import type { RouteName } from "./routes";
 
 const PATIENCE_MS = 5_000;
+/** Where the way to the relay is chosen. */
+const REMEDIES: ReadonlySet<RouteName | undefined> = new Set(["torConnection", "relay"]);
 
-/** Whether the relay has been out of reach for so long that the user is told. */
+/**
+ * Whether the relay has been out of reach for so long that the user is told. That hides the app, but
+ * not the settings that can help.
+ */
 export function useNetworkError(showsOnboarding: boolean) {
   const online = useConnection((s) => s.online);
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const publishStatus = useIdentity((s) => s.publishStatus);
   const isDuress = usePreferences((s) => s.duressActive);
   const isPaused = useRelayPause((s) => s.isPaused);
+  const isAtRemedy = useNavigation(({ tab, stack }) =>
+    stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",
+  );
   const [hasError, setError] = useState(false);
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
-  const isWaiting = mayTell && !online && !isPaused;
+  const isWaiting = mayTell && !online && !isPaused && !isAtRemedy;
   const isSilent = !hasIdentity || isDuress;
   if (hasError && !isSilent && !isWaiting) setError(false);
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 
 type FirstRun = "shown" | "loadFailed" | "over";
 
@@ -26,7 +27,10 @@ export function useOnboarding() {
       setRestoring(false);
       setFirstRun("over");
     },
-    /** Another try to read the identity. */
-    retry: () => useIdentity.getState().hydrate(),
+    /** Another try to read the identity, and the settings if they are missing too. */
+    retry: async () => {
+      const { hydrated, hydrate } = usePreferences.getState();
+      await Promise.all([useIdentity.getState().hydrate(), hydrated || hydrate()]);
+    },
   };
 }

@@ -130,12 +130,21 @@ export function createFabric(onError: (error: unknown) => void) {
     }
     return undefined;
   };
-  /** As a finger on that text does. */
-  function press(text: string): void {
+  const viewWith = (text: string): Node => {
     const view = find([...roots.values()].flat(), text);
     if (!view) throw new Error(`there is no "${text}" on screen, only ${texts().join(" | ")}`);
-    dispatch(view.instance, "topClick", {});
+    return view;
+  };
+  /** What a screen reader does, and a finger in the end. */
+  const press = (text: string): void => dispatch(viewWith(text).instance, "topClick", {});
+  /** A finger itself. Also on a view that has just been covered: its touches may have waited. */
+  function touch(text: string): void {
+    const { tag: target, instance } = viewWith(text);
+    const finger = { identifier: 0, target, pageX: 1, pageY: 1, timestamp: Date.now() };
+    const event = { ...finger, changedTouches: [finger] };
+    dispatch(instance, "topTouchStart", { ...event, touches: [finger] });
+    dispatch(instance, "topTouchEnd", { ...event, touches: [] });
   }
 
-  return { native, texts, words, buttons, press };
+  return { native, texts, words, buttons, press, touch };
 }

@@ -56,6 +56,7 @@ export function startAndroidApp() {
     words: fabric.words,
     buttons: fabric.buttons,
     press: fabric.press,
+    touch: fabric.touch,
     openWindow,
     closeWindow: (rootTag: number): void => context.RN$stopSurface(rootTag),
     emit: (event: string, data: object): void => call("RCTDeviceEventEmitter", "emit", event, data),

@@ -1,0 +1,25 @@
+import { beforeAll, expect, test } from "vitest";
+import type { createIdentity } from "@/crypto/identity";
+import type { useNavigation } from "@/shell/navigation";
+import type { useContacts } from "@/store/contacts";
+import type { AndroidApp } from "./phone";
+import { shows, startOnline, takeIdentity } from "./started";
+
+let app: AndroidApp;
+beforeAll(async () => {
+  app = await startOnline();
+  await takeIdentity(app);
+});
+
+test("a row that was tapped while the page of another one was being drawn opens nothing", async () => {
+  const contacts = app.inApp<typeof useContacts>("useContacts").getState();
+  for (const name of ["Emil", "Grace"]) {
+    const { orvelId, publicKeyB64 } = app.inApp<typeof createIdentity>("createIdentity")("self");
+    await contacts.addFromQR(orvelId, publicKeyB64, name);
+    await shows(app, name);
+  }
+  app.touch("Emil");
+  app.touch("Grace");
+  const { stack } = app.inApp<typeof useNavigation>("useNavigation").getState();
+  expect(stack).toMatchObject([{ name: "chat", contact: { name: "Emil" } }]);
+});
