@@ -38,6 +38,9 @@ test("sheets and dialogs rise by what the keyboard covers, also those that open 
   const before = end("sheet");
   turn(200);
   expect(end("sheet")).toBe(before - 200);
+  turn(260); // with a row of suggestions
+  expect(end("sheet")).toBe(before - 260);
+  turn(200);
 
   rerender(
     <>

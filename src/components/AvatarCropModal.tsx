@@ -13,7 +13,7 @@ import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSharedValue } from "react-native-reanimated";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
-import { type ThemePalette, useReduceMotion } from "@/theme";
+import { FONTS, type ThemePalette, useReduceMotion } from "@/theme";
 import { PICTURE_MAX_PIXELS } from "@/utils/pictureSize";
 import {
   type CropLayout,
@@ -167,8 +167,8 @@ const styles = StyleSheet.create({
     padding: 24,
     backgroundColor: "rgba(0,0,0,0.94)",
   },
-  title: { color: "#ffffff", fontSize: 19, fontWeight: "600", textAlign: "center" },
-  hint: { color: "rgba(255,255,255,0.7)", fontSize: 13 },
+  title: { color: "#ffffff", fontFamily: FONTS.semiBold, fontSize: 19, textAlign: "center" },
+  hint: { color: "rgba(255,255,255,0.7)", fontFamily: FONTS.regular, fontSize: 13 },
   buttons: { flexDirection: "row", gap: 12, width: VIEW, marginTop: 8 },
   button: {
     flex: 1,
@@ -180,5 +180,5 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   busy: { opacity: 0.6 },
-  label: { fontSize: 16, fontWeight: "600", textAlign: "center" },
+  label: { fontFamily: FONTS.semiBold, fontSize: 16, textAlign: "center" },
 });

@@ -22,7 +22,7 @@ interface BottomSheetProps {
 export function BottomSheet(props: BottomSheetProps) {
   const { t, visible, title, onClose, children, cover } = props;
   const { t: translate } = useTranslation();
-  const { bottom } = useSafeAreaInsets();
+  const { top, bottom } = useSafeAreaInsets();
   const reduceMotion = useReduceMotion();
   return (
     <Modal
@@ -32,7 +32,7 @@ export function BottomSheet(props: BottomSheetProps) {
       animationType={reduceMotion ? "none" : "slide"}
       onRequestClose={onClose}
     >
-      <AboveKeyboard style={styles.all}>
+      <AboveKeyboard style={[styles.all, { paddingTop: top }]}>
         <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
         <View
           style={[

@@ -14,7 +14,8 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { Icon } from "./Icon";
-import { useVideo, VideoPlayer } from "./VideoPlayer";
+import { useMedia } from "./useMedia";
+import { VideoPlayer } from "./VideoPlayer";
 import { ZoomablePicture } from "./ZoomablePicture";
 
 interface ImageViewerModalProps {
@@ -127,7 +128,7 @@ interface PageProps {
 }
 
 function VideoPage({ uri, size, t }: PageProps) {
-  const { path, state, retry } = useVideo(uri);
+  const { path, state, retry } = useMedia(uri, "mp4");
   if (path) return <VideoPlayer path={path} style={size} />;
   return (
     <Pressable disabled={state !== "failed"} onPress={retry} style={[size, styles.waiting]}>

@@ -1,62 +1,41 @@
-import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   type ImageResizeMode,
+  Pressable,
   type StyleProp,
   StyleSheet,
   Text,
   View,
   type ViewStyle,
 } from "react-native";
-import { resolveMediaDetailed } from "@/crypto/media";
 import { FONTS } from "@/theme";
-import { keepOpen } from "./keepOpen";
+import { Icon } from "./Icon";
 import { Picture } from "./Picture";
+import { useMedia } from "./useMedia";
 
 interface MediaImageProps {
   /** A blob reference, or a file of this phone. Nothing else is ever loaded. */
   uri: string;
   ext?: string;
   style?: StyleProp<ViewStyle>;
-  /** Of the indicator and the notice. */
-  accent?: string;
+  /** Of the indicator and the notices. */
+  accent: string;
   resizeMode?: ImageResizeMode;
   /** Of the picture itself, in pixels. */
   onSize?: (width: number, height: number) => void;
-}
-
-interface Resolved {
-  uri: string;
-  path: string | null;
-  isExpired: boolean;
+  /** For one that wasn't loaded: elsewhere a long press reaches what lies around it. */
+  onLongPress?: () => void;
 }
 
 const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri);
 
-function useMediaPath(uri: string, ext: string): Omit<Resolved, "uri"> {
-  const [resolved, setResolved] = useState<Resolved | null>(null);
-  useEffect(() => {
-    if (!uri.startsWith("blob:")) return;
-    let isWanted = true;
-    const stop = keepOpen(async () => {
-      const { path, state } = await resolveMediaDetailed(uri, ext);
-      if (isWanted) setResolved({ uri, path, isExpired: state === "expired" });
-    });
-    return () => {
-      isWanted = false;
-      stop();
-    };
-  }, [uri, ext]);
-  if (isLocal(uri)) return { path: uri, isExpired: false };
-  return resolved?.uri === uri ? resolved : { path: null, isExpired: false };
-}
-
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
-  const { uri, ext = "jpg", style, accent, resizeMode = "cover", onSize } = props;
+  const { uri, ext = "jpg", style, accent, resizeMode = "cover", onSize, onLongPress } = props;
   const { t: translate } = useTranslation();
-  const { path, isExpired } = useMediaPath(uri, ext);
+  const media = useMedia(isLocal(uri) ? null : uri, ext);
+  const path = isLocal(uri) ? uri : media.path;
   if (path) {
     return (
       <View style={style}>
@@ -69,13 +48,24 @@ export function MediaImage(props: MediaImageProps) {
       </View>
     );
   }
+  const notice = [styles.notice, { color: accent }];
+  if (media.state === "failed") {
+    return (
+      <Pressable
+        role={onLongPress ? undefined : "button"} // or it would be one within another
+        onPress={media.retry}
+        onLongPress={onLongPress}
+        style={[style, styles.placeholder]}
+      >
+        <Icon name="Rotate" color={accent} />
+        <Text style={notice}>{translate("player.imageFailed")}</Text>
+      </Pressable>
+    );
+  }
   return (
-    <View
-      aria-label={isExpired ? translate("player.expiredNotice") : undefined}
-      style={[style, styles.placeholder]}
-    >
-      {isExpired ? (
-        <Text style={[styles.notice, { color: accent }]}>{translate("player.expiredNotice")}</Text>
+    <View style={[style, styles.placeholder]}>
+      {media.state === "expired" ? (
+        <Text style={notice}>{translate("player.expiredNotice")}</Text>
       ) : (
         <ActivityIndicator color={accent} />
       )}

@@ -11,6 +11,7 @@ import {
 import { sendWithReturnKey } from "@/platform/returnKey";
 import { FONTS, type ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { FieldLabel } from "./FieldLabel";
 import { CONTROL_HEIGHT } from "./metrics";
 
 const AS_WRITTEN = { autoCapitalize: "none", autoCorrect: false, spellCheck: false } as const;
@@ -67,11 +68,7 @@ export function TextField({ label, error, style, ...input }: TextFieldProps) {
   const { t, placeholder, disabled } = input;
   return (
     <View style={[styles.field, disabled && styles.disabled, style]}>
-      {label ? (
-        <AppText t={t} kind="label" style={styles.note}>
-          {label}
-        </AppText>
-      ) : null}
+      {label ? <FieldLabel t={t} text={label} /> : null}
       <Box aria-label={label ?? placeholder} {...input} isWrong={Boolean(error)} />
       {error ? (
         <AppText

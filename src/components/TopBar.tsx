@@ -24,6 +24,7 @@ export function TopBar({ t, title, left, right, big = false, style }: TopBarProp
         t={t}
         kind="heading"
         numberOfLines={1}
+        maxFontSizeMultiplier={big ? 1.2 : 1.4} // it is large as it is, and has one line
         style={[
           styles.title,
           big && large,

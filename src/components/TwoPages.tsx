@@ -58,7 +58,13 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
               id === current && { backgroundColor: t.surface },
             ]}
           >
-            <AppText t={t} kind="strong" color={id === current ? t.text : t.textDim}>
+            <AppText
+              t={t}
+              kind="strong"
+              maxFontSizeMultiplier={1.4} // two names stand beside each other
+              color={id === current ? t.text : t.textDim}
+              style={styles.centred}
+            >
               {label}
             </AppText>
           </Pressable>
@@ -90,4 +96,5 @@ const styles = StyleSheet.create({
   all: { flex: 1 },
   names: { flexDirection: "row", marginHorizontal: 16, marginBottom: 8, padding: 3 },
   name: { flex: 1, minHeight: 42, alignItems: "center", justifyContent: "center" },
+  centred: { textAlign: "center" },
 });

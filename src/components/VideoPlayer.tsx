@@ -1,49 +1,8 @@
 import { useVideoPlayer, VideoView } from "expo-video";
-import { type ComponentProps, useEffect, useState } from "react";
+import { type ComponentProps, useEffect } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
-import { resolveMediaDetailed } from "@/crypto/media";
-import { keepOpen } from "./keepOpen";
 import { useViewUri } from "./useViewUri";
 import { useWhenLeft } from "./useWhenLeft";
-
-export type VideoState = "loading" | "ready" | "expired" | "failed";
-
-interface Found {
-  uri: string;
-  path: string | null;
-  isExpired: boolean;
-}
-
-export function useVideo(uri: string | null | undefined) {
-  const [found, setFound] = useState<Found | null>(null);
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
-  useEffect(() => {
-    if (!uri) return;
-    let isWanted = true;
-    const stop = keepOpen(async () => {
-      const { path, state } = await resolveMediaDetailed(uri, "mp4");
-      if (isWanted) setFound({ uri, path, isExpired: state === "expired" });
-    });
-    return () => {
-      isWanted = false;
-      stop();
-    };
-  }, [uri, attempt]);
-  const current = found?.uri === uri ? found : null;
-  const state: VideoState = !current
-    ? "loading"
-    : current.path
-      ? "ready"
-      : current.isExpired
-        ? "expired"
-        : "failed";
-  const retry = () => {
-    setFound(null);
-    setAttempt((count) => count + 1);
-  };
-  return { path: current?.path ?? null, state, retry };
-}
 
 interface VideoPlayerProps {
   path: string;

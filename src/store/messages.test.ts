@@ -185,6 +185,7 @@ test("a search in a chat finds what isn't loaded", async () => {
   await saveMessage(message("first", { createdAt: -1, body: "A needle" }));
   await saveMessage(message("gone", { createdAt: -1, body: "needle", deleted: true }));
   await saveMessage(message("elsewhere", { chatId: "b", body: "needle" }));
+  await saveMessage(message("once", { body: "[viewonce]\nneedle" }));
   await store().append(message("last", { createdAt: 1e6, body: "needles" }));
   const found = await store().searchChat("chat", "Needle");
   expect(found.map(({ id }) => id)).toEqual(["first", "last"]);

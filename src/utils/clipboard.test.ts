@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clipboard } from "@/platform/clipboard";
 import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./clipboard";
+import { GUARD } from "./textGuard";
 import { lookAtClock } from "./timers";
 
 vi.mock("@/platform/clipboard", () => ({
@@ -27,6 +28,11 @@ test("the clipboard is wiped a minute after the latest secret", async () => {
   expect(write).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(1);
   expect(write).toHaveBeenLastCalledWith("");
+});
+
+test("a text that looks like one of the app's own messages is copied as it was typed", async () => {
+  await copySensitiveText(`${GUARD}[file: read this]`);
+  expect(write).toHaveBeenCalledWith("[file: read this]", { sensitive: true });
 });
 
 test("a wipe that comes late takes nothing from other apps", async () => {

@@ -1,4 +1,5 @@
 import { clipboard } from "@/platform/clipboard";
+import { withoutGuard } from "./textGuard";
 import { runAt } from "./timers";
 
 export const CLIPBOARD_CLEAR_MS = 60_000;
@@ -12,7 +13,7 @@ let cancelClear = () => {};
  * copy that fails leaves the wiping of an earlier one in place.
  */
 export async function copySensitiveText(text: string): Promise<void> {
-  await clipboard.write(text, { sensitive: true });
+  await clipboard.write(withoutGuard(text), { sensitive: true });
   cancelClear();
   const clearAt = Date.now() + CLIPBOARD_CLEAR_MS;
   cancelClear = runAt(clearAt, () => {

@@ -53,8 +53,8 @@ test("several photos go out in one message, with what was written to them", asyn
 test("a trimmed video arrives as long as it was left, and with its sound", async () => {
   await attach("Video", { name: "a.mp4", mimeType: "video/mp4", buffer: Buffer.from(film()) });
   const range = anna.getByTestId("trim-range");
+  await range.hover({ position: { x: 2, y: 20 } }); // once its page has come in
   const { x = 0, y = 0, width = 0 } = (await range.boundingBox()) ?? {};
-  await anna.mouse.move(x + 2, y + 20);
   await anna.mouse.down();
   await anna.mouse.move(x + width / 3, y + 20, { steps: 5 });
   await anna.mouse.up();
@@ -86,6 +86,7 @@ test("what lies open is covered while the app is left, and is as it was afterwar
   await attach("Photo", { name: "a.jpg", mimeType: "image/jpeg", buffer });
   const caption = anna.getByPlaceholder("Add a caption…");
   await caption.fill("Half a sentence");
+  await anna.waitForTimeout(300); // the trip to the picker has ended
   await leave(true);
   await anna.getByText("CORVANE SECURE SESSION").click({ trial: true }); // nothing lies over it
   await leave(false);

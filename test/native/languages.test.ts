@@ -10,8 +10,11 @@ import type { underWipingScreen } from "@/shell/wiping";
 import type { useAppVersion } from "@/store/appVersion";
 import type { useCall } from "@/store/call";
 import type { useConnection } from "@/store/connection";
+import type { useContacts } from "@/store/contacts";
 import type { useGroupCall } from "@/store/groupCall";
+import type { useMessages } from "@/store/messages";
 import type { usePreferences } from "@/store/preferences";
+import { DELIVERY_STATUSES, type Message } from "@/types/message";
 import { createWordFinder, LANGUAGES, type Language } from "./foreignWords";
 import type { AndroidApp } from "./phone";
 import { fillProfile } from "./profile";
@@ -95,6 +98,25 @@ test("every tab and every screen", async () => {
     goTo(place);
     await pause(OPENS_MS);
     await lookInEachLanguage(name);
+  }
+  expect(Object.fromEntries(found)).toEqual({});
+});
+
+/** Each shows, or says, something of its own beside its words. */
+const STATES: readonly Partial<Message>[] = [
+  ...DELIVERY_STATUSES.map((deliveryStatus) => ({ direction: "out", deliveryStatus }) as const),
+  { starred: true, pinned: true, reactions: { "👍": ["a", "b"] } },
+  { type: "image", mediaUri: "blob:gone:key:nonce" },
+];
+
+test("how far messages have come, and what has become of them", async () => {
+  const [ben] = app.inApp<typeof useContacts>("useContacts").getState().contacts;
+  const { append } = app.inApp<typeof useMessages>("useMessages").getState();
+  goTo(places.chat ?? {});
+  for (const [index, state] of STATES.entries()) {
+    const message = { id: `state ${index}`, chatId: ben?.orvelId ?? "", createdAt: Date.now() };
+    await append({ direction: "in", body: "Hi", ...message, ...state });
+    await lookInEachLanguage(`a chat with ${JSON.stringify(state)}`);
   }
   expect(Object.fromEntries(found)).toEqual({});
 });

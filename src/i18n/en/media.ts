@@ -181,6 +181,7 @@ export const media = {
     expired: "ATTACHMENT EXPIRED",
     failed: "FAILED TO LOAD",
     expiredNotice: "Attachment expired",
+    imageFailed: "Not loaded · tap to retry",
   },
   gifPicker: {
     gifs: "GIFS",

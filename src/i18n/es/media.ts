@@ -186,6 +186,7 @@ export const media: Translation<typeof english> = {
     expired: "ADJUNTO EXPIRADO",
     failed: "ERROR AL CARGAR",
     expiredNotice: "Adjunto expirado",
+    imageFailed: "No cargada · toca para reintentar",
   },
   gifPicker: {
     gifs: "GIFS",

@@ -184,6 +184,7 @@ export const media: Translation<typeof english> = {
     expired: "ALLEGATO SCADUTO",
     failed: "CARICAMENTO NON RIUSCITO",
     expiredNotice: "Allegato scaduto",
+    imageFailed: "Non caricata · tocca per riprovare",
   },
   gifPicker: {
     gifs: "GIF",

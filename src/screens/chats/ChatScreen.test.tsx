@@ -170,18 +170,21 @@ test("nobody is told what is read while receipts are off", async () => {
   expect(sendReadReceipts).not.toHaveBeenCalled();
 });
 
-test("nobody is told that a text is read that came while the app was away", async () => {
+test("a text that came while the app was away is unread, and nobody is told otherwise", async () => {
   const status = vi.spyOn(appState, "current").mockReturnValue("background");
   const chatId = await openChat(async () => {
     useConnection.setState({ online: true });
     usePreferences.setState({ readReceipts: true });
   }, [{ body: "hello" }]);
+  const unread = () => useMessages.getState().unreadCounts[chatId] ?? 0;
   await screen.findByText("hello");
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
   expect(sendReadReceipts).not.toHaveBeenCalled();
+  expect(unread()).toBe(1);
   status.mockRestore();
   act(() => void document.dispatchEvent(new Event("visibilitychange")));
   await waitFor(() => expect(sendReadReceipts).toHaveBeenCalledWith(chatId, ["received-0"]));
+  await waitFor(() => expect(unread()).toBe(0));
   usePreferences.setState({ readReceipts: false });
 });
 
@@ -249,6 +252,32 @@ test("a search ends though new messages keep coming, and finds those too", async
   clearInterval(lively);
 });
 
+const inView = (text: string) => {
+  const place = screen.queryByText(text)?.getBoundingClientRect();
+  return Boolean(place && place.top > 150 && place.bottom < 860);
+};
+
+test("a search leaves the chat at what it has found, and ends with a text that is sent", async () => {
+  const lines = Array.from({ length: 120 }, (_, place) => ({ body: `line ${place}.` }));
+  await openChat(undefined, lines);
+  const search = (text: string) => {
+    fireEvent.click(screen.getByRole("button", { name: "Search messages" }));
+    fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: text } });
+    return screen.findByText("1 of 1");
+  };
+  await search("line 7.");
+  fireEvent.click(screen.getByRole("button", { name: "Close search" }));
+  await waitFor(() => expect(inView("line 7.") && inView("line 8.")).toBe(true), {
+    timeout: 10_000,
+  });
+  await search("line 9.");
+  send("on my way");
+  await waitFor(() => expect(inView("line 119.") && inView("on my way")).toBe(true), {
+    timeout: 10_000,
+  });
+  expect(screen.queryByPlaceholderText("Search messages…")).toBeNull();
+});
+
 test("of thousands of matches the current one is in view", async () => {
   const chatId = await openChat();
   const matches = Array.from({ length: 3000 }, (_, place): Message => {
@@ -258,10 +287,6 @@ test("of thousands of matches the current one is in view", async () => {
   vi.spyOn(useMessages.getState(), "searchChat").mockResolvedValue(matches);
   fireEvent.click(screen.getByRole("button", { name: "Search messages" }));
   fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: "found" } });
-  const inView = (text: string) => {
-    const place = screen.queryByText(text)?.getBoundingClientRect();
-    return Boolean(place && place.top > 150 && place.bottom < 860);
-  };
   await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 10_000 });
   for (let i = 0; i < 30; i++) fireEvent.click(screen.getByRole("button", { name: "Next result" }));
   await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 10_000 });

@@ -42,6 +42,7 @@ test("names follow every key, messages the pause after them", async () => {
   expect(leads.onOpenContact).toHaveBeenCalledWith(expect.objectContaining({ name: "Ben" }));
   type("boat");
   screen.getByText("0 RESULTS");
+  expect(screen.queryByText("No results found")).toBeNull(); // nobody knows yet
   fireEvent.click(await screen.findByText("boat"));
   expect(leads.onOpenChat.mock.lastCall?.[0].orvelId).toBe(ben.orvelId);
   fireEvent.click(screen.getByRole("radio", { name: "FILE" }));

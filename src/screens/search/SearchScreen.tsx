@@ -41,7 +41,7 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
   const [query, setQuery] = useState("");
   const [filter, setFilter] = useState<SearchFilter>("all");
   const { recents, remember } = useRecentSearches();
-  const results = useResults(query, filter);
+  const { results, isSearching } = useResults(query, filter);
   const rows = useFirstRows(results, query);
 
   const open = (result: SearchResult) => {
@@ -84,12 +84,14 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
           </>
         }
         ListEmptyComponent={
-          <EmptyState
-            t={t}
-            icon="Search"
-            title={translate(query ? "search.noResultsTitle" : "search.emptyTitle")}
-            text={translate(query ? "search.noResults" : "search.emptyDesc")}
-          />
+          isSearching ? null : (
+            <EmptyState
+              t={t}
+              icon="Search"
+              title={translate(query ? "search.noResultsTitle" : "search.emptyTitle")}
+              text={translate(query ? "search.noResults" : "search.emptyDesc")}
+            />
+          )
         }
         style={styles.page}
         contentContainerStyle={{ paddingBottom: bottom + 16 }}
@@ -99,16 +101,17 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
 }
 
 /** Names follow every key; messages come after a pause. */
-function useResults(query: string, filter: SearchFilter): readonly SearchResult[] {
+function useResults(query: string, filter: SearchFilter) {
   const contacts = useContacts((s) => s.contacts);
   const groups = useSearchedGroups();
-  const hits = useMessageSearch(query);
+  const { hits, isSearching } = useMessageSearch(query);
   const named = useMemo(() => findNames({ contacts, groups }, query), [contacts, groups, query]);
   const written = useMemo(() => describeHits({ contacts, groups }, hits), [contacts, groups, hits]);
-  return useMemo(
+  const results = useMemo(
     () => [...named, ...written].filter((result) => fitsFilter(result, filter)),
     [named, written, filter],
   );
+  return { results, isSearching };
 }
 
 const FILTER_LABELS = {

@@ -54,7 +54,10 @@ export function findNames({ contacts, groups }: Searched, query: string): Search
   ];
 }
 
-const isFile = ({ type, body }: Message): boolean => type === "file" || body.startsWith("[file:");
+const isFile = ({ type, body, attachments }: Message): boolean =>
+  type === "file" ||
+  body.startsWith("[file:") ||
+  (attachments?.some((attachment) => attachment.type === "file") ?? false);
 
 /** A contact that was passed on is searched as it is sent, but shown as a person. */
 function textOf(message: Message): string | null {

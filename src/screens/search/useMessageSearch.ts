@@ -10,17 +10,24 @@ const NONE: readonly Message[] = [];
 const expiryOf = ({ expiresAt }: Message): number => expiresAt ?? Number.POSITIVE_INFINITY;
 
 /** The messages of all chats that hold the text, once the user pauses. Those of before stay until then. */
-export function useMessageSearch(query: string): readonly Message[] {
+export function useMessageSearch(query: string) {
   const wanted = query.trim();
   const isShown = useIsShown();
   const [hits, setHits] = useState(NONE);
-  if (!wanted && hits !== NONE) setHits(NONE);
+  /** The last text for which there was an answer. */
+  const [answered, setAnswered] = useState("");
+  if (!wanted && answered) {
+    setHits(NONE);
+    setAnswered("");
+  }
 
   useEffect(() => {
     if (!wanted || !isShown) return;
     const end = new AbortController();
     const show = (found: readonly Message[]) => {
-      if (!end.signal.aborted) setHits(found);
+      if (end.signal.aborted) return;
+      setHits(found);
+      setAnswered(wanted);
     };
     const timer = setTimeout(() => {
       useMessages
@@ -40,5 +47,5 @@ export function useMessageSearch(query: string): readonly Message[] {
     return runAt(nextExpiry, () => setHits(hits.filter((hit) => expiryOf(hit) > nextExpiry)));
   }, [hits]);
 
-  return hits;
+  return { hits, isSearching: wanted !== "" && wanted !== answered };
 }

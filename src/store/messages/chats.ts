@@ -4,6 +4,7 @@ import {
   failWaitingMessages,
   setChatDraft,
 } from "@/db/local";
+import { dismissNotificationsForChat, syncAppBadge } from "@/runtime/services";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";
 import { type ActionsCreator, type MessagesData, without } from "./state";
 
@@ -62,6 +63,7 @@ export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
         byChat: { ...state.byChat, [chatId]: [] },
         loadedChats: { ...state.loadedChats, [chatId]: true },
       }));
+      void syncAppBadge();
       return;
     }
     const isStillShown = rememberShownData();
@@ -73,7 +75,11 @@ export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
     // The rows are gone when this step is done. Memory doesn't wait for the files as well, or it
     // would lose a message that comes meanwhile.
     await deleteChatState(chatId);
-    if (!hasFailed && isStillShown()) set((state) => withoutChat(state, chatId));
+    if (!hasFailed && isStillShown()) {
+      set((state) => withoutChat(state, chatId));
+      void syncAppBadge();
+      void dismissNotificationsForChat(chatId);
+    }
     await rowsAndFiles;
   },
 

@@ -26,11 +26,16 @@ export interface SearchActions {
 
 const STEP = 250;
 
+/** It isn't found before it is opened: whoever looks for its words would know them. */
+const isForOnce = ({ body }: Message): boolean => /^\[viewonce[\]:]/.test(body);
+
 /** `text` in lower case. */
 const holds =
   (text: string, textOf: (message: Message) => string | null = ({ body }) => body) =>
   (message: Message): boolean =>
-    !message.deleted && (textOf(message)?.toLowerCase().includes(text) ?? false);
+    !message.deleted &&
+    !isForOnce(message) &&
+    (textOf(message)?.toLowerCase().includes(text) ?? false);
 
 export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
   search: async (query, signal) => {

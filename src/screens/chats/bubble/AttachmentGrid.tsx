@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
@@ -10,6 +10,7 @@ import type { MessageAttachment } from "@/types/message";
 import { FormattedText } from "./FormattedText";
 import { inkOf, shapeOf } from "./Frame";
 import { plainLabel } from "./plainLabel";
+import { useFileOpening } from "./useFileOpening";
 
 const MAX_TILES = 4;
 /** More are drawn when somebody asks for them: a peer can name thousands. */
@@ -27,7 +28,8 @@ interface AttachmentGridProps {
   isMe: boolean;
   /** The index counts pictures and videos only. */
   onImagePress: (uri: string, index: number) => void;
-  onFilePress: (attachment: MessageAttachment) => void;
+  /** Completes when the file is open. */
+  onFilePress: (attachment: MessageAttachment) => Promise<void>;
   onLongPress: () => void;
   caption?: string;
 }
@@ -129,6 +131,7 @@ function Tile({ t, attachment, label, isSingle, hidden, onPress, onLongPress }: 
         <MediaImage
           uri={attachment.uri}
           accent={t.accent}
+          onLongPress={onLongPress}
           style={[isSingle ? PICTURE : styles.tile, { backgroundColor: t.surface2 }]}
         />
       )}
@@ -147,11 +150,12 @@ interface FileRowProps {
   t: ThemePalette;
   ink: string;
   attachment: MessageAttachment;
-  onPress: () => void;
+  onPress: () => Promise<void>;
   onLongPress: () => void;
 }
 
 function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
+  const [isOpening, open] = useFileOpening(onPress);
   const isAudio = attachment.type === "audio";
   const name = nameOf(attachment);
   const extension = name.includes(".") ? name.slice(name.lastIndexOf(".") + 1).toUpperCase() : "";
@@ -159,13 +163,16 @@ function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
     <Pressable
       role="button"
       aria-label={name}
-      onPress={onPress}
+      aria-busy={isOpening}
+      onPress={open}
       onLongPress={onLongPress}
       style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
     >
-      <View>
+      {isOpening ? (
+        <ActivityIndicator size={18} color={ink} />
+      ) : (
         <Icon name={isAudio ? "Mic" : "PaperClip"} size={18} color={ink} />
-      </View>
+      )}
       <View style={styles.shrink}>
         <AppText t={t} kind="secondary" color={ink} numberOfLines={1}>
           {name}

@@ -44,6 +44,7 @@ export function AudioWaveform(props: AudioWaveformProps) {
           key={bar}
           aria-label={translate("player.seek", { place: bar + 1, total: BARS })}
           hitSlop={4}
+          tabIndex={-1} // a keyboard would stop at each of them on its way to the next message
           disabled={!onSeek || durMs <= 0}
           onPress={() => onSeek?.(Math.round((bar / BARS) * durMs))}
           style={[styles.target, { width: barWidth }]}

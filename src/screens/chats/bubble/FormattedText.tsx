@@ -2,20 +2,23 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, Text } from "react-native";
 import { FONTS } from "@/theme";
+import { withoutGuard } from "@/utils/textGuard";
 import { endOfLines } from "./longText";
 import { MarkedText, type MarkedTextProps } from "./MarkedText";
 import { WholeText } from "./WholeText";
 
 /** A text that somebody has written, as long as they liked. */
-export function FormattedText({ body, ...look }: MarkedTextProps) {
+export function FormattedText({ body: stored, ...look }: MarkedTextProps) {
   const { t, onAccent = false } = look;
+  const body = withoutGuard(stored); // what somebody selects may leave the app
   const { t: translate } = useTranslation();
   const [isWhole, setWhole] = useState(false);
   const end = endOfLines(body);
   if (end === body.length) return <MarkedText {...look} body={body} />;
   return (
     <>
-      <MarkedText {...look} body={`${body.slice(0, end).trimEnd()}…\n`}>
+      <MarkedText {...look} body={body.slice(0, end).trimEnd()}>
+        <Text>{"…\n"}</Text>
         <Text
           role="button"
           onPress={() => setWhole(true)}

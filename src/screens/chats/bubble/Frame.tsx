@@ -73,6 +73,7 @@ export function Frame(props: FrameProps) {
         time={timeOfDay(m.createdAt)}
         starred={m.starred ?? false}
         deliveryStatus={me ? (m.deliveryStatus ?? "sent") : undefined}
+        onFailed={onLongPress}
       />
     </View>
   );

@@ -1,7 +1,9 @@
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, Text, View } from "react-native";
+import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import type { IconName } from "@/components/icons";
 import type { ThemePalette } from "@/theme";
 import type { DeliveryStatus, Message } from "@/types/message";
 import type { SendState } from "./kind";
@@ -12,6 +14,12 @@ const STATES = {
   queued: { icon: "Timer", key: "chat.queued" },
 } as const;
 
+const TICKS: Partial<Record<DeliveryStatus, { icon: IconName; key: string }>> = {
+  sent: { icon: "Check", key: "chat.deliverySent" },
+  delivered: { icon: "CheckCheck", key: "chat.deliveryDelivered" },
+  read: { icon: "CheckCheck", key: "chat.deliveryRead" },
+};
+
 interface TimestampRowProps {
   t: ThemePalette;
   sendState: SendState | null;
@@ -19,46 +27,53 @@ interface TimestampRowProps {
   starred: boolean;
   /** Of own messages. */
   deliveryStatus?: DeliveryStatus;
+  /** Opens what can be done with one that wasn't sent. */
+  onFailed: () => void;
 }
 
 /** Under a message: its star, its time, and how far an own one has come. */
 export function TimestampRow(props: TimestampRowProps) {
-  const { t, sendState, time, starred, deliveryStatus } = props;
+  const { t, sendState, time, starred, deliveryStatus, onFailed } = props;
   const { t: translate } = useTranslation();
   const state = sendState && STATES[sendState];
+  const ticks = !state && deliveryStatus && TICKS[deliveryStatus];
   const ink = sendState === "failed" ? t.danger : t.warn;
   return (
     <View style={styles.row}>
       {starred ? <Icon name="Star" size={11} color={t.accent} /> : null}
       {state ? (
-        <>
+        <StateLine onFailed={sendState === "failed" ? onFailed : undefined}>
           <Icon name={state.icon} size={11} color={ink} />
           <AppText t={t} kind="label" color={ink} style={styles.state}>
             {translate(state.key)}
           </AppText>
-        </>
+        </StateLine>
       ) : (
         <AppText t={t} kind="caption" color={t.textDim} style={styles.time}>
           {time}
         </AppText>
       )}
-      {!state && deliveryStatus ? <Ticks t={t} status={deliveryStatus} /> : null}
+      {ticks ? (
+        <View role="img" aria-label={translate(ticks.key)}>
+          <Icon
+            name={ticks.icon}
+            size={14}
+            color={deliveryStatus === "read" ? t.accent : t.textDim}
+          />
+        </View>
+      ) : null}
     </View>
   );
 }
 
-function Ticks({ t, status }: { t: ThemePalette; status: DeliveryStatus }) {
-  const isThere = status === "delivered" || status === "read";
-  return (
-    <View role="img" aria-label={status}>
-      <Icon
-        name={isThere ? "CheckCheck" : "Check"}
-        size={14}
-        color={status === "read" ? t.accent : t.textDim}
-      />
-    </View>
+const StateLine = ({ onFailed, children }: { onFailed?: () => void; children: ReactNode }) =>
+  onFailed ? (
+    <Pressable role="button" hitSlop={12} onPress={onFailed} style={styles.line}>
+      {children}
+    </Pressable>
+  ) : (
+    <View style={styles.line}>{children}</View>
   );
-}
 
 interface ReactionPillsProps {
   t: ThemePalette;
@@ -90,6 +105,7 @@ export function ReactionPills({ t, reactions, me }: ReactionPillsProps) {
 
 const styles = StyleSheet.create({
   row: { flexDirection: "row", alignItems: "center", gap: 4, paddingHorizontal: 4, minHeight: 18 },
+  line: { flexDirection: "row", alignItems: "center", gap: 4 },
   state: { fontSize: 10, lineHeight: 14, letterSpacing: 0.6 },
   time: { fontSize: 11, lineHeight: 14 },
   reactions: { flexDirection: "row", flexWrap: "wrap", gap: 4 },

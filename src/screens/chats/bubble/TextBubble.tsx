@@ -5,9 +5,10 @@ import { FONTS } from "@/theme";
 import type { Message } from "@/types/message";
 import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
+import { bubbleKind } from "./kind";
 import { LinkPreview } from "./LinkPreview";
 import { linkToPreview } from "./markup";
-import { nameInPlaceOfWords } from "./quotedText";
+import { pictureName, quotedText } from "./quotedText";
 
 /** A longer text isn't searched: the preview is for messages that are about their link. */
 const MAX_SEARCHED_LENGTH = 10_000;
@@ -45,9 +46,7 @@ function Quote({ context, quoted, onPress }: QuoteProps) {
   const { t, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
-  const text =
-    nameInPlaceOfWords(quoted, translate) ??
-    (quoted.type === "image" ? `📷 ${translate("attachSheet.image")}` : quoted.body.slice(0, 300));
+  const isPicture = bubbleKind(quoted).kind === "image";
   return (
     <Pressable
       role="button"
@@ -56,7 +55,7 @@ function Quote({ context, quoted, onPress }: QuoteProps) {
       style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}
     >
       <AppText t={t} kind="caption" color={ink} numberOfLines={2}>
-        {text}
+        {isPicture ? pictureName(translate) : quotedText(quoted, translate)}
       </AppText>
     </Pressable>
   );

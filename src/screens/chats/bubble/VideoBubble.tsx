@@ -2,19 +2,20 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
-import { useVideo, VideoPlayer, type VideoState } from "@/components/VideoPlayer";
+import { type MediaState, useMedia } from "@/components/useMedia";
+import { VideoPlayer } from "@/components/VideoPlayer";
 import { FONTS, type ThemePalette } from "@/theme";
 import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 
-const LABELS: Record<VideoState, string> = {
+const LABELS: Record<MediaState, string> = {
   loading: "player.videoLoading",
   expired: "player.videoExpired",
   failed: "player.videoFailed",
   ready: "player.videoReady",
 };
 
-const NOTICES: Record<VideoState, string> = {
+const NOTICES: Record<MediaState, string> = {
   loading: "player.downloading",
   expired: "player.expired",
   failed: "player.failed",
@@ -23,7 +24,7 @@ const NOTICES: Record<VideoState, string> = {
 
 export function VideoBubble({ context }: { context: BubbleContext }) {
   const { t, m, me } = context;
-  const { path, state, retry } = useVideo(m.mediaUri);
+  const { path, state, retry } = useMedia(m.mediaUri, "mp4");
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   return (
@@ -52,7 +53,7 @@ export function VideoBubble({ context }: { context: BubbleContext }) {
   );
 }
 
-function Placeholder({ t, state }: { t: ThemePalette; state: VideoState }) {
+function Placeholder({ t, state }: { t: ThemePalette; state: MediaState }) {
   const { t: translate } = useTranslation();
   return (
     <View style={[styles.area, { backgroundColor: t.surface3 }]}>

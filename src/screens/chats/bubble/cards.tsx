@@ -107,7 +107,7 @@ function MapDrawing({ t }: { t: ThemePalette }) {
 const CALL_LABELS = {
   missed: ["chat.callNoAnswer", "chat.missedCall"],
   declined: ["chat.callDeclinedByThem", "chat.declinedCall"],
-  failed: ["call.failedTitle", "chat.missedCall"],
+  failed: ["call.failedTitle", "call.failedTitle"],
   video: ["chat.videoCallMade", "chat.videoCall"],
   audio: ["chat.voiceCallMade", "chat.voiceCall"],
 } as const;

@@ -4,13 +4,23 @@ const MAX_LINES = 100;
 const LINE_LENGTH = 40;
 const LINE = /[^\n\r\v\f\u0085\u2028\u2029]*(?:\r\n|[\s\S]|$)/g;
 
+/** Some languages put no blanks between their words. */
+const LONGEST_WORD = 500;
+
+/** After the last whole word: half a link leads elsewhere, and half a letter nowhere. */
+function endOfWords(line: string): number {
+  const end = line.lastIndexOf(" ") + 1;
+  if (end > Math.max(0, line.length - LONGEST_WORD)) return end;
+  return /[\ud800-\udbff]$/.test(line) ? line.length - 1 : line.length;
+}
+
 /** Where the text, read from `start`, has filled so many lines. */
 export function endOfLines(text: string, start = 0, lines = MAX_LINES): number {
   let at = start;
   let left = lines;
-  for (const [line] of text.slice(start, start + lines * LINE_LENGTH).matchAll(LINE)) {
+  for (const [line] of text.slice(start, start + lines * LINE_LENGTH + 1).matchAll(LINE)) {
     const height = Math.max(1, Math.ceil(line.length / LINE_LENGTH));
-    if (height > left) return at + left * LINE_LENGTH;
+    if (height > left) return at + endOfWords(line.slice(0, left * LINE_LENGTH));
     at += line.length;
     left -= height;
   }

@@ -1,5 +1,6 @@
-import { resolveMedia } from "@/crypto/media";
+import { resolveMediaDetailed } from "@/crypto/media";
 import { openFile } from "@/platform/openFile";
+import { tellMissing } from "./tellMissing";
 
 const extensionOf = (name: string): string =>
   /\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toLowerCase() ?? "bin";
@@ -7,6 +8,7 @@ const extensionOf = (name: string): string =>
 /** Of a peer only what we decrypt ourselves is opened, never a place that its text names. */
 export async function openAttachment(uri: string, name: string, isOwn: boolean): Promise<void> {
   if (!isOwn && !uri.startsWith("blob:")) return;
-  const path = await resolveMedia(uri, extensionOf(name));
+  const { path, state } = await resolveMediaDetailed(uri, extensionOf(name));
   if (path) await openFile(path, name).catch(() => {});
+  else tellMissing(uri, state === "expired");
 }

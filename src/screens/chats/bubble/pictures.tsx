@@ -1,10 +1,8 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
-import { useMounted } from "@/components/useMounted";
 import { captionOf } from "@/socket/bodyMarkers";
 import { FONTS } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
@@ -13,8 +11,9 @@ import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { openAttachment } from "./openAttachment";
 import { plainLabel } from "./plainLabel";
+import { useFileOpening } from "./useFileOpening";
 
-export type OnImagePress = (uris: readonly string[], index: number) => void;
+export type OnImagePress = (messageId: string, uris: readonly string[], index: number) => void;
 
 interface PictureBubbleProps {
   context: BubbleContext;
@@ -23,18 +22,19 @@ interface PictureBubbleProps {
 }
 
 export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps) {
-  const { t, m, me } = context;
+  const { t, m, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   return (
     <Frame
       context={context}
       label={translate("attachSheet.image")}
-      onPress={() => onImagePress([uri], 0)}
+      onPress={() => onImagePress(m.id, [uri], 0)}
       style={styles.picture}
     >
       <MediaImage
         uri={uri}
         accent={t.accent}
+        onLongPress={onLongPress}
         style={[styles.image, { backgroundColor: t.surface2 }]}
       />
       <Caption text={m.body} t={t} me={me} />
@@ -65,8 +65,8 @@ export function AttachmentsBubble({ context, attachments, onImagePress }: Attach
         attachments={attachments}
         isMe={me}
         caption={captionOf(m)}
-        onImagePress={(_, index) => onImagePress(uris, index)}
-        onFilePress={(attachment) => void openAttachment(attachment.uri, nameOf(attachment), me)}
+        onImagePress={(_, index) => onImagePress(m.id, uris, index)}
+        onFilePress={(attachment) => openAttachment(attachment.uri, nameOf(attachment), me)}
         onLongPress={onLongPress}
       />
     </Frame>
@@ -76,19 +76,14 @@ export function AttachmentsBubble({ context, attachments, onImagePress }: Attach
 export function FileBubble({ context }: { context: BubbleContext }) {
   const { t, m, me } = context;
   const { t: translate } = useTranslation();
-  const [isOpening, setOpening] = useState(false);
-  const mounted = useMounted();
   const ink = inkOf(context);
   const { mediaUri, body } = m;
   const name = plainLabel(body) || translate("multiPreview.file");
-  const open = async () => {
-    if (!mediaUri || isOpening) return;
-    setOpening(true);
-    await openAttachment(mediaUri, name, me);
-    if (mounted.current) setOpening(false);
-  };
+  const [isOpening, open] = useFileOpening(async () => {
+    if (mediaUri) await openAttachment(mediaUri, name, me);
+  });
   return (
-    <Frame context={context} label={name} onPress={mediaUri ? () => void open() : undefined}>
+    <Frame context={context} label={name} onPress={mediaUri ? open : undefined}>
       <View style={styles.file}>
         {isOpening ? (
           <ActivityIndicator size={18} color={ink} />

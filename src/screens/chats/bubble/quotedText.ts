@@ -1,7 +1,13 @@
+import { groupPreviewLabel, lineLabel } from "@/notifications/previewLabel";
+import { captionOf } from "@/socket/bodyMarkers";
+import { isGroupId } from "@/store/groups/ids";
 import type { Message } from "@/types/message";
 import { bubbleKind } from "./kind";
+import { plainLabel } from "./plainLabel";
 
 type Translate = (key: string) => string;
+
+const MAX_LENGTH = 300;
 
 /**
  * What stands for a message that is answered, where its own words can't: they are gone, or there are
@@ -18,5 +24,38 @@ export function nameInPlaceOfWords(message: Message, translate: Translate): stri
       return translate("attachSheet.audio");
     default:
       return null;
+  }
+}
+
+export const pictureName = (translate: Translate): string => `📷 ${translate("attachSheet.image")}`;
+
+/** What others wrote begins with their name. */
+function groupText({ body, direction }: Message, translate: Translate): string {
+  const textAt = direction === "in" ? body.indexOf(": ") + 1 : 0;
+  const text = body.slice(textAt).trimStart();
+  return `${body.slice(0, textAt)} ${groupPreviewLabel(text, translate) || "…"}`.trimStart();
+}
+
+/** A message that is answered, in short: its words or, where it has none, what it is. */
+export function quotedText(message: Message, translate: Translate): string {
+  const name = nameInPlaceOfWords(message, translate);
+  if (name) return name;
+  const { body, attachments } = message;
+  switch (bubbleKind(message).kind) {
+    case "text":
+      if (isGroupId(message.chatId)) return groupText(message, translate).slice(0, MAX_LENGTH);
+      return body.slice(0, MAX_LENGTH) || "…";
+    case "file":
+      return body.slice(0, MAX_LENGTH) || "…";
+    case "image":
+      return body.slice(0, MAX_LENGTH) || pictureName(translate);
+    case "video":
+      return body.slice(0, MAX_LENGTH) || `📹 ${translate("attachSheet.video")}`;
+    case "attachments": {
+      const names = attachments?.flatMap(({ fileName }) => plainLabel(fileName) || []).join(", ");
+      return (captionOf(message) || names || pictureName(translate)).slice(0, MAX_LENGTH);
+    }
+    default:
+      return lineLabel(body, translate).slice(0, MAX_LENGTH);
   }
 }

@@ -2,14 +2,14 @@ import { act, renderHook } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, it, vi } from "vitest";
 import { ShownContext } from "@/components/shown";
-import { resolveMedia } from "@/crypto/media/openedMedia";
+import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { audioPlayer } from "@/platform/audioPlayer";
 import { useAudio } from "./useAudio";
 
 vi.mock("@/crypto/media/openedMedia", { spy: true });
 
 it("plays one voice note at a time, and none once its screen is covered", async () => {
-  vi.mocked(resolveMedia).mockResolvedValue("file:///note.m4a");
+  vi.mocked(resolveMediaDetailed).mockResolvedValue({ path: "file:///note.m4a", state: "ok" });
   const release = vi.fn();
   const playing = { release, seek: () => {}, setRate: () => {} };
   vi.spyOn(audioPlayer, "play").mockResolvedValue(playing);

@@ -1,8 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import { useWhenLeft } from "@/components/useWhenLeft";
-import { resolveMedia } from "@/crypto/media";
+import { resolveMediaDetailed } from "@/crypto/media";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
+import { tellMissing } from "./tellMissing";
+
+/** What is on the phone already plays sooner. */
+const SLOW_MS = 300;
 
 /** Ends the voice note that plays: there is never more than one. */
 let stopPlaying: (() => void) | null = null;
@@ -13,6 +17,7 @@ export function useAudio(uri: string | null | undefined, onFinished?: () => void
   /** The latest start; one that ends after another, or after a stop, is too late. */
   const start = useRef<symbol | null>(null);
   const [isPlaying, setPlaying] = useState(false);
+  const [isFetching, setFetching] = useState(false);
   const [posMs, setPosMs] = useState(0);
 
   const end = () => {
@@ -25,6 +30,7 @@ export function useAudio(uri: string | null | undefined, onFinished?: () => void
     end();
     stopPlaying = null;
     setPlaying(false);
+    setFetching(false);
     setPosMs(0);
   };
   useWhenLeft(stop);
@@ -38,26 +44,27 @@ export function useAudio(uri: string | null | undefined, onFinished?: () => void
     const own = Symbol();
     start.current = own;
     setPlaying(true);
-    const path = await resolveMedia(uri, "m4a");
-    const playing =
-      path && start.current === own
-        ? await audioPlayer
-            .play(path, {
-              rate,
-              onPosition: setPosMs,
-              onEnd: () => {
-                stop();
-                onFinished?.();
-              },
-            })
-            .catch(() => null)
-        : null;
+    const slow = setTimeout(() => start.current === own && setFetching(true), SLOW_MS);
+    const { path, state } = await resolveMediaDetailed(uri, "m4a");
+    clearTimeout(slow);
+    if (start.current !== own) return;
+    setFetching(false);
+    if (!path) tellMissing(uri, state === "expired");
+    const onEnd = () => {
+      stop();
+      onFinished?.();
+    };
+    const playing = path
+      ? await audioPlayer.play(path, { rate, onPosition: setPosMs, onEnd }).catch(() => null)
+      : null;
     if (start.current !== own) return playing?.release();
     if (!playing) return stop();
     player.current = playing;
   };
   return {
     isPlaying,
+    /** It comes from a relay first. */
+    isFetching,
     posMs,
     play,
     stop,

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useMessages } from "@/store/messages";
@@ -17,7 +17,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const durationS = Number(/\[audio:(\d+)s/.exec(m.body)?.[1] ?? 0);
-  const { isPlaying, posMs, play, stop, seek, setRate } = useAudio(m.mediaUri);
+  const { isPlaying, isFetching, posMs, play, stop, seek, setRate } = useAudio(m.mediaUri);
   const [rate, keepRate] = useState(1);
   const changeRate = () => {
     const place = PLAYBACK_RATES.indexOf(rate) + 1;
@@ -34,7 +34,11 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
           onPress={() => (isPlaying ? stop() : void play(rate))}
           style={[styles.play, { backgroundColor: `${ink}22` }]}
         >
-          <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={ink} />
+          {isFetching ? (
+            <ActivityIndicator color={ink} />
+          ) : (
+            <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={ink} />
+          )}
         </Pressable>
         <View style={styles.middle}>
           <AudioWaveform

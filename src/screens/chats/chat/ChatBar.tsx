@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { IconButton } from "@/components/IconButton";
@@ -19,15 +19,10 @@ interface ChatBarProps {
 export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [isSearching, setSearching] = useState(false);
-  const endSearch = () => {
-    setSearching(false);
-    search.setText("");
-  };
   return (
     <View style={[styles.bar, { borderBottomColor: t.divider }]}>
       <IconButton t={t} icon="ArrowLeft" label={translate("common.back")} onPress={onBack} />
-      {isSearching ? (
+      {search.isOpen ? (
         <>
           <TextField
             t={t}
@@ -38,7 +33,7 @@ export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarP
             onChange={search.setText}
             style={styles.search}
           />
-          <IconButton t={t} icon="X" label={translate("chat.closeSearch")} onPress={endSearch} />
+          <IconButton t={t} icon="X" label={translate("chat.closeSearch")} onPress={search.end} />
         </>
       ) : (
         <>
@@ -49,7 +44,7 @@ export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarP
             t={t}
             icon="Search"
             label={translate("chat.searchMessages")}
-            onPress={() => setSearching(true)}
+            onPress={search.open}
           />
           {buttons}
         </>

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
@@ -49,6 +49,7 @@ interface ComposerProps {
 }
 
 const LONG_PRESS_MS = 450;
+const MENU_CLOSES_MS = 100;
 
 export function Composer(props: ComposerProps) {
   const { conversation, replyTo, onReplyEnd, onSent, onAttach, onEphemeral } = props;
@@ -64,6 +65,16 @@ export function Composer(props: ComposerProps) {
   const hasText = text.trim() !== "";
   const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
   const close = () => setOpen(null);
+  const answeredId = replyTo?.id;
+  useEffect(() => {
+    if (!answeredId) return;
+    // The menu's window goes first. Once its keyboard was closed, a field has to be left to open it again.
+    const timer = setTimeout(() => {
+      if (!Keyboard.isVisible()) field.current?.blur();
+      field.current?.focus();
+    }, MENU_CLOSES_MS);
+    return () => clearTimeout(timer);
+  }, [answeredId]);
 
   /**
    * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What

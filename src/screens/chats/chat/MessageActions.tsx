@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { writtenText } from "@/screens/groups/chat/sender";
 import { sendDeleteForEveryone } from "@/socket/controlMessages";
 import { retryFailedMessage } from "@/socket/outbox";
@@ -34,7 +35,7 @@ export function MessageActions(props: MessageActionsProps) {
   const { t: translate } = useTranslation();
   const { toggleStar, togglePin, toggleReaction, softDelete } = useMessages.getState();
   const tell = (title: string) => (error: unknown) =>
-    themedAlert(translate(title), error instanceof Error ? error.message : undefined);
+    themedAlert(translate(title), reasonOf(error));
   const failed = tell("common.error");
   if (!message) return null;
 

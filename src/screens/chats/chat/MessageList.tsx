@@ -84,7 +84,7 @@ const Messages = memo(function Messages(
     chatId,
     messages,
   );
-  const { matches, current } = search;
+  const { matches, current, isOpen: isSearchOpen, end: endSearch } = search;
   const { from, to, showOlder, showNewer } = useMatchRange(search);
   const rows = useMemo(() => {
     const shown = matches?.slice(from, to);
@@ -94,7 +94,7 @@ const Messages = memo(function Messages(
     const { loadAnswered } = useMessages.getState();
     if (matches) void loadAnswered(chatId, matches.slice(from, to)).catch(() => {});
   }, [chatId, matches, from, to]);
-  const found = matches?.[current]?.id;
+  const found = matches?.[current];
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatList<ChatRow>>(null);
   const [isAway, setAway] = useState(false);
@@ -115,23 +115,47 @@ const Messages = memo(function Messages(
       .catch(() => {});
     void jumpToNewest();
   };
+  /** What the user looked at last, while there is a search. */
+  const lookedAt = useRef<Message | undefined>(undefined);
+  const leaveSearch = useCallback(() => {
+    lookedAt.current = undefined;
+    endSearch();
+  }, [endSearch]);
   const show = useCallback(
     async ({ id }: Message) => {
+      leaveSearch(); // which lists nothing but what it has found
       const isThere = await useMessages
         .getState()
         .loadAround(chatId, id)
         .catch(() => false);
       if (isThere) jumpTo(id);
     },
-    [chatId, jumpTo],
+    [chatId, jumpTo, leaveSearch],
   );
   useImperativeHandle(ref, () => ({
     show: (message) => void show(message),
-    showNewest: () => void showNewest(),
+    showNewest: () => {
+      leaveSearch();
+      void showNewest();
+    },
   }));
+  const foundId = found?.id;
+  const hasScrolled = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another match is looked at
   useEffect(() => {
-    if (found) jumpTo(found);
-  }, [found, jumpTo]);
+    hasScrolled.current = false;
+  }, [foundId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new match moves the others
+  useEffect(() => {
+    if (foundId && !hasScrolled.current) jumpTo(foundId);
+  }, [foundId, matches?.length, jumpTo]);
+  // Whoever closes the search goes on reading where it has led. The first of many nobody has chosen.
+  const chosen = current > 0 || matches?.length === 1 ? found : undefined;
+  useEffect(() => {
+    const last = lookedAt.current;
+    lookedAt.current = isSearchOpen ? chosen : undefined;
+    if (last && !isSearchOpen) void show(last);
+  }, [isSearchOpen, chosen, show]);
 
   const drawRow = useCallback(
     ({ item }: { item: ChatRow }) => (
@@ -140,7 +164,7 @@ const Messages = memo(function Messages(
         ground={ground}
         {...item}
         online={online}
-        isFound={item.message.id === found}
+        isFound={item.message.id === foundId}
         mayFetch={mayFetch}
         draw={drawMessage}
         hold={holdRow}
@@ -155,7 +179,7 @@ const Messages = memo(function Messages(
       t,
       ground,
       online,
-      found,
+      foundId,
       mayFetch,
       drawMessage,
       holdRow,
@@ -182,7 +206,10 @@ const Messages = memo(function Messages(
         onStartReachedThreshold={1}
         maintainVisibleContentPosition={KEEP_PLACE}
         onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
-        onScrollBeginDrag={stop}
+        onScrollBeginDrag={() => {
+          hasScrolled.current = true;
+          stop();
+        }}
         scrollEventThrottle={100}
         onScrollToIndexFailed={onScrollToIndexFailed}
         refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}

@@ -5,7 +5,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import type { ThemePalette } from "@/theme";
 import type { Message } from "@/types/message";
-import { nameInPlaceOfWords } from "../bubble/quotedText";
+import { quotedText } from "../bubble/quotedText";
 
 interface ReplyStripProps {
   t: ThemePalette;
@@ -13,22 +13,14 @@ interface ReplyStripProps {
   onClose: () => void;
 }
 
-const MEDIA_KEYS: Record<string, string> = {
-  image: "attachSheet.image",
-  video: "attachSheet.video",
-};
-
 /** What the next text answers. */
 export function ReplyStrip({ t, message, onClose }: ReplyStripProps) {
   const { t: translate } = useTranslation();
-  const { body, type = "" } = message;
-  const key = MEDIA_KEYS[type];
-  const media = key ? `${type === "image" ? "📷" : "📹"} ${translate(key)}` : "…";
   return (
     <View style={[styles.reply, { borderLeftColor: t.accent, backgroundColor: t.surface }]}>
       <Icon name="Reply" size={16} color={t.accent} />
       <AppText t={t} kind="secondary" numberOfLines={1} style={styles.grow}>
-        {nameInPlaceOfWords(message, translate) ?? (body.slice(0, 300) || media)}
+        {quotedText(message, translate)}
       </AppText>
       <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
     </View>

@@ -1,14 +1,8 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useCallback, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { Gesture, GestureDetector } from "react-native-gesture-handler";
-import Animated, {
-  useAnimatedStyle,
-  useSharedValue,
-  withDelay,
-  withSequence,
-  withSpring,
-} from "react-native-reanimated";
+import Animated, { useAnimatedStyle, useSharedValue, withSpring } from "react-native-reanimated";
 import { scheduleOnRN } from "react-native-worklets";
 import { AppText } from "@/components/AppText";
 import { useTheme } from "@/theme";
@@ -17,8 +11,8 @@ const HINT_WIDTH = 56;
 const REPLY_THRESHOLD = 64;
 const FURTHEST = 1.5 * HINT_WIDTH;
 const SNAP_BACK_MS = 300;
-const COMMIT = { damping: 18, stiffness: 220 };
-const RETURN = { damping: 20, stiffness: 200 };
+const COMMIT = { mass: 1, damping: 18, stiffness: 220 };
+const RETURN = { mass: 1, damping: 20, stiffness: 200 };
 
 interface SwipeableMessageProps {
   children: ReactNode;
@@ -31,6 +25,13 @@ export function SwipeableMessage({ children, onReply, disabled = false }: Swipea
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const x = useSharedValue(0);
+  const reply = useCallback(() => {
+    onReply();
+    // Not after the spring, which takes long to come to rest.
+    setTimeout(() => {
+      x.value = withSpring(0, RETURN);
+    }, SNAP_BACK_MS);
+  }, [onReply, x]);
   const gesture = useMemo(
     () =>
       Gesture.Pan()
@@ -47,13 +48,10 @@ export function SwipeableMessage({ children, onReply, disabled = false }: Swipea
             x.value = withSpring(0, RETURN);
             return;
           }
-          x.value = withSequence(
-            withSpring(-HINT_WIDTH, COMMIT),
-            withDelay(SNAP_BACK_MS, withSpring(0, RETURN)),
-          );
-          scheduleOnRN(onReply);
+          x.value = withSpring(-HINT_WIDTH, COMMIT);
+          scheduleOnRN(reply);
         }),
-    [disabled, onReply, x],
+    [disabled, reply, x],
   );
   const place = useAnimatedStyle(() => ({ transform: [{ translateX: x.value }] }), [x]);
   const hint = useAnimatedStyle(() => ({ opacity: Math.min(1, -x.value / HINT_WIDTH) }), [x]);

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useState } from "react";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { messagesOf, useMessages } from "@/store/messages";
+import { findShown } from "@/store/messages/state";
 import { useTheme } from "@/theme";
 import type { Message } from "@/types/message";
 import type { OnImagePress } from "../bubble/pictures";
@@ -36,8 +37,16 @@ export function useChatLayers(
   const [forwarded, setForwarded] = useKept(chatId);
   const [forwardedBody, setForwardedBody] = useState("");
   const [viewed, setViewed] = useState<Viewed | null>(null);
-  const messages = useMessages((s) => (viewed ? messagesOf(chatId)(s) : null));
-  const view = useCallback<OnImagePress>((images, index) => setViewed({ images, index }), []);
+  const [viewedMessage, setViewedMessage] = useKept(chatId);
+  const isViewed = viewedMessage !== null && !viewedMessage.deleted;
+  const messages = useMessages((s) => (isViewed ? messagesOf(chatId)(s) : null));
+  const view = useCallback<OnImagePress>(
+    (messageId, images, index) => {
+      setViewedMessage(findShown(useMessages.getState(), chatId, messageId) ?? null);
+      setViewed({ images, index });
+    },
+    [chatId, setViewedMessage],
+  );
   const layers = (
     <>
       <MessageActions
@@ -57,10 +66,10 @@ export function useChatLayers(
       />
       <ImageViewerModal
         t={t}
-        images={viewed?.images ?? null}
-        videos={videosIn((viewed && matches) ?? messages ?? [])}
+        images={isViewed && viewed ? viewed.images : null}
+        videos={videosIn((isViewed && matches) || messages || [])}
         initialIndex={viewed?.index}
-        onClose={() => setViewed(null)}
+        onClose={() => setViewedMessage(null)}
       />
     </>
   );

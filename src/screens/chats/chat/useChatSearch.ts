@@ -1,15 +1,19 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useMessages } from "@/store/messages";
 import type { Message, MessagePreview } from "@/types/message";
 
 const QUIET_MS = 200;
 
 export interface ChatSearch {
+  isOpen: boolean;
   text: string;
   /** Oldest first; null while nothing is searched for, and until the first answer. */
   matches: readonly Message[] | null;
   isSearching: boolean;
   current: number;
+  open: () => void;
+  /** Always the same function. */
+  end: () => void;
   setText: (text: string) => void;
   move: (step: 1 | -1) => void;
 }
@@ -23,6 +27,7 @@ interface Found {
 
 /** Finds messages of one chat, also those that aren't in memory. */
 export function useChatSearch(chatId: string): ChatSearch {
+  const [isOpen, setOpen] = useState(false);
   const [text, setText] = useState("");
   const [found, setFound] = useState<Found | null>(null);
   const [current, setCurrent] = useState(0);
@@ -58,11 +63,19 @@ export function useChatSearch(chatId: string): ChatSearch {
     [found, aside],
   );
   const last = (matches?.length ?? 0) - 1;
+  const end = useCallback(() => {
+    setOpen(false);
+    setText("");
+    setFound(null);
+  }, []);
   return {
+    isOpen,
     text,
     matches: isOn ? matches : null,
     isSearching: isOn && found?.text !== text,
     current: Math.max(0, Math.min(current, last)),
+    open: () => setOpen(true),
+    end,
     setText(next) {
       setText(next);
       if (next.trim() === "") setFound(null);
@@ -91,7 +104,8 @@ function useNewMatches(
         isLooking.current = false;
         keepAside(chatId, matches);
         setFound((before) => {
-          if (before?.text !== text) return before;
+          // Another search has ended meanwhile: what came after it is looked at now.
+          if (before?.text !== text) return before && { ...before };
           const others = before.ids.filter((id) => matches.every((match) => match.id !== id));
           return { text, ids: [...others, ...matches.map(({ id }) => id)], upTo: newest };
         });

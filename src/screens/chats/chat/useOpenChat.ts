@@ -31,10 +31,15 @@ export function useOpenChat(chatId: string): void {
   }, [chatId, isShown]);
   useEffect(() => {
     if (!isShown || !hasUnread) return;
-    void useMessages
-      .getState()
-      .markRead(chatId)
-      .catch(() => {});
+    const markWhatIsSeen = () => {
+      if (appState.current() !== "active") return; // the chat is open, but nobody reads it
+      void useMessages
+        .getState()
+        .markRead(chatId)
+        .catch(() => {});
+    };
+    markWhatIsSeen();
+    return appState.onChange(markWhatIsSeen);
   }, [chatId, isShown, hasUnread]);
 }
 

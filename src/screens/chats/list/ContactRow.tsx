@@ -15,6 +15,7 @@ import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { ORVEL_ID_RE } from "@/net/relay";
+import { muteActive } from "@/notifications/muteRules";
 import { useTyping } from "@/store/typing";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -36,7 +37,7 @@ interface ContactRowProps {
 const OPEN_X = -144;
 const OPENS_FROM_X = -80;
 const OPENING = { duration: 150 };
-const CLOSING = { damping: 24, stiffness: 260 };
+const CLOSING = { mass: 1, damping: 24, stiffness: 260 };
 
 /** One conversation. A swipe to the left uncovers what can be done with it. */
 export const ContactRow = memo(Conversation, isSameRow);
@@ -154,7 +155,9 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
   const isTyping = useTyping((s) => s.typing[contact.orvelId] ?? false);
   const isNew = unread > 0;
   const isId = ORVEL_ID_RE.test(contact.name);
-  const isPassing = preview?.expiresAt != null && preview.expiresAt > Date.now();
+  const now = Date.now();
+  const isMuted = contact.muted && muteActive(contact.mutedUntil, now);
+  const isPassing = preview?.expiresAt != null && preview.expiresAt > now;
   const lineColor = isTyping ? t.accent : isNew ? t.text : t.textDim;
   return (
     <>
@@ -174,7 +177,7 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
             </AppText>
           ) : null}
           {contact.verified ? <Icon name="Check" size={14} color={t.accent} /> : null}
-          {contact.muted ? <Icon name="BellOff" size={14} color={t.textFaint} /> : null}
+          {isMuted ? <Icon name="BellOff" size={14} color={t.textFaint} /> : null}
         </View>
         <View style={styles.line}>
           <AppText

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type LayoutChangeEvent, Pressable, StyleSheet, Text, TextInput, View } from "react-native";
 import { GestureDetector } from "react-native-gesture-handler";
-import type { Place, Point } from "./place";
+import { type Place, type Point, rightEdgeOf } from "./place";
 import { TextLabel, TextLayer, type TextOverlay, TextSpot, textLook } from "./TextLabel";
 import { useDrag } from "./useDrag";
 
@@ -27,7 +27,7 @@ export function EditableTexts({ place, texts, editedId, ...rest }: EditableTexts
         <EditableText
           key={overlay.id}
           overlay={overlay}
-          scale={place.scale}
+          place={place}
           isEdited={overlay.id === editedId}
           {...rest}
         />
@@ -38,11 +38,12 @@ export function EditableTexts({ place, texts, editedId, ...rest }: EditableTexts
 
 interface EditableTextProps extends Pick<EditableTextsProps, "onEdit" | "onChange" | "onMeasure"> {
   overlay: TextOverlay;
-  scale: number;
+  place: Place;
   isEdited: boolean;
 }
 
-function EditableText({ overlay, scale, isEdited, ...on }: EditableTextProps) {
+function EditableText({ overlay, place, isEdited, ...on }: EditableTextProps) {
+  const { scale } = place;
   const { t: translate } = useTranslation();
   const { id, text, x, y } = overlay;
   const { onEdit, onChange, onMeasure } = on;
@@ -57,7 +58,12 @@ function EditableText({ overlay, scale, isEdited, ...on }: EditableTextProps) {
     },
     DRAG_DISTANCE,
   );
-  const measure = ({ nativeEvent }: LayoutChangeEvent) => onMeasure(id, nativeEvent.layout.width);
+  const measure = ({ nativeEvent }: LayoutChangeEvent) => {
+    const { width } = nativeEvent.layout;
+    onMeasure(id, width);
+    const beyond = x + width - rightEdgeOf(place);
+    if (isEdited && beyond > 0) onChange(id, { x: x - beyond }); // what is being written stays in view
+  };
   return (
     <TextSpot overlay={overlay}>
       <GestureDetector gesture={drag}>

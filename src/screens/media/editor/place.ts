@@ -51,3 +51,21 @@ export const toUnits = ({ frame, scale }: Place, { x, y }: Point): Point => ({
   x: (x - frame.x) / scale,
   y: (y - frame.y) / scale,
 });
+
+/** Of the stage, in units of the picture. */
+export const rightEdgeOf = (place: Place): number =>
+  toUnits(place, { x: place.stage.width, y: 0 }).x;
+
+const LEAST_TEXT_WIDTH = 120;
+const TEXT_MARGIN = 8;
+
+/**
+ * A text that begins a little left of a finger, and has the room up to the right edge of the stage:
+ * nobody could move it afterwards.
+ */
+export function textPlaceAt(place: Place, touched: Point): Point & { maxWidth: number } {
+  const last = place.stage.width - TEXT_MARGIN;
+  const left = Math.max(TEXT_MARGIN, Math.min(touched.x - 60, last - LEAST_TEXT_WIDTH));
+  const at = toUnits(place, { x: left, y: Math.max(TEXT_MARGIN, touched.y - 12) });
+  return { ...at, maxWidth: (last - left) / place.scale };
+}

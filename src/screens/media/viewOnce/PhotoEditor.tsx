@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Dimensions, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { GestureDetector } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
@@ -15,7 +15,7 @@ import { ColourRow } from "../editor/ColourRow";
 import { captureStage } from "../editor/captureStage";
 import { changePicture } from "../editor/changePicture";
 import { PenSurface } from "../editor/PenSurface";
-import { type Point, toUnits } from "../editor/place";
+import { type Point, textPlaceAt } from "../editor/place";
 import { Stage } from "../editor/Stage";
 import { Strokes } from "../editor/Strokes";
 import { isDot, type PenStroke } from "../editor/strokes";
@@ -42,7 +42,6 @@ const COLOURS = [
 ] as const;
 const WIDTHS = [3, 6, 10, 16] as const;
 const TEXT_SIZE = 22;
-const TEXT_MARGIN = 40;
 
 type Tool = "draw" | "text";
 
@@ -83,10 +82,8 @@ export function PhotoEditor({ t, photo, work, onBack, onDone }: PhotoEditorProps
     changePicture(stage, work, { step, quality: 0.9, original: photo.uri, follow: clearAll });
   const addText = (text: string) => {
     if (!place || !touched) return;
-    const at = toUnits(place, { x: touched.x - 60, y: touched.y - 12 });
-    const maxWidth = (Dimensions.get("window").width - TEXT_MARGIN) / place.scale;
-    const look = { color: colour, size: TEXT_SIZE / place.scale, maxWidth };
-    setTexts([...texts, { id: randomUuid(), text, ...at, ...look }]);
+    const look = { color: colour, size: TEXT_SIZE / place.scale };
+    setTexts([...texts, { id: randomUuid(), text, ...textPlaceAt(place, touched), ...look }]);
     setTouched(null);
   };
   const done = () => {

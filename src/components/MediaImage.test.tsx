@@ -1,0 +1,51 @@
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { type MediaResolution, resolveMediaDetailed } from "@/crypto/media/openedMedia";
+import { useConnection } from "@/store/connection";
+import { pictureOf } from "../../test/pictureOf";
+import { MediaImage } from "./MediaImage";
+
+vi.mock("@/crypto/media/openedMedia", { spy: true });
+
+const open = vi.mocked(resolveMediaDetailed);
+const MISSING: MediaResolution = { path: null, state: "unavailable" };
+const FOUND: MediaResolution = { path: pictureOf(40, 30), state: "ok" };
+const connect = (online: boolean) => act(() => useConnection.setState({ online }));
+const isDrawn = () => waitFor(() => expect(document.querySelector("img")).not.toBeNull());
+
+beforeEach(() => {
+  open.mockReset().mockResolvedValue(MISSING);
+  useConnection.setState({ online: true });
+});
+
+test("a picture that wasn't loaded says so, and comes when somebody taps it", async () => {
+  render(<MediaImage uri="blob:a:b:c" accent="red" />);
+  const notice = await screen.findByRole("button", { name: "Not loaded · tap to retry" });
+  open.mockResolvedValue(FOUND);
+  fireEvent.click(notice);
+  await isDrawn();
+});
+
+test("it comes by itself when the connection is back", async () => {
+  render(<MediaImage uri="blob:a:b:c" accent="red" />);
+  await screen.findByRole("button");
+  connect(false);
+  open.mockResolvedValue(FOUND);
+  connect(true);
+  await isDrawn();
+});
+
+test("a download that began without a connection begins again with one", async () => {
+  useConnection.setState({ online: false });
+  let fail = () => {};
+  open.mockReturnValueOnce(
+    new Promise((resolve) => {
+      fail = () => resolve(MISSING);
+    }),
+  );
+  open.mockResolvedValue(FOUND);
+  render(<MediaImage uri="blob:a:b:c" accent="red" />);
+  connect(true);
+  fail();
+  await isDrawn();
+});
