@@ -110,6 +110,14 @@ it("doesn't connect before it knows what the user chose", async () => {
   expect(app.state()).toMatchObject({ mode: "obfs4", transport: "obfs4" });
 });
 
+it("takes no choice that the next start wouldn't know", async () => {
+  const app = await startApp();
+  await app.setTorConnection("direct");
+  app.setFault("secureStore.setItem", "fail");
+  await expect(app.setTorConnection("obfs4")).rejects.toThrow();
+  expect(app.state()).toMatchObject({ mode: "direct", transport: "direct" });
+});
+
 it("keeps the user's own bridges", async () => {
   const app = await startApp();
   expect(await app.setTorConnection("custom")).toEqual({ ok: false, error: "no_valid_bridges" });

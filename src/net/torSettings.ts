@@ -92,18 +92,26 @@ export function parseStoredSettings(text: string | null | undefined): TorConnect
   };
 }
 
-function take(next: TorConnectionSettings): TorConnectionSettings {
+function take<T extends TorConnectionSettings | null>(next: T): T {
   settings = next;
-  useTorConnection.setState({ mode: next.mode, custom: next.custom });
+  const { mode, custom } = next ?? DEFAULT_TOR_SETTINGS;
+  useTorConnection.setState({ mode, custom });
   return next;
 }
 
 const readSettings = async (): Promise<TorConnectionSettings> =>
   settings ?? take(parseStoredSettings(await ss.get(ITEM)));
 
+/** Fails when they can't be stored. Then those of before hold again. */
 async function saveSettings(next: TorConnectionSettings): Promise<void> {
+  const before = settings;
   take(next);
-  await ss.set(ITEM, JSON.stringify(next)).catch(() => {}); // it holds until the app ends
+  try {
+    await ss.set(ITEM, JSON.stringify(next));
+  } catch (error) {
+    if (settings === next) take(before);
+    throw error;
+  }
 }
 
 export function isBootstrapStalled(state: {
@@ -184,6 +192,7 @@ export function judgeTorChoice(
   };
 }
 
+/** Fails when the choice can't be stored: the next start would connect in another way. */
 export async function setTorConnection(
   mode: unknown,
   customText?: string | null,
@@ -211,7 +220,7 @@ function noteProgress(progress: number): void {
   const { transport, error } = useTorConnection.getState();
   const isFound = progress >= 100 && !error && switches === 0;
   if (isFound && settings?.mode === "auto" && settings.lastWorking !== transport) {
-    void saveSettings({ ...settings, lastWorking: transport });
+    saveSettings({ ...settings, lastWorking: transport }).catch(() => {});
   }
 }
 

@@ -3,6 +3,7 @@ import { vault } from "@/crypto/vault";
 import { files } from "@/platform/files";
 import { WORDLIST_256 } from "@/wordlist256";
 import { buildPayload } from "./backup/payload";
+import { writeOut } from "./backup/writeOut";
 import { useIdentity } from "./identity";
 
 export { noteBackup, readLastBackup } from "./backup/lastBackup";
@@ -27,7 +28,7 @@ export async function writeBackup(passphrase: string): Promise<ExportedFile> {
   const envelope = await encryptBackup(payload, passphrase);
   const name = `corvane-backup-${Date.now()}.${BACKUP_FILE_EXTENSION}`;
   const uri = files.cacheDirectory + name;
-  await files.writeBytes(uri, await envelopeBytes(envelope));
+  await writeOut(uri, await envelopeBytes(envelope));
   return { uri, name, unread };
 }
 

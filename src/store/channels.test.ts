@@ -103,6 +103,25 @@ test("what a stranger has written is loaded once, until somebody else is known",
   expect(hasHiddenPosts(channelId)(store())).toBe(false);
 });
 
+test("whoever looks at a feed sees that a stranger writes there", async () => {
+  const [user, stranger] = [await makeUser(), await makeUser()];
+  const { channelId, rows, post } = await followChannel("News");
+  post(user, "first");
+  const relay = serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  const close = store().attachLive(user, channelId);
+  const pulls = () => relay.sent.filter(({ event }) => event === "pubchannel:pull").length;
+  const before = pulls();
+  for (let i = 1; i < 4; i++) {
+    post(stranger, `${i}`);
+    relay.come("pubchannel:msg", { channelId, ...rows[i] });
+    await expect.poll(() => hasHiddenPosts(channelId)(store())).toBe(true);
+  }
+  close();
+  expect(pulls() - before).toBe(2); // one page, and the end
+});
+
 test("a load goes on where an endless one has ended, and finds what was held back", async () => {
   const user = await makeUser();
   const { channelId, rows, post } = await followChannel("News");

@@ -4,9 +4,11 @@ import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { utf8 } from "@/utils/encoding";
 import { later } from "@/utils/pause";
+import { GUARD } from "@/utils/textGuard";
 import type { ExportedFile } from "./backup";
 import { chatReader } from "./backup/chats";
 import { withoutMedia } from "./backup/mediaMarkers";
+import { writeOut } from "./backup/writeOut";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
@@ -27,7 +29,8 @@ type ExportedSettings = Pick<Preferences, "readReceipts" | "typingIndicator" | "
 export function exportBody(message: Message): string {
   if (message.deleted) return "";
   const hasMedia = message.mediaUri || withoutMedia(message.body).hadMedia;
-  return hasMedia ? OMITTED_ATTACHMENT : message.body;
+  // In a group it stands behind the sender's name.
+  return hasMedia ? OMITTED_ATTACHMENT : message.body.replace(GUARD, "");
 }
 
 export const toExportedMessage = (message: Message, isGroup: boolean) => ({
@@ -99,7 +102,7 @@ export async function writeExport(pick: ExportPick): Promise<ExportedFile> {
   const name = `${PREFIX}${Date.now()}.json`;
   const uri = (files.cacheDirectory || files.documentDirectory) + name;
   later(KEPT_MS, () => void removeExport(uri));
-  await files.writeBytes(uri, utf8(JSON.stringify(payload, null, 2)));
+  await writeOut(uri, utf8(JSON.stringify(payload, null, 2)));
   return { uri, name, unread };
 }
 

@@ -71,6 +71,26 @@ test.each(["fail", "hang"] as const)(
   },
 );
 
+test("a change that can't be stored is stored later, unless all is erased before", async () => {
+  const { preferences, setFault, stored } = await startApp();
+  await preferences().hydrate();
+  vi.useFakeTimers();
+  const changeInVain = async () => {
+    setFault("secureStore.setItem", "fail");
+    await preferences().set("hideCallIp", false);
+    setFault("secureStore.setItem", null);
+  };
+  await changeInVain();
+  expect(await stored()).toBeNull();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await stored()).toMatchObject({ hideCallIp: false });
+
+  await changeInVain();
+  await preferences().reset();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await stored()).toBeNull();
+});
+
 test("changes at the same moment are all stored", async () => {
   const { preferences, stored } = await startApp();
   await Promise.all([

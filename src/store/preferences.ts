@@ -58,8 +58,8 @@ interface PreferencesState extends Preferences {
 
 const ITEM = "orvel.preferences.v1";
 const LOCK = locks.item(ITEM);
-const READ_RETRY_MIN_MS = 1_000;
-const READ_RETRY_MAX_MS = 30_000;
+const RETRY_MIN_MS = 1_000;
+const RETRY_MAX_MS = 30_000;
 
 /** In the order of the stored record. */
 const DEFAULTS: Preferences = {
@@ -135,7 +135,9 @@ let unsaved: Partial<Preferences> = {};
 /** Changes made in duress mode, which end with it. */
 let ofDecoy: Partial<Preferences> = {};
 let nextRead: ReturnType<typeof setTimeout> | undefined;
-let readRetryMs = READ_RETRY_MIN_MS;
+let readRetryMs = RETRY_MIN_MS;
+let nextSave: ReturnType<typeof setTimeout> | undefined;
+let saveRetryMs = RETRY_MIN_MS;
 
 function currentValues(): Preferences {
   const record = { ...(saved ?? DEFAULTS), ...unsaved };
@@ -145,6 +147,7 @@ function currentValues(): Preferences {
 
 /** Changes wait until the record has been read, else they would replace it by the defaults. */
 async function saveChanges(): Promise<void> {
+  clearTimeout(nextSave);
   if (!saved || Object.keys(unsaved).length === 0) return;
   const changes = unsaved;
   const record = { ...saved, ...changes };
@@ -152,14 +155,19 @@ async function saveChanges(): Promise<void> {
   try {
     await ss.set(ITEM, JSON.stringify(record));
     saved = record;
+    saveRetryMs = RETRY_MIN_MS;
   } catch {
-    unsaved = { ...changes, ...unsaved }; // goes with the next change
+    unsaved = { ...changes, ...unsaved };
+    nextSave = setTimeout(() => void inTurn(LOCK, saveChanges), saveRetryMs);
+    saveRetryMs = longer(saveRetryMs);
   }
 }
 
+const longer = (retryMs: number): number => Math.min(retryMs * 2, RETRY_MAX_MS);
+
 function readAgainLater(): void {
   nextRead = setTimeout(() => void usePreferences.getState().hydrate(), readRetryMs);
-  readRetryMs = Math.min(readRetryMs * 2, READ_RETRY_MAX_MS);
+  readRetryMs = longer(readRetryMs);
 }
 
 async function readRecord(): Promise<void> {
@@ -170,7 +178,7 @@ async function readRecord(): Promise<void> {
   } catch {
     if (!saved) return readAgainLater(); // an unreadable record is not an empty one
   }
-  readRetryMs = READ_RETRY_MIN_MS;
+  readRetryMs = RETRY_MIN_MS;
   usePreferences.setState({ ...currentValues(), hydrated: true });
   await saveChanges();
 }
@@ -205,6 +213,7 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
     unsaved = {};
     set({ ...DEFAULTS, duressActive: false });
     return inTurn(LOCK, async () => {
+      unsaved = {}; // a save that failed meanwhile has put its changes back
       saved = DEFAULTS;
       set(currentValues());
       await ss.delete(ITEM);

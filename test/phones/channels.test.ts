@@ -208,8 +208,13 @@ test("a channel's picture is shown only when it is the one that the owner signed
   await files.writeBytes(avatarUri, new Uint8Array(500).fill(7));
   const avatarHash = await channelAvatars.hashLocalFile(avatarUri);
   const draft = { name: "News", description: "", channelType: "open" } as const;
-  const made = await channels.createChannel({ ...draft, avatarUri, avatarHash });
+  relays.official.spoil("POST /blob/upload", { delayMs: 500 });
+  const creation = channels.createChannel({ ...draft, avatarUri, avatarHash });
+  await until(async () => (await channels.subscribed()).length === 1);
+  expect(await channels.subscribed()).toMatchObject([{ avatarHash: null }]); // there is no file yet
+  const made = await creation;
   if (!made.ok) throw new Error(made.error);
+  expect(await channels.subscribed()).toMatchObject([{ avatarHash }]);
   expect(await channels.createChannel({ ...draft, name: "news " })).toMatchObject({
     error: "duplicate_name",
   });

@@ -4,6 +4,7 @@ import { StyleSheet, View } from "react-native";
 import { hashLocalFile } from "@/api/channelAvatars";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
+import { FieldLabel } from "@/components/FieldLabel";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PhotoButtons } from "@/components/PhotoButtons";
@@ -81,6 +82,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
       />
       <TextField
         t={t}
+        multiline
         label={translate("channels.descLabel")}
         placeholder={translate("channels.descPlaceholder")}
         maxLength={MAX_DESCRIPTION}
@@ -88,9 +90,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
         onChange={setDescription}
       />
       <View style={styles.types}>
-        <AppText t={t} kind="label" style={styles.typeLabel}>
-          {translate("channels.typeLabel")}
-        </AppText>
+        <FieldLabel t={t} text={translate("channels.typeLabel")} />
         <TypeChoice t={t} value={channelType} onChange={setType} />
       </View>
       <View style={styles.note}>
@@ -121,7 +121,6 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
 const styles = StyleSheet.create({
   look: { flexDirection: "row", alignItems: "center", gap: 16 },
   types: { gap: 8 },
-  typeLabel: { paddingHorizontal: 4 },
   note: { flexDirection: "row", gap: 8, paddingHorizontal: 4 },
   noteText: { flex: 1 },
 });

@@ -92,7 +92,7 @@ const DiscoverRow = memo(function DiscoverRow({ t, channel, onOpen }: DiscoverRo
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
-  subtitle: { paddingHorizontal: 16, paddingVertical: 10 },
+  subtitle: { paddingHorizontal: 20, paddingVertical: 10 },
   empty: { textAlign: "center", padding: 48 },
   badge: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 3 },
 });

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { ActivityIndicator } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
@@ -52,7 +53,8 @@ function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => v
   const { channelId, channelType, owned } = channel;
   const isMuted = usePreferences((s) => s.mutedChannels.includes(channelId));
   const keys = useChannelKeys(channelId);
-  const signingKey = owned ? keys.signingKey : null;
+  const link = useInviteLink(channel, keys);
+  const signingKey = (owned && keys?.signingKey) || null;
   const copyId = () =>
     copySensitiveText(channelId).then(
       () =>
@@ -97,8 +99,12 @@ function Info({ channel, onGone }: { channel: SubscribedChannel; onGone: () => v
             <MembersSection channelId={channelId} />
           </>
         ) : null}
-        <InviteSection channel={channel} link={useInviteLink(channel, keys)} />
-        <DangerSection channelId={channelId} signingKey={signingKey} onGone={onGone} />
+        {keys ? (
+          <>
+            <InviteSection channel={channel} link={link} />
+            <DangerSection channelId={channelId} signingKey={signingKey} onGone={onGone} />
+          </>
+        ) : null}
       </PageSections>
     </>
   );
@@ -144,13 +150,17 @@ function DangerSection({ channelId, signingKey, onGone }: DangerSectionProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const words = signingKey ? "delete" : "leave";
+  const [isGoing, setGoing] = useState(false);
   const go = async () => {
+    setGoing(true);
     try {
       if (signingKey) await deleteChannelForAll(channelId, signingKey);
       else if (!(await leaveChannel(channelId))) return; // the owner, whose key is there after all
       onGone();
     } catch (error) {
       alertError("common.error", error);
+    } finally {
+      setGoing(false);
     }
   };
   const ask = () =>
@@ -166,7 +176,8 @@ function DangerSection({ channelId, signingKey, onGone }: DangerSectionProps) {
         noBorder
         icon={<Icon name={signingKey ? "Trash" : "LogOut"} color={t.danger} />}
         label={translate(WORDS[words].row)}
-        onPress={ask}
+        trailing={isGoing ? <ActivityIndicator color={t.danger} /> : undefined}
+        onPress={isGoing ? undefined : ask}
       />
     </Section>
   );

@@ -67,6 +67,13 @@ export function ChannelsPanel({ onOpenChannel, onDiscover, onCreate }: ChannelsP
 
 const styles = StyleSheet.create({
   buttons: { gap: 10, padding: 16 },
-  empty: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 16, padding: 32 },
+  empty: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 12,
+    paddingHorizontal: 32,
+    paddingVertical: 4, // a small phone shows all of it
+  },
   centred: { textAlign: "center" },
 });

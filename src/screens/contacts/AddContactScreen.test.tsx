@@ -74,6 +74,18 @@ test("a code that isn't ours is refused, and the camera goes off", async () => {
   await screen.findByText("YOUR ORVEL ID");
 });
 
+test("somebody who is known already gets the nickname that was entered", async () => {
+  await renderScreen(<AddContactScreen {...props} />);
+  const { orvelId } = await addPerson("Ben");
+  await press(/^By Orvel ID/);
+  await userEvent.type(screen.getByRole("textbox", { name: "ORVEL ID" }), orvelId);
+  await userEvent.type(screen.getByRole("textbox", { name: "NICKNAME (OPTIONAL)" }), "Benny ");
+  await press("Add contact");
+  await waitFor(() => expect(onAdded).toHaveBeenCalledOnce());
+  expect(onAdded).toHaveBeenCalledWith(expect.objectContaining({ orvelId, name: "Benny" }));
+  expect(await getContact(orvelId)).toMatchObject({ nickname: "Benny" });
+});
+
 test("only an ID or address can be added; a pasted link fills it in, or says it all", async () => {
   const read = vi.spyOn(clipboard, "read");
   const { identity } = await renderScreen(<AddContactScreen {...props} />);

@@ -12,8 +12,9 @@ export async function addFromLink(
 ): Promise<AddFromQrResult> {
   const { addFromQR } = useContacts.getState();
   const result = await addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
-  if (result.kind !== "mitm_detected") introduceTo(result.contact);
-  return result;
+  if (result.kind === "mitm_detected") return result;
+  introduceTo(result.contact);
+  return { ...result, contact: await named(result.contact, nickname) };
 }
 
 export async function addById(
@@ -24,5 +25,14 @@ export async function addById(
   const { addByOrvelId } = useContacts.getState();
   const contact = await addByOrvelId(orvelId, nickname, relay ? { relay } : {});
   introduceTo(contact);
-  return contact;
+  return named(contact, nickname);
+}
+
+/** Somebody who was known before gets the nickname that was entered now. */
+async function named(contact: Contact, entered: string | null): Promise<Contact> {
+  const nickname = entered?.trim();
+  if (!nickname || nickname === contact.nickname) return contact;
+  const { setNickname, get } = useContacts.getState();
+  await setNickname(contact.orvelId, nickname);
+  return get(contact.orvelId) ?? contact;
 }

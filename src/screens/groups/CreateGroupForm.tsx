@@ -3,9 +3,9 @@ import { useTranslation } from "react-i18next";
 import { FlatList, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
-import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
+import { FieldLabel } from "@/components/FieldLabel";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
@@ -90,9 +90,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         avatar={avatar}
         onAvatar={setAvatar}
       />
-      <AppText t={t} kind="label">
-        {translate("groups.membersLabel", { count: chosen.size })}
-      </AppText>
+      <FieldLabel t={t} text={translate("groups.membersLabel", { count: chosen.size })} />
     </View>
   );
   return (

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
@@ -14,6 +15,7 @@ import { MembersSection } from "./admin/MembersSection";
 import { MuteRow } from "./admin/MuteRow";
 import { useGroupRights } from "./admin/useGroupRights";
 import { useRemoval } from "./admin/useRemoval";
+import { useOpenGroup } from "./useOpenGroup";
 
 interface GroupAdminScreenProps {
   group: Group;
@@ -25,9 +27,10 @@ interface GroupAdminScreenProps {
 export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAdminScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const group = useGroups((s) => s.groups.find(({ id }) => id === opened.id)) ?? opened;
+  const isLeaving = useRef(false);
+  const group = useOpenGroup(opened, onBack, isLeaving);
   const rights = useGroupRights(group);
-  const removal = useRemoval(group, onBack);
+  const removal = useRemoval(group, isLeaving);
   return (
     <Page t={t} title={translate("groupAdmin.title")} onBack={onBack}>
       <GroupHeader group={group} mayEdit={rights.mayEditInfo} />

@@ -13,7 +13,6 @@ import { PickedPicture } from "@/screens/chats/chat/PickedPicture";
 import { useChatLayers } from "@/screens/chats/chat/useChatLayers";
 import { useChatSearch } from "@/screens/chats/chat/useChatSearch";
 import { useOpenChat } from "@/screens/chats/chat/useOpenChat";
-import { useGroups } from "@/store/groups";
 import { usePollsStore } from "@/store/polls";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
@@ -23,6 +22,7 @@ import { GroupCallBar } from "./chat/GroupCallBar";
 import { GroupChatHeader } from "./chat/GroupChatHeader";
 import { MentionList } from "./chat/MentionList";
 import { sendVote } from "./polls/sendVote";
+import { useOpenGroup } from "./useOpenGroup";
 
 interface GroupChatScreenProps {
   group: Group;
@@ -41,7 +41,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
-  const group = useGroups((s) => s.groups.find(({ id }) => id === opened.id)) ?? opened;
+  const group = useOpenGroup(opened, onBack);
   const { id: groupId, members } = group;
   const { maySend, mayPost } = useGroupRights(group);
   const search = useChatSearch(groupId);

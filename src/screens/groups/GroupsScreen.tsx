@@ -194,6 +194,13 @@ function NoGroups({ t, onCreate, onJoin }: NoGroupsProps) {
 const styles = StyleSheet.create({
   page: { flex: 1 },
   heading: { paddingHorizontal: 16, paddingTop: 12, paddingBottom: 4 },
-  empty: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 18, padding: 32 },
+  empty: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 14,
+    paddingHorizontal: 32,
+    paddingVertical: 8, // a small phone shows all of it
+  },
   centred: { textAlign: "center" },
 });

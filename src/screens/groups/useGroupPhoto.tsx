@@ -48,14 +48,13 @@ export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
     setPicked(null);
   };
   const take = async (cropped: string) => {
+    forget(); // what the caller does with it can take long
     try {
       const steps = [{ resizeToWidth: PHOTO.width }];
       const { uri } = await pictures.edit(cropped, steps, { quality: PHOTO.quality });
       await onPhoto(uri);
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
-    } finally {
-      forget();
     }
   };
 

@@ -22,6 +22,7 @@ export function ColorDiscs(props: ColorDiscsProps) {
   const { colors, perRow, size, ring, chosen, onChoose, labelOf, mark } = props;
   const { t } = useTheme();
   const touch = Math.max(size + SPACE, TOUCH_SIZE);
+  const width = `${Math.floor(100 / perRow)}%` as const; // closer together on a small phone
   return (
     <View role="radiogroup" style={[styles.discs, { maxWidth: perRow * touch }]}>
       {colors.map((color) => (
@@ -31,7 +32,7 @@ export function ColorDiscs(props: ColorDiscsProps) {
           aria-checked={color === chosen}
           aria-label={labelOf(color)}
           onPress={() => onChoose(color)}
-          style={[styles.centred, { width: touch, height: touch }]}
+          style={[styles.centred, { width, height: touch }]}
         >
           <View
             style={[
@@ -53,6 +54,7 @@ const styles = StyleSheet.create({
     flexDirection: "row",
     flexWrap: "wrap",
     alignSelf: "center",
+    width: "100%",
     justifyContent: "center",
   },
   centred: { alignItems: "center", justifyContent: "center" },

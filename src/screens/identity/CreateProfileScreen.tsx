@@ -9,6 +9,7 @@ import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useMounted } from "@/components/useMounted";
 import type { Identity } from "@/crypto/identity";
 import { reasonOf } from "@/i18n/reasonOf";
 import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN, useProfiles } from "@/store/profiles";
@@ -131,8 +132,9 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
   const { t: translate } = useTranslation();
   const [color, setColor] = useState<string>(AVATAR_PALETTE[1]);
   const [isCreating, setCreating] = useState(false);
+  const mounted = useMounted();
 
-  /** A second try goes on with the same identity. */
+  /** A second try goes on with the same identity. Who has left meanwhile stays in their profile. */
   const create = async () => {
     setCreating(true);
     onBegin();
@@ -140,8 +142,9 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
       const { createProfile, switchProfile } = useProfiles.getState();
       const chosen = name.trim() || shortId(identity).toLowerCase();
       const { slotId } = await createProfile(chosen, color, identity);
+      if (!mounted.current) return;
       await switchProfile(slotId);
-      onCreated();
+      if (mounted.current) onCreated();
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
       setCreating(false);

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { NewButtons } from "@/components/NewButtons";
 import { OverlayModal } from "@/components/OverlayModal";
 import { useTheme } from "@/theme";
 import { listFailures, namesOf, scopeOf } from "./deletion/choice";
@@ -43,7 +44,9 @@ export function DeleteAccountModal({ visible, onClose, onOpenBackup }: DeleteAcc
               {body}
             </AppText>
           ) : null}
-          <Controls {...deletion} onOpenBackup={onOpenBackup} />
+          <NewButtons key={step}>
+            <Controls {...deletion} onOpenBackup={onOpenBackup} />
+          </NewButtons>
         </ScrollView>
       </View>
     </OverlayModal>

@@ -247,7 +247,7 @@ const styles = StyleSheet.create({
     borderWidth: 1,
   },
   pressed: { opacity: 0.7 },
-  texts: { flex: 1, justifyContent: "center", gap: 2, minHeight: 88 },
+  texts: { flex: 1, justifyContent: "center", gap: 2, minHeight: 88, paddingVertical: 12 },
   name: { flexDirection: "row", alignItems: "center", gap: 8 },
   shrinks: { flexShrink: 1 },
   field: { justifyContent: "center", minHeight: 52, paddingHorizontal: 16 },

@@ -9,6 +9,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { useMounted } from "@/components/useMounted";
 import { primarySlotOf } from "@/db/local";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
@@ -27,29 +28,36 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const profiles = useProfiles((s) => s.profiles);
-  const [switchingTo, setSwitchingTo] = useState<string | null>(null);
-  useEffect(() => void useProfiles.getState().hydrate(), []);
+  const mounted = useMounted();
+  const [busySlot, setBusySlot] = useState<string | null>(null);
+  const [isRead, setRead] = useState(false);
+  useEffect(() => {
+    const end = () => setRead(true);
+    useProfiles.getState().hydrate().then(end, end);
+  }, []);
 
   const fail = (error: unknown) => themedAlert(translate("common.error"), reasonOf(error));
+  const whileBusy = async (slotId: string, work: () => Promise<void>) => {
+    setBusySlot(slotId);
+    await work().catch(fail);
+    setBusySlot(null);
+  };
   const switchTo = async (slotId: string) => {
-    setSwitchingTo(slotId);
-    try {
-      await useProfiles.getState().switchProfile(slotId);
-      onBack();
-    } catch (error) {
-      fail(error);
-    }
-    setSwitchingTo(null);
+    await useProfiles.getState().switchProfile(slotId);
+    if (mounted.current) onBack();
   };
   const askToSwitch = ({ slotId }: ProfileEntry) => {
-    if (switchingTo || slotId === useProfiles.getState().activeSlotId) return;
+    if (busySlot || slotId === useProfiles.getState().activeSlotId) return;
     themedAlert(translate("profileSwitch.title"), translate("profileSwitch.switchConfirmDesc"), [
       { text: translate("common.cancel"), style: "cancel" },
-      { text: translate("profileSwitch.switchAction"), onPress: () => void switchTo(slotId) },
+      {
+        text: translate("profileSwitch.switchAction"),
+        onPress: () => void whileBusy(slotId, () => switchTo(slotId)),
+      },
     ]);
   };
   const askToDelete = ({ slotId, displayName: name }: ProfileEntry) => {
-    if (switchingTo) return;
+    if (busySlot) return;
     const refuse = (key: string) =>
       themedAlert(translate("profileSwitch.cannotDeleteTitle"), translate(`profileSwitch.${key}`));
     if (profiles.length <= 1) return refuse("cannotDeleteLast");
@@ -64,7 +72,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
         {
           text: translate("common.delete"),
           style: "destructive",
-          onPress: () => void useProfiles.getState().removeProfile(slotId).catch(fail),
+          onPress: () => void whileBusy(slotId, () => useProfiles.getState().removeProfile(slotId)),
         },
       ],
     );
@@ -85,7 +93,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
         renderItem={({ item }) => (
           <ProfileRow
             profile={item}
-            isSwitching={item.slotId === switchingTo}
+            isBusy={item.slotId === busySlot}
             onPress={() => askToSwitch(item)}
             onLongPress={() => askToDelete(item)}
           />
@@ -94,9 +102,11 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
           <View style={[styles.divider, { backgroundColor: t.divider }]} />
         )}
         ListEmptyComponent={
-          <AppText t={t} color={t.textDim} style={styles.empty}>
-            {translate("profileSwitch.emptyState")}
-          </AppText>
+          isRead ? (
+            <AppText t={t} color={t.textDim} style={styles.empty}>
+              {translate("profileSwitch.emptyState")}
+            </AppText>
+          ) : null
         }
         ListFooterComponent={
           profiles.length > 0 ? (
@@ -128,12 +138,12 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
 
 interface ProfileRowProps {
   profile: ProfileEntry;
-  isSwitching: boolean;
+  isBusy: boolean;
   onPress: () => void;
   onLongPress: () => void;
 }
 
-function ProfileRow({ profile, isSwitching, onPress, onLongPress }: ProfileRowProps) {
+function ProfileRow({ profile, isBusy, onPress, onLongPress }: ProfileRowProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { displayName: name, orvelId, avatarColor, isActive } = profile;
@@ -169,7 +179,7 @@ function ProfileRow({ profile, isSwitching, onPress, onLongPress }: ProfileRowPr
           </AppText>
         ) : null}
       </View>
-      {isSwitching ? (
+      {isBusy ? (
         <ActivityIndicator size="small" color={t.accent} />
       ) : (
         <Icon

@@ -7,6 +7,7 @@ import { useProfiles } from "@/store/profiles";
 import { renderScreen } from "../../../test/renderScreen";
 import { CreateProfileScreen } from "./CreateProfileScreen";
 import { ProfileScreen } from "./ProfileScreen";
+import { ProfileSwitcherScreen } from "./ProfileSwitcherScreen";
 
 afterEach(() => {
   setFault("sodium", null);
@@ -56,6 +57,32 @@ test("a profile needs a name, and one that can't be stored stays in the dialog",
   await screen.findByText("Profile Saved");
   expect(useIdentity.getState().displayName).toBe("Ana");
   await press("OK");
+});
+
+test("a status that can't be stored is kept in its dialog, which says so", async () => {
+  await renderScreen(<ProfileScreen {...leads} />);
+  await press("Add status…");
+  fireEvent.change(await screen.findByRole("textbox"), { target: { value: "busy" } });
+  setFault("secureStore.setItem", "fail");
+  await press("Save");
+  await screen.findByText("Something went wrong. Please try again.");
+  await press("OK");
+  expect(useIdentity.getState().profileStatus).toBe("");
+  expect(screen.getByRole("textbox")).toHaveProperty("value", "busy");
+});
+
+test("who goes on while another profile opens isn't called back", async () => {
+  const onBack = vi.fn();
+  const { unmount } = await renderScreen(async () => {
+    await useProfiles.getState().createProfile("Work", "#3b82f6");
+    return <ProfileSwitcherScreen onBack={onBack} onCreateProfile={nothing} />;
+  });
+  await press("Profile Work");
+  await press("Switch");
+  unmount();
+  await waitFor(() => expect(useIdentity.getState().displayName).toBe("Work"));
+  await act(async () => {}); // the end of the switch has been heard of
+  expect(onBack).not.toHaveBeenCalled();
 });
 
 test("the decoy offers no other profile", async () => {

@@ -1,8 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Identity } from "@/crypto/identity";
-import { getOrCreateDID } from "@/web3/did";
+import { deriveDIDFromPublicKey, getOrCreateDID } from "@/web3/did";
 
-/** Null until it is known. */
 export function useDid(identity: Identity | null): string | null {
   const [known, setKnown] = useState<{ orvelId: string; did: string } | null>(null);
   useEffect(() => {
@@ -13,5 +12,7 @@ export function useDid(identity: Identity | null): string | null {
       () => {}, // it is optional
     );
   }, [identity]);
-  return known && known.orvelId === identity?.orvelId ? known.did : null;
+  if (!identity) return null;
+  if (known?.orvelId === identity.orvelId) return known.did;
+  return deriveDIDFromPublicKey(identity.signingPublicKey); // the same, before it has been read
 }

@@ -14,7 +14,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { hasShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
-import { deletePin, switchLockOff } from "./config/lockSwitch";
+import { deletePin, switchLockOff, switchLockOn } from "./config/lockSwitch";
 import { PinSheet } from "./config/PinSheet";
 import { useBiometricKind } from "./config/useBiometricKind";
 
@@ -34,7 +34,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
   const isOn = usePreferences((s) => s.appLockEnabled);
   const hideRecents = usePreferences((s) => s.hideRecents);
   const { set } = usePreferences.getState();
-  const [hasPin, setHasPin] = useState(false);
+  const [hasPin, setHasPin] = useState(isOn); // until it has been looked up
   /** "enable": the lock goes on with the new PIN. */
   const [asking, setAsking] = useState<"enable" | "change" | null>(null);
   useEffect(() => {
@@ -43,7 +43,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
 
   const toggleLock = (wanted: boolean) => {
     if (!wanted) void switchLockOff();
-    else if (hasPin) void set("appLockEnabled", true);
+    else if (hasPin) void switchLockOn();
     else setAsking("enable");
   };
   const remove = async () => {
@@ -134,7 +134,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
         onClose={() => setAsking(null)}
         onSet={() => {
           setHasPin(true);
-          if (asking === "enable") void set("appLockEnabled", true);
+          if (asking === "enable") void switchLockOn();
           setAsking(null);
         }}
       />
@@ -205,5 +205,5 @@ function Timeout() {
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
-  note: { paddingHorizontal: 24, paddingTop: 8 },
+  note: { paddingHorizontal: 20, paddingTop: 8 },
 });

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { readWipeMark } from "@/db/wipe/mark";
 import { setBiometrics } from "@/platform/biometrics/index.web";
 import { setFault } from "@/platform/faults";
@@ -152,4 +153,14 @@ test("without a PIN a finger is asked for at once", async () => {
   const { onUnlock } = await open();
   await screen.findByText("Unlocked ✓");
   await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
+});
+
+test("on a small phone, between its bars, no key is out of sight", async () => {
+  await page.viewport(360, 568);
+  await open(PIN);
+  for (const name of ["1", "0", "⌫"]) {
+    const { top, bottom } = screen.getByRole("button", { name }).getBoundingClientRect();
+    expect(top).toBeGreaterThan(0);
+    expect(bottom).toBeLessThan(568);
+  }
 });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { OrvelMark } from "@/components/OrvelMark";
@@ -16,6 +17,7 @@ import { PinDots } from "./PinDots";
 import { BiometricUnlock } from "./unlock/BiometricUnlock";
 import { usePanicGesture } from "./unlock/usePanicGesture";
 import { usePinEntry } from "./unlock/usePinEntry";
+import { useLowWindow } from "./useLowWindow";
 
 interface LockScreenProps {
   onUnlock: () => void;
@@ -31,6 +33,8 @@ type Mode = "pin" | "biometric";
 export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
+  const isLow = useLowWindow();
   const wantsBiometrics = usePreferences((s) => s.biometricsEnabled);
   const { hasPin, kind } = useWays();
   const [chosen, setMode] = useState<Mode | null>(null);
@@ -43,7 +47,11 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
   return (
     <ScrollView
       style={[styles.page, { backgroundColor: t.bg }]}
-      contentContainerStyle={styles.content}
+      contentContainerStyle={[
+        styles.content,
+        isLow && styles.contentLow,
+        { paddingBottom: bottom + (isLow ? 8 : 32) },
+      ]}
     >
       <Pressable
         testID="lock-mark"
@@ -53,8 +61,14 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
         delayLongPress={HOLD_MS}
         style={styles.mark}
       >
-        <View style={[styles.badge, { backgroundColor: t.surface, borderColor: t.border }]}>
-          <OrvelMark t={t} size={44} />
+        <View
+          style={[
+            styles.badge,
+            isLow && styles.badgeLow,
+            { backgroundColor: t.surface, borderColor: t.border },
+          ]}
+        >
+          <OrvelMark t={t} size={isLow ? 28 : 44} />
         </View>
         <AppText t={t} kind="label" style={styles.name}>
           CORVANE
@@ -67,7 +81,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
           onPin={hasPin ? () => setMode("pin") : undefined}
         />
       ) : (
-        <View style={styles.pin}>
+        <View style={[styles.pin, isLow && styles.pinLow]}>
           <AppText t={t} kind="heading" role="heading">
             {translate("lock.enterPin")}
           </AppText>
@@ -129,8 +143,9 @@ const styles = StyleSheet.create({
     justifyContent: "center",
     gap: 28,
     paddingHorizontal: 24,
-    paddingVertical: 32,
+    paddingTop: 32,
   },
+  contentLow: { gap: 12, paddingTop: 8 },
   mark: { alignItems: "center", gap: 12 },
   badge: {
     width: 88,
@@ -140,8 +155,10 @@ const styles = StyleSheet.create({
     alignItems: "center",
     justifyContent: "center",
   },
+  badgeLow: { width: 56, height: 56 },
   name: { fontSize: 11, letterSpacing: 4 },
   pin: { alignItems: "center", alignSelf: "stretch", gap: 18 },
+  pinLow: { gap: 8 },
   message: { minHeight: 22, textAlign: "center" },
   other: { alignSelf: "center" },
 });

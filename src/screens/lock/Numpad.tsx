@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { ThemePalette } from "@/theme";
+import { useLowWindow } from "./useLowWindow";
 
 const KEYS = ["1", "2", "3", "4", "5", "6", "7", "8", "9", "", "0", "⌫"] as const;
 const KEY_SIZE = 72;
@@ -13,10 +14,11 @@ interface NumpadProps {
 }
 
 export function Numpad({ t, onDigit, onDelete }: NumpadProps) {
+  const isLow = useLowWindow();
   return (
     <View style={styles.pad}>
       {KEYS.map((key) => (
-        <View key={key || "none"} style={styles.place}>
+        <View key={key || "none"} style={[styles.place, isLow && styles.placeLow]}>
           {key ? (
             <Pressable
               role="button"
@@ -46,6 +48,7 @@ export function Numpad({ t, onDigit, onDelete }: NumpadProps) {
 const styles = StyleSheet.create({
   pad: { flexDirection: "row", flexWrap: "wrap", alignSelf: "center", width: 3 * (KEY_SIZE + 28) },
   place: { width: "33.33%", alignItems: "center", paddingVertical: 8 },
+  placeLow: { paddingVertical: 4 },
   key: {
     width: KEY_SIZE,
     height: KEY_SIZE,

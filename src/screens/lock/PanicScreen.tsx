@@ -17,7 +17,7 @@ import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
 import { useCopy } from "@/components/useCopy";
-import type { PanicConfig } from "@/store/lock/panicConfig";
+import { activeDuressHash, type PanicConfig } from "@/store/lock/panicConfig";
 import { hasStoredPIN } from "@/store/lock/pin";
 import { readAgain } from "@/store/lock/readAgain";
 import { usePreferences } from "@/store/preferences";
@@ -84,7 +84,7 @@ function Settings() {
   const close = () => setDialog(null);
   if (!config) return null;
   const update = (changes: Partial<PanicConfig>) => void change(changes).catch(tellFailure);
-  const isDecoyOn = config.duressPin ?? Boolean(config.pinHash);
+  const isDecoyOn = activeDuressHash(config) !== null;
 
   return (
     <>
@@ -113,9 +113,12 @@ function Settings() {
             label={translate("panic.activateDecoyPin")}
             sub={translate("panic.duressPinAction")}
             value={isDecoyOn}
-            onChange={(duressPin) => update({ duressPin })}
+            onChange={(duressPin) =>
+              // Saving a first PIN switches it on.
+              duressPin && !config.pinHash ? setDialog("decoy") : update({ duressPin })
+            }
           />
-          {isDecoyOn && !config.hidePin && config.pinHash ? (
+          {isDecoyOn && !config.hidePin ? (
             <View style={styles.current}>
               <AppText t={t} kind="label">
                 {translate("panic.currentPin")}

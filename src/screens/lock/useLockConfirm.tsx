@@ -61,7 +61,7 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [pin, setPin] = useState("");
-  const [isWrong, setWrong] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
   const [isChecking, setChecking] = useState(false);
   const [longest, setLongest] = useState(LONGEST_PIN);
   useEffect(() => {
@@ -76,9 +76,11 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
     setChecking(true);
     try {
       if (await isShownPin(pin)) return onClose(true);
-      setWrong(true);
+      setRefusal("lockConfirm.wrongPin");
       setPin("");
-    } catch {} // it couldn't be read, which says nothing about the PIN
+    } catch {
+      setRefusal("failures.unknown"); // it couldn't be read, which says nothing about the PIN
+    }
     setChecking(false);
   };
   return (
@@ -97,13 +99,13 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
         value={pin}
         onChange={(typed) => {
           setPin(typed);
-          setWrong(false);
+          setRefusal(null);
         }}
         onSubmit={() => void check()}
       />
-      {isWrong ? (
+      {refusal ? (
         <AppText t={t} role="alert" color={t.danger}>
-          {translate("lockConfirm.wrongPin")}
+          {translate(refusal)}
         </AppText>
       ) : null}
     </DialogForm>

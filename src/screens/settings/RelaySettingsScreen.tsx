@@ -19,6 +19,8 @@ import { selfhostGuideUrl } from "./relay/selfhostGuideUrl";
 import { useRelayMove } from "./relay/useRelayMove";
 import { SettingsPage } from "./SettingsPage";
 
+const ANSWERS: ReadonlySet<string> = new Set(["ok", "error", "done"]);
+
 /** Which relay the user lives on, and the way to another one. */
 export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
   const { t } = useTheme();
@@ -32,7 +34,11 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
     translate([`relaySettings.errors.${code}`, "relaySettings.errors.unknown"]);
 
   return (
-    <SettingsPage title={say("title")} onBack={onBack}>
+    <SettingsPage
+      title={say("title")}
+      onBack={onBack}
+      endsWithAnswer={[check.kind, move.kind].some((kind) => ANSWERS.has(kind))}
+    >
       <CurrentRelay home={home} />
       <View style={styles.own}>
         <AppText t={t} kind="label" role="heading" aria-level={2} style={styles.label}>
@@ -159,7 +165,7 @@ function HowTo({ t, language }: { t: ThemePalette; language: string }) {
       </AppText>
       {[1, 2, 3].map((step) => (
         <View key={step} style={styles.line}>
-          <AppText t={t} kind="secondary" color={t.accent}>{`${step}.`}</AppText>
+          <AppText t={t} kind="mono" color={t.accent}>{`${step}.`}</AppText>
           <AppText t={t} kind="secondary" style={styles.grow}>
             {translate(`relaySettings.howTo${step}`)}
           </AppText>

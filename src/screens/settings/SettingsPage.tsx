@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { ScrollView, StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
@@ -11,17 +11,23 @@ interface SettingsPageProps {
   onBack: () => void;
   /** At the end of the title bar. */
   right?: ReactNode;
+  /** What the user waits for stands at the end, which a small phone doesn't show. */
+  endsWithAnswer?: boolean;
   children: ReactNode;
 }
 
 /** Sections under a large title. */
-export function SettingsPage({ title, onBack, right, children }: SettingsPageProps) {
+export function SettingsPage(props: SettingsPageProps) {
+  const { title, onBack, right, endsWithAnswer = false, children } = props;
   const { t } = useTheme();
   const { bottom } = useSafeAreaInsets();
+  const scrollView = useRef<ScrollView>(null);
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar t={t} big title={title} left={<BackButton t={t} onPress={onBack} />} right={right} />
       <ScrollView
+        ref={scrollView}
+        onContentSizeChange={() => endsWithAnswer && scrollView.current?.scrollToEnd()}
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={{ paddingBottom: bottom + 24 }}
       >

@@ -1,25 +1,34 @@
 import { loadWholeChat, ProfileChangedError } from "@/db/local";
 import type { Message } from "@/types/message";
+import { TimeLimitError, withTimeLimit } from "@/utils/timeLimit";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
 import { useMessages } from "../messages";
 import { isDuress, rememberShownData } from "../shownData";
 
+/** Far longer than the longest chat takes on a slow phone. */
+const CHAT_LIMIT_MS = 120_000;
+
 const readChat = (chatId: string): Promise<Message[]> =>
-  isDuress() ? useMessages.getState().loadChat(chatId) : loadWholeChat(chatId);
+  withTimeLimit(CHAT_LIMIT_MS, "the storage hangs", () =>
+    isDuress() ? useMessages.getState().loadChat(chatId) : loadWholeChat(chatId),
+  );
 
 /** Reads the chats that leave the phone in a file: those that are shown, be they the decoy's. */
 export function chatReader() {
   const isStillShown = rememberShownData();
   const failed = new Set<string>();
+  let hangs = false;
   return {
     /** Oldest first. Never fails: see `finish`. */
     read: async (chatId: string): Promise<Message[]> => {
       try {
-        if (isStillShown()) return await readChat(chatId);
-      } catch {
-        failed.add(chatId);
+        if (!isStillShown()) return [];
+        if (!hangs) return await readChat(chatId);
+      } catch (error) {
+        hangs = error instanceof TimeLimitError; // the next one would wait as long
       }
+      failed.add(chatId);
       return [];
     },
     /** The names of the chats that couldn't be read. Fails when other data are shown by now. */

@@ -25,6 +25,7 @@ import { isDuress } from "../shownData";
 import { CHANNEL_TYPES, toChannelMeta } from "./entries";
 import { guardSteps } from "./guards";
 import { OFFLINE, refuse, wordOf } from "./results";
+import { changeEntry } from "./revisions";
 import { sendTombstone, uploadAvatar } from "./signedRequests";
 import type { ActionsCreator, ChannelActionResult, SubscribedChannel } from "./state";
 
@@ -78,7 +79,7 @@ async function showAvatar(channelId: string, secret: Uint8Array, file: string): 
   await cacheLocalAvatar(channelId, file);
 }
 
-export const creationActions: ActionsCreator<CreationActions> = (set, get) => ({
+export const creationActions: ActionsCreator<CreationActions> = (set, get, store) => ({
   createChannel: async (draft) => {
     const { name, description, channelType, avatarUri, avatarHash = null } = draft;
     const isTaken = get().subscribed.some((one) => one.owned && plain(one.name) === plain(name));
@@ -129,10 +130,13 @@ export const creationActions: ActionsCreator<CreationActions> = (set, get) => ({
       avatarHash,
       channelEd25519PubB64: toB64(channelEd25519Pub),
     };
-    set(({ subscribed }) => ({ subscribed: [...subscribed, channel] }));
+    // Whatever shows the channel looks for the picture once, as soon as it has the hash.
+    const shown = avatarUri ? { ...channel, avatarHash: null } : channel;
+    set(({ subscribed }) => ({ subscribed: [...subscribed, shown] }));
     void saveChannelMeta(channelId, toChannelMeta(channel)).catch(() => {});
     if (avatarUri && avatarHash) {
       await step(showAvatar(channelId, channelEd25519Secret, avatarUri).catch(() => {}));
+      changeEntry(store, channelId, { avatarHash });
     }
     const approvalGated = channelType === "approval";
     const invite = buildInviteLink({

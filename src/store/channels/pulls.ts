@@ -7,7 +7,7 @@ import { listenToOwner } from "./ownerEvents";
 import { headOf, type Load, passedRows, rowsToPass } from "./passing";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
 import { channelRelay } from "./relay";
-import type { ChannelsStore } from "./state";
+import { type ChannelsStore, hasHiddenPosts } from "./state";
 
 /** While page after page comes. Storing takes longer than checking them. */
 const STORE_INTERVAL_MS = 1_000;
@@ -228,7 +228,10 @@ export const pullFirstPage = (
     pullFeed(store, channelId, identity, { onPage }).then(onPage, onPage);
   });
 
-/** A post that the relay has pushed. Gives whether one before it was missed. */
+/**
+ * A post that the relay has pushed. Gives whether a pull is due: one before it was missed, or it is the
+ * first that only others can read, which the pull notes.
+ */
 export async function takePushed(
   store: ChannelsStore,
   channelId: string,
@@ -240,7 +243,8 @@ export async function takePushed(
   return inReading(reader, async () => {
     const known = store.getState().heads[channelId]?.seqNum ?? -1;
     const lastRow = Math.max(lastRows.get(channelId) ?? -1, headNumber(reader));
-    const { posts, isAnyRead } = await take(reader, [row], false);
+    const { posts, isAnyRead, isFollowedByStranger } = await take(reader, [row], false);
+    if (isFollowedByStranger && !hasHiddenPosts(channelId)(store.getState())) return true;
     if (isAnyRead) await storeProgress(store, channelId);
     reader.check();
     notifyNewPosts(reader, posts, known);

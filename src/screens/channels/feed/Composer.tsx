@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -185,7 +185,11 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
             pressed && styles.pressed,
           ]}
         >
-          <Icon name="Send" size={20} color={isEmpty || isSending ? t.textDim : t.accentInk} />
+          {isSending ? (
+            <ActivityIndicator color={t.textDim} />
+          ) : (
+            <Icon name="Send" size={20} color={isEmpty ? t.textDim : t.accentInk} />
+          )}
         </Pressable>
       </View>
       <GifPicker

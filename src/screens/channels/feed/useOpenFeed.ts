@@ -1,4 +1,5 @@
 import { useCallback, useEffect } from "react";
+import { useIsShown } from "@/components/shown";
 import { setActiveChatNotificationId } from "@/notifications/push";
 import { appState } from "@/platform/appState";
 import { useChannels } from "@/store/channels";
@@ -23,9 +24,11 @@ export function useOpenFeed(channelId: string): () => Promise<void> {
     };
   }, [channelId, identity, load]);
 
+  const isShown = useIsShown();
   useEffect(() => {
+    if (!isShown) return;
     setActiveChatNotificationId(channelId);
     return () => setActiveChatNotificationId(null);
-  }, [channelId]);
+  }, [channelId, isShown]);
   return load;
 }

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet } from "react-native";
-import { AppText } from "@/components/AppText";
 import { BottomSheet } from "@/components/BottomSheet";
+import { FieldLabel } from "@/components/FieldLabel";
 import { Icon } from "@/components/Icon";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Row } from "@/components/Row";
@@ -91,9 +91,7 @@ function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: (
         value={description}
         onChange={setDescription}
       />
-      <AppText t={t} kind="label">
-        {translate("channelInfo.editChannelType")}
-      </AppText>
+      <FieldLabel t={t} text={translate("channelInfo.editChannelType")} />
       <TypeChoice t={t} value={channelType} onChange={setType} />
       <PrimaryButton
         t={t}

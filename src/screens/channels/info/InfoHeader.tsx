@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
@@ -26,10 +26,16 @@ export function InfoHeader({ channel, signingKey }: InfoHeaderProps) {
   const { channelId, name, description, channelType, owned, avatarHash } = channel;
   const file = useChannelAvatar(channelId, avatarHash);
   const [isViewing, setViewing] = useState(false);
+  const [isChanging, setChanging] = useState(false);
+  const change = async (work: Promise<void>) => {
+    setChanging(true);
+    await work.catch((error) => alertError("common.error", error));
+    setChanging(false);
+  };
   const photo = useGroupPhoto({
     title: translate("channelInfo.changeAvatar"),
     onPhoto: async (uri) => {
-      if (signingKey) await replaceChannelPhoto(channelId, signingKey, uri);
+      if (signingKey) await change(replaceChannelPhoto(channelId, signingKey, uri));
     },
   });
 
@@ -43,8 +49,7 @@ export function InfoHeader({ channel, signingKey }: InfoHeaderProps) {
           text: translate("common.delete"),
           style: "destructive",
           onPress: () => {
-            if (!signingKey) return;
-            removeChannelPhoto(channelId, signingKey).catch((e) => alertError("common.error", e));
+            if (signingKey) void change(removeChannelPhoto(channelId, signingKey));
           },
         },
       ],
@@ -72,13 +77,18 @@ export function InfoHeader({ channel, signingKey }: InfoHeaderProps) {
       <Pressable
         role="button"
         aria-label={translate(signingKey ? "channelInfo.changeAvatar" : "channelInfo.viewPhoto")}
-        disabled={!signingKey && !file}
+        aria-busy={isChanging}
+        disabled={isChanging || (!signingKey && !file)}
         onPress={press}
       >
         <Avatar t={t} size={76} color={t.accent} name={name} seed={channelId} photoUri={file} />
         {signingKey ? (
           <View style={[styles.badge, { backgroundColor: t.accent, borderColor: t.bg }]}>
-            <Icon name="Image" size={13} color={t.accentInk} />
+            {isChanging ? (
+              <ActivityIndicator size="small" color={t.accentInk} />
+            ) : (
+              <Icon name="Image" size={13} color={t.accentInk} />
+            )}
           </View>
         ) : null}
       </Pressable>
@@ -133,6 +143,12 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   centred: { textAlign: "center" },
-  chips: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: 8 },
+  chips: {
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 8,
+  },
   chip: { borderWidth: 1, borderRadius: 10, paddingHorizontal: 8, paddingVertical: 2 },
 });

@@ -12,30 +12,34 @@ interface ChannelKeys {
   capability: Uint8Array | null;
 }
 
-/** What this phone holds of a channel's keys. Until it is read, they count as missing. */
-export function useChannelKeys(channelId: string): ChannelKeys {
+/** What this phone holds of a channel's keys. Null until it has been read. */
+export function useChannelKeys(channelId: string): ChannelKeys | null {
   const [keys, setKeys] = useState<ChannelKeys>();
   useEffect(() => {
-    if (isDuress()) return;
+    const none: ChannelKeys = { channelId, signingKey: null, capability: null };
     let isWanted = true;
-    const read = async () => {
+    const read = async (): Promise<ChannelKeys> => {
+      if (isDuress()) return none;
       const signingKey = await getChannelSigningKey(channelId);
       const capability = await getChannelCapability(channelId);
-      if (isWanted) setKeys({ channelId, signingKey, capability });
+      return { channelId, signingKey, capability };
     };
-    void read().catch(() => {});
+    void read()
+      .catch(() => none)
+      .then((found) => isWanted && setKeys(found));
     return () => {
       isWanted = false;
     };
   }, [channelId]);
-  return keys?.channelId === channelId ? keys : { channelId, signingKey: null, capability: null };
+  return keys?.channelId === channelId ? keys : null;
 }
 
 /** Null when this phone can let nobody in. */
 export function useInviteLink(
   channel: SubscribedChannel | undefined,
-  { signingKey, capability }: ChannelKeys,
+  keys: ChannelKeys | null,
 ): string | null {
+  const { signingKey = null, capability = null } = keys ?? {};
   return useMemo(() => {
     const { channelId, channelType, channelEd25519PubB64 } = channel ?? {};
     const channelEd25519Pub = signingKey?.slice(32) ?? tryFromB64(channelEd25519PubB64, 32);

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { isContactMutedNow } from "@/notifications/muteRules";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
@@ -66,6 +67,7 @@ interface ContactActionProps {
 
 function ContactAction({ icon, label, isActive = false, onPress }: ContactActionProps) {
   const { t } = useTheme();
+  const isLarge = useLargeText();
   const look = isActive
     ? { borderColor: t.warn, backgroundColor: `${t.warn}1a` }
     : { borderColor: t.border, backgroundColor: t.surface };
@@ -76,6 +78,7 @@ function ContactAction({ icon, label, isActive = false, onPress }: ContactAction
       onPress={onPress}
       style={({ pressed }) => [
         styles.action,
+        isLarge && styles.half,
         { borderRadius: t.radius },
         look,
         pressed && { backgroundColor: t.surface2 },
@@ -90,7 +93,7 @@ function ContactAction({ icon, label, isActive = false, onPress }: ContactAction
 }
 
 const styles = StyleSheet.create({
-  actions: { flexDirection: "row", gap: 8 },
+  actions: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
   action: {
     flex: 1,
     alignItems: "center",
@@ -101,5 +104,6 @@ const styles = StyleSheet.create({
     paddingVertical: 12,
     borderWidth: 1,
   },
+  half: { flexBasis: "45%" },
   label: { textAlign: "center", letterSpacing: 0.3 },
 });

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { FieldLabel } from "@/components/FieldLabel";
 import { useLargeText } from "@/components/useLargeText";
 import type { ThemePalette } from "@/theme";
 import { twoDigits } from "@/utils/twoDigits";
@@ -24,9 +25,7 @@ export function SafetyWords({ t, words, note }: SafetyWordsProps) {
   }));
   return (
     <View style={styles.words}>
-      <AppText t={t} kind="label">
-        {translate("verify.orWords")}
-      </AppText>
+      <FieldLabel t={t} text={translate("verify.orWords")} />
       <View style={[styles.columns, !isLarge && styles.row]}>
         {[numbered.slice(0, ROWS), numbered.slice(ROWS)].map((column) => (
           <View key={column[0]?.number} style={[styles.column, !isLarge && styles.half]}>

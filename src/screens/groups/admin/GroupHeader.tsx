@@ -46,7 +46,7 @@ export function GroupHeader({ group, mayEdit }: GroupHeaderProps) {
   const change = () => void photo.choose("gallery");
   return (
     <View style={styles.header}>
-      <View>
+      <View style={styles.picture}>
         <Pressable
           role="button"
           aria-label={translate(canView ? "groupAdmin.viewPhoto" : "groupAdmin.changeAvatar")}
@@ -137,6 +137,7 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
 
 const styles = StyleSheet.create({
   header: { alignItems: "center", gap: 10, paddingVertical: 8 },
+  picture: { marginBottom: 8 },
   camera: { position: "absolute", right: -14, bottom: -10, borderWidth: 1, borderRadius: 24 },
   name: {
     flexDirection: "row",

@@ -108,7 +108,7 @@ function MemberRow({ id, role, isSelf, onMenu }: MemberRowProps) {
         size={40}
         name={name}
         photoUri={own?.avatarImage ?? contact?.avatarImage}
-        color={own?.avatarColor ?? contact?.color ?? t.surface3}
+        color={own?.avatarColor ?? (contact ? contact.color : t.surface3)}
         seed={own?.identity?.publicKeyB64 ?? contact?.publicKeyB64 ?? id}
       />
       <View style={styles.texts}>
@@ -228,6 +228,7 @@ const styles = StyleSheet.create({
     alignItems: "center",
     gap: 12,
     minHeight: 64,
+    paddingVertical: 8,
     paddingLeft: 16,
     paddingRight: 12,
     borderBottomWidth: 1,

@@ -1,3 +1,4 @@
+import type { RefObject } from "react";
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { useGroups } from "@/store/groups";
@@ -11,8 +12,11 @@ interface Question {
   act: () => Promise<void>;
 }
 
-/** Leaving a group, closing it for everybody, and removing others: each after a question. */
-export function useRemoval(group: Group, onGone: () => void) {
+/**
+ * Leaving a group, closing it for everybody, and removing others: each after a question. `isLeaving` is
+ * set from the answer on.
+ */
+export function useRemoval(group: Group, isLeaving: RefObject<boolean>) {
   const { t: translate } = useTranslation();
   const { leaveGroup, dissolveGroup, removeMember } = useGroups.getState();
   const tellFailure = () => themedAlert(translate("common.error"));
@@ -26,9 +30,14 @@ export function useRemoval(group: Group, onGone: () => void) {
         onPress: () => void act().catch(tellFailure),
       },
     ]);
-  const goAfter = (work: (groupId: string) => Promise<void>) => async () => {
-    onGone();
-    await work(group.id);
+  const go = (work: (groupId: string) => Promise<void>) => async () => {
+    isLeaving.current = true;
+    try {
+      await work(group.id);
+    } catch (error) {
+      isLeaving.current = false;
+      throw error;
+    }
   };
 
   return {
@@ -39,21 +48,21 @@ export function useRemoval(group: Group, onGone: () => void) {
           title: translate("groupAdmin.removedDelete"),
           text: "groupAdmin.removedBanner",
           answer: "common.delete",
-          act: goAfter(leaveGroup),
+          act: go(leaveGroup),
         });
       } else if (isOwner) {
         ask({
           title: translate("groupAdmin.dissolveGroupTitle"),
           text: "groupAdmin.dissolveGroupDesc",
           answer: "groupAdmin.dissolveAndDelete",
-          act: goAfter(dissolveGroup),
+          act: go(dissolveGroup),
         });
       } else {
         ask({
           title: translate("groupAdmin.leaveGroupTitle"),
           text: "groupAdmin.leaveGroupDesc",
           answer: "groupAdmin.leaveAndDelete",
-          act: goAfter(leaveGroup),
+          act: go(leaveGroup),
         });
       }
     },

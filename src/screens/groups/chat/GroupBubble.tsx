@@ -37,7 +37,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
     m,
     me: m.direction === "out",
     sendState: sendStateOf(m, online),
-    onLongPress: poll ? () => {} : () => onLongPress(m),
+    onLongPress: poll && m.deliveryStatus !== "failed" ? () => {} : () => onLongPress(m),
   };
   const isNamed = sender && !m.deleted && !(isAnnouncement && post.asGroup);
   return (

@@ -52,7 +52,7 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
         </AppText>
         <View style={styles.line}>
           <Icon name="Lock" size={11} color={t.accent} />
-          <AppText t={t} kind="caption" color={t.accent} numberOfLines={1} style={styles.shrink}>
+          <AppText t={t} kind="caption" color={t.accent} numberOfLines={1} style={styles.about}>
             {`E2EE · ${members.toUpperCase()}`}
           </AppText>
         </View>
@@ -63,6 +63,6 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
 
 const styles = StyleSheet.create({
   texts: { flex: 1, gap: 1 },
-  line: { flexDirection: "row", alignItems: "center", gap: 5 },
-  shrink: { flexShrink: 1 },
+  line: { flexDirection: "row", alignItems: "center", gap: 4 },
+  about: { flexShrink: 1, fontSize: 11, letterSpacing: -0.2 }, // or small phones cut it
 });

@@ -42,7 +42,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
             <AnimatedPollBar
               pct={total > 0 ? count / total : 0}
               selected={isOwn}
-              accent={t.accent}
+              accent={context.me ? ink : t.accent} // own messages lie on the accent
               text={ink}
             />
             <AppText t={t} kind={isOwn ? "strong" : "body"} color={ink} style={styles.grow}>

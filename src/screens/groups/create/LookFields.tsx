@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
-import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
+import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { GROUP_ICONS, isGroupIcon } from "@/store/groups/icons";
 import { useTheme } from "@/theme";
@@ -34,9 +34,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
   const icon = avatar && isGroupIcon(avatar) ? avatar : null;
   return (
     <>
-      <AppText t={t} kind="label">
-        {translate("groups.avatarPreviewLabel")}
-      </AppText>
+      <FieldLabel t={t} text={translate("groups.avatarPreviewLabel")} />
       <View style={styles.preview}>
         <Avatar
           t={t}
@@ -52,9 +50,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
           onRemove={avatar ? () => onAvatar(null) : undefined}
         />
       </View>
-      <AppText t={t} kind="label">
-        {translate("groups.colorLabel")}
-      </AppText>
+      <FieldLabel t={t} text={translate("groups.colorLabel")} />
       <View role="radiogroup" style={styles.colors}>
         {GROUP_COLORS.map((one) => (
           <Pressable
@@ -71,9 +67,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
           </Pressable>
         ))}
       </View>
-      <AppText t={t} kind="label">
-        {translate("groups.iconLabel")}
-      </AppText>
+      <FieldLabel t={t} text={translate("groups.iconLabel")} />
       <ScrollView
         horizontal
         showsHorizontalScrollIndicator={false}
@@ -103,7 +97,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
 
 const styles = StyleSheet.create({
   preview: { flexDirection: "row", alignItems: "center", gap: 16 },
-  colors: { flexDirection: "row", flexWrap: "wrap", gap: 2, marginHorizontal: -4 },
+  colors: { flexDirection: "row", flexWrap: "wrap", marginHorizontal: -6 }, // all fit into 360 dp
   ring: {
     width: 48,
     height: 48,

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { FieldLabel } from "@/components/FieldLabel";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
@@ -37,9 +38,10 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
         value={question}
         onChange={(text) => onChange({ question: text, options })}
       />
-      <AppText t={t} kind="label">
-        {`${translate("poll.options").toUpperCase()} (${options.length}/${MAX_OPTIONS})`}
-      </AppText>
+      <FieldLabel
+        t={t}
+        text={`${translate("poll.options").toUpperCase()} (${options.length}/${MAX_OPTIONS})`}
+      />
       {options.map((option, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: an option is known by its letter
         <View key={place} style={styles.option}>

@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Card } from "@/components/Card";
+import { FieldLabel } from "@/components/FieldLabel";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { PrimaryButton } from "@/components/PrimaryButton";
@@ -47,9 +48,7 @@ export function ComposePage({ group, work, onSaved }: ComposePageProps) {
       keyboardShouldPersistTaps="handled"
       contentContainerStyle={[styles.page, { paddingBottom: bottom + 16 }]}
     >
-      <AppText t={t} kind="label">
-        {translate("groupPosts.publishAs")}
-      </AppText>
+      <FieldLabel t={t} text={translate("groupPosts.publishAs")} />
       <Choices
         t={t}
         label={translate("groupPosts.publishAs")}
@@ -231,7 +230,7 @@ const styles = StyleSheet.create({
   author: { flexDirection: "row", alignItems: "center", gap: 10 },
   shrink: { flexShrink: 1 },
   chip: { borderWidth: 1, borderRadius: 8, paddingHorizontal: 6, paddingVertical: 1 },
-  head: { flexDirection: "row", justifyContent: "space-between", gap: 12 },
+  head: { flexDirection: "row", paddingHorizontal: 4, justifyContent: "space-between", gap: 12 },
   time: {
     flexDirection: "row",
     alignItems: "center",

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import i18n from "@/i18n";
-import { acceptLink, extensionOf, shortName } from "./draft";
+import { typedText } from "@/socket/typedText";
+import { DEFAULT_POST_OPTIONS } from "@/store/scheduledMessages";
+import { acceptLink, draftOf, extensionOf, shortName } from "./draft";
 import {
   chipSendAt,
   formatCountdown,
@@ -31,6 +33,12 @@ test("times on the last evening of a year", () => {
   expect(formatWhenBig(at(2025, 0, 1, 0, 5), t, now)).toBe("Tomorrow · 00:05");
   expect(formatWhenBig(at(2025, 0, 5, 9, 0), t, now)).toBe("05/01 · 09:00");
   expect(formatWhenSub(at(2025, 0, 5, 9, 0))).toBe("SUN 5 JAN");
+});
+
+test("a saved post comes back as it was typed", () => {
+  const text = "[poll: or not?";
+  const saved = { text: typedText(text), options: DEFAULT_POST_OPTIONS };
+  expect(draftOf("post", 1, saved).text).toBe(text);
 });
 
 test("names of files", () => {

@@ -1,4 +1,5 @@
 import type { GroupPostOptions } from "@/store/scheduledMessages";
+import { withoutGuard } from "@/utils/textGuard";
 import type { Poll } from "../polls/pollText";
 import type { TimeChip } from "./postTimes";
 
@@ -72,7 +73,7 @@ export function draftOf(id: string, sendAt: number, { text, options }: OpenedPos
   const { pinned, notify, replies, repeatWeekly } = options;
   return {
     editingId: id,
-    text,
+    text: withoutGuard(text),
     image: imagePath ? { path: imagePath, name: imageName || "imagen.jpg" } : null,
     file: filePath ? { path: filePath, name: fileName || "archivo" } : null,
     poll: poll ?? null,

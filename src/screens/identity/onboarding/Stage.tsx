@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { NewButtons } from "@/components/NewButtons";
 import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
 
@@ -11,7 +12,7 @@ export function Stage({ children, buttons }: { children: ReactNode; buttons?: Re
   const { bottom } = useSafeAreaInsets();
   const scrollsAll = useLargeText();
   const end = { paddingBottom: bottom + 24 };
-  const row = buttons ? <View style={styles.buttons}>{buttons}</View> : null;
+  const row = buttons ? <NewButtons style={styles.buttons}>{buttons}</NewButtons> : null;
   return (
     <AboveKeyboard style={[styles.all, { backgroundColor: t.bg }]}>
       <ScrollView

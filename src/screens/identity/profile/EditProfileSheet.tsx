@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet, View } from "react-native";
-import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { BottomSheet } from "@/components/BottomSheet";
 import { DialogButtons } from "@/components/DialogButtons";
+import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
@@ -107,9 +107,7 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
           value={look.displayName}
           onChange={(displayName) => change({ displayName })}
         />
-        <AppText t={t} kind="label">
-          {translate("profile.profileColor")}
-        </AppText>
+        <FieldLabel t={t} text={translate("profile.profileColor")} />
         <ColorDiscs
           colors={COLORS}
           perRow={7}

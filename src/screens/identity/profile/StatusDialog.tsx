@@ -5,6 +5,8 @@ import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
+import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 
@@ -30,7 +32,8 @@ function Editor({ onClose }: { onClose: () => void }) {
     try {
       await useIdentity.getState().updateStatus(text.trim());
       onClose();
-    } catch {
+    } catch (error) {
+      themedAlert(translate("common.error"), reasonOf(error));
       setSaving(false); // it stays open, with what was typed
     }
   };

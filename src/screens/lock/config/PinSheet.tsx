@@ -8,6 +8,7 @@ import { TopBar } from "@/components/TopBar";
 import { useTheme } from "@/theme";
 import { Numpad } from "../Numpad";
 import { PinDots } from "../PinDots";
+import { useLowWindow } from "../useLowWindow";
 import { choosePin } from "./choosePin";
 
 const PIN_LENGTH = 6;
@@ -40,6 +41,7 @@ export function PinSheet({ visible, title, onClose, onSet }: PinSheetProps) {
 function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const isLow = useLowWindow();
   const [first, setFirst] = useState<string | null>(null);
   const [entry, setEntry] = useState("");
   const [error, setError] = useState("");
@@ -80,7 +82,7 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
         title={title}
         left={<IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />}
       />
-      <View style={styles.content}>
+      <View style={[styles.content, isLow && styles.contentLow]}>
         <AppText t={t} kind="heading" style={styles.centred}>
           {translate(first === null ? "lockConfig.enterPinPrompt" : "lockConfig.confirmPinPrompt")}
         </AppText>
@@ -107,6 +109,7 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
 const styles = StyleSheet.create({
   page: { flex: 1 },
   content: { flex: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
+  contentLow: { gap: 10, paddingVertical: 8 },
   centred: { textAlign: "center" },
   error: { minHeight: 44, textAlign: "center" },
 });

@@ -27,6 +27,6 @@ export async function choosePin(pin: string): Promise<string | null> {
   }
   return setShownPin(pin).then(
     () => null,
-    () => "common.error",
+    () => "failures.unknown",
   );
 }

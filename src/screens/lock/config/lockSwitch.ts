@@ -11,6 +11,20 @@ const protects = ({ duressPin, pinHash, gesture, autoWipe }: PanicConfig): boole
 const setLock = (isOn: boolean): Promise<void> =>
   usePreferences.getState().set("appLockEnabled", isOn);
 
+/** False: the next start wouldn't know of it, so that it is as before. */
+async function setLockForGood(isOn: boolean): Promise<boolean> {
+  await setLock(isOn);
+  if (isDuress() || isPreferenceStored("appLockEnabled")) return true;
+  await setLock(!isOn);
+  return false;
+}
+
+/** Nobody relies on a lock that would be gone after the next start. */
+export async function switchLockOn(): Promise<void> {
+  if (await setLockForGood(true)) return;
+  themedAlert(i18n.t("common.error"), i18n.t("failures.unknown"));
+}
+
 /** What protects under pressure works only with the lock, which the user should know. */
 export async function switchLockOff(): Promise<void> {
   const isProtected = !isDuress() && (await readUsablePanicConfig().then(protects, () => false));
@@ -27,10 +41,6 @@ export async function switchLockOff(): Promise<void> {
 
 /** A lock without a PIN would keep the user out, so that it goes first, and for certain. */
 export async function deletePin(): Promise<void> {
-  await setLock(false);
-  if (!isDuress() && !isPreferenceStored("appLockEnabled")) {
-    await usePreferences.getState().set("appLockEnabled", true);
-    throw new Error("the lock can't be switched off");
-  }
+  if (!(await setLockForGood(false))) throw new Error("the lock can't be switched off");
   await clearShownPin();
 }

@@ -6,7 +6,7 @@ import { useMounted } from "@/components/useMounted";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, verifyPIN } from "@/store/lock/pin";
 import { useTheme } from "@/theme";
-import { pause } from "@/utils/pause";
+import { later } from "@/utils/pause";
 import { PinField } from "../PinField";
 
 const SHOWN_MS = 1_200;
@@ -54,8 +54,7 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
     if (outcome !== "saved") return;
     setPin("");
     onSaved();
-    await pause(SHOWN_MS);
-    if (mounted.current) onClose();
+    later(SHOWN_MS, () => mounted.current && onClose());
   };
   return (
     <DialogForm

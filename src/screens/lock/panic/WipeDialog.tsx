@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { NewButtons } from "@/components/NewButtons";
 import { useTheme } from "@/theme";
 import { wipeNow } from "./wipeNow";
 
@@ -35,15 +36,22 @@ export function WipeDialog({ onClose }: { onClose: () => void }) {
       <AppText t={t} color={t.textDim} style={styles.centred}>
         {translate("panic.activatePanicDesc")}
       </AppText>
-      <Button
-        t={t}
-        label={isWiping ? "..." : translate(action)}
-        disabled={isWiping}
-        ink="#ffffff"
-        look={{ backgroundColor: t.danger }}
-        onPress={isSure ? wipe : () => setSure(true)}
-      />
-      <GhostButton t={t} label={translate("common.cancel")} disabled={isWiping} onPress={onClose} />
+      <NewButtons key={action}>
+        <Button
+          t={t}
+          label={isWiping ? "..." : translate(action)}
+          disabled={isWiping}
+          ink="#ffffff"
+          look={{ backgroundColor: t.danger }}
+          onPress={isSure ? wipe : () => setSure(true)}
+        />
+        <GhostButton
+          t={t}
+          label={translate("common.cancel")}
+          disabled={isWiping}
+          onPress={onClose}
+        />
+      </NewButtons>
     </>
   );
 }

@@ -59,6 +59,13 @@ test("whatever a relay lists can be drawn, and a desktop stays until the relay r
   await expect.poll(() => screen.queryByText("Office")).toBeNull();
 });
 
+test("desktops that nobody could ask for show with the connection", async () => {
+  await renderScreen(<DevicesScreen onBack={nothing} />);
+  await screen.findByText("No linked devices");
+  answer({ "device:list": { ok: true, devices: [{ id: "a", name: "Office" }] } });
+  await screen.findByText("Office");
+});
+
 test("only the code of a desktop is taken, and without a connection nothing is linked", async () => {
   await renderScreen(<DevicesScreen onBack={nothing} />);
   const scan = async (code: unknown) => {

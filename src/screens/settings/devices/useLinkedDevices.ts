@@ -9,6 +9,7 @@ import {
   type LinkedDevice,
   revokeDevice,
 } from "@/socket/linkedDevices";
+import { onLogin } from "@/socket/relaySocket";
 import { useIdentity } from "@/store/identity";
 import { faultText } from "./faultText";
 
@@ -29,8 +30,11 @@ export function useLinkedDevices() {
     if (identity) await fetchDevices(identity).then(show, () => {});
     if (mounted.current) setLoading(false);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
-  useEffect(() => void load(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the page opens, and with each login
+  useEffect(() => {
+    void load();
+    return onLogin(() => void load());
+  }, []);
 
   const doRevoke = async ({ id }: LinkedDevice) => {
     const { identity } = useIdentity.getState();

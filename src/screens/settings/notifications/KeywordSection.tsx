@@ -123,5 +123,11 @@ const styles = StyleSheet.create({
   keyword: { paddingRight: 0 },
   text: { flexShrink: 1 },
   remove: { width: 44, height: HEIGHT - 2, alignItems: "center", justifyContent: "center" },
-  field: { width: 140, fontFamily: FONTS.mono, fontSize: 14, outlineWidth: 0 },
+  field: {
+    width: 140,
+    fontFamily: FONTS.mono,
+    fontSize: 14,
+    outlineStyle: "solid",
+    outlineWidth: 0,
+  },
 });

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { channelReasonOf } from "./alerts";
+
+test.each([
+  ["banned", "The owner has removed you from this channel."],
+  ["not_found", "Channel not found or you are no longer subscribed."],
+  ["bad_delivery_token", "This link doesn't match the channel. Ask for a new one."],
+  [new Error("pubchannel:msg_timeout"), "No connection. Please try again later."],
+  ["pubchannel:msg_no_ack", "Something went wrong. Please try again."],
+  ["duplicate_name", "You already own a channel with this name."],
+])("%s is told in words", (error, text) => {
+  expect(channelReasonOf(error)).toBe(text);
+});

@@ -1,0 +1,71 @@
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { setFault } from "@/platform/faults";
+import { useIdentity } from "@/store/identity";
+import { judgePin } from "@/store/lock/judgePin";
+import { setPIN } from "@/store/lock/pin";
+import { usePreferences } from "@/store/preferences";
+import { pause } from "@/utils/pause";
+import { renderScreen } from "../../../test/renderScreen";
+import { LockConfigScreen } from "./LockConfigScreen";
+import { PanicScreen } from "./PanicScreen";
+
+afterEach(() => setFault("secureStore.setItem", null));
+
+const nothing = () => {};
+const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+const flip = async (name: string) => fireEvent.click(await screen.findByRole("switch", { name }));
+const isOn = (name: string) => screen.getByRole("switch", { name }).ariaChecked;
+
+test("a lock that the next start wouldn't know isn't shown as on", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true); // so that the PIN is known at once
+    return <LockConfigScreen onBack={nothing} onLockTest={nothing} onLockSettings={nothing} />;
+  });
+  await flip("App lock");
+  await waitFor(() => expect(isOn("App lock")).toBe("false"));
+  setFault("secureStore.setItem", "fail");
+  await flip("App lock");
+  await screen.findByText("Something went wrong. Please try again.");
+  expect(isOn("App lock")).toBe("false");
+  await press("OK");
+  setFault("secureStore.setItem", null);
+  await flip("App lock");
+  await waitFor(() => expect(isOn("App lock")).toBe("true"));
+});
+
+test("the decoy is on only with a PIN that opens it", async () => {
+  const name = "Activate decoy PIN";
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    return <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
+  });
+  await flip(name);
+  await press("Cancel");
+  expect(isOn(name)).toBe("false");
+  await flip(name);
+  fireEvent.change(await screen.findByLabelText("Duress Coercion PIN"), {
+    target: { value: "654321" },
+  });
+  await press("Save PIN");
+  await waitFor(() => expect(isOn(name)).toBe("true"));
+  expect(await judgePin("654321")).toBe("decoy");
+});
+
+test("a double tap is one step towards the wipe, not both", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    return <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
+  });
+  await press("Activate panic mode");
+  await page.getByRole("button", { name: "Wipe everything", exact: true }).dblClick();
+  await screen.findByRole("button", { name: "WIPE EVERYTHING" });
+  await pause(500); // by now a wipe would have begun
+  expect(useIdentity.getState().identity).not.toBeNull();
+  await page.getByRole("button", { name: "WIPE EVERYTHING", exact: true }).click();
+  await waitFor(() => expect(useIdentity.getState().identity).toBeNull());
+});
