@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useState } from "react";
+import { type ReactNode, type Ref, useImperativeHandle, useState } from "react";
 import {
   type StyleProp,
   StyleSheet,
@@ -13,6 +13,7 @@ import { FONTS, type ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { FieldLabel } from "./FieldLabel";
 import { CONTROL_HEIGHT } from "./metrics";
+import { useFirstFocus } from "./useFirstFocus";
 
 const AS_WRITTEN = { autoCapitalize: "none", autoCorrect: false, spellCheck: false } as const;
 
@@ -126,6 +127,8 @@ function Box({
 
 function Input({
   t,
+  ref,
+  autoFocus = false,
   onChange,
   keyboard = "text",
   secure = false,
@@ -137,11 +140,14 @@ function Input({
   ...rest
 }: Omit<InputProps, "icon" | "trailing" | "marked"> & { style: StyleProp<TextStyle> }) {
   const isCode = keyboard === "code" || keyboard === "id";
+  const first = useFirstFocus(autoFocus);
+  useImperativeHandle(ref, () => first.ref.current as TextInput, [first.ref]);
   return (
     <TextInput
       {...KEYBOARDS[keyboard]}
       {...(secure && AS_WRITTEN)}
       {...rest}
+      {...first}
       {...(multiline && onSubmit ? sendWithReturnKey(onSubmit) : { onSubmitEditing: onSubmit })}
       onChangeText={onChange}
       editable={!disabled}

@@ -44,6 +44,8 @@ const withProps = (node: Node, props: Props): Node => ({
 
 export function createFabric(onError: (error: unknown) => void) {
   const roots = new Map<number, Node[]>();
+  /** What views were told to do, such as "focus". */
+  const commands: string[] = [];
   /** Views that know their size. */
   const laidOut = new Set<number>();
   let dispatch: Dispatch = () => {};
@@ -88,6 +90,7 @@ export function createFabric(onError: (error: unknown) => void) {
       roots.set(root, children);
       setTimeout(() => roots.get(root)?.forEach(layOut));
     },
+    dispatchCommand: (_: object, command: string) => void commands.push(command),
     registerEventHandler(handler: Dispatch) {
       dispatch = handler;
     },
@@ -146,5 +149,5 @@ export function createFabric(onError: (error: unknown) => void) {
     dispatch(instance, "topTouchEnd", { ...event, touches: [] });
   }
 
-  return { native, texts, words, buttons, press, touch };
+  return { native, commands, texts, words, buttons, press, touch };
 }

@@ -52,6 +52,7 @@ export function startAndroidApp() {
   return {
     errors,
     modules,
+    commands: fabric.commands,
     texts: fabric.texts,
     words: fabric.words,
     buttons: fabric.buttons,
@@ -59,6 +60,9 @@ export function startAndroidApp() {
     touch: fabric.touch,
     openWindow,
     closeWindow: (rootTag: number): void => context.RN$stopSurface(rootTag),
+    /** As a service does, which has to hear when it has ended. */
+    startHeadlessTask: (id: number, name: string): void =>
+      call("AppRegistry", "startHeadlessTask", id, name, {}),
     emit: (event: string, data: object): void => call("RCTDeviceEventEmitter", "emit", event, data),
     inApp: context.inApp as typeof inApp,
   };

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { createIdentity } from "@/crypto/identity";
 import type { useNavigation } from "@/shell/navigation";
 import type { useContacts } from "@/store/contacts";
+import { until } from "../phones/until";
 import type { AndroidApp } from "./phone";
 import { shows, startOnline, takeIdentity } from "./started";
 
@@ -22,4 +23,9 @@ test("a row that was tapped while the page of another one was being drawn opens 
   app.touch("Grace");
   const { stack } = app.inApp<typeof useNavigation>("useNavigation").getState();
   expect(stack).toMatchObject([{ name: "chat", contact: { name: "Emil" } }]);
+});
+
+test("a field to be written in at once asks for the keyboard, which a new window can't have yet", async () => {
+  app.inApp<typeof useNavigation>("useNavigation").setState({ stack: [{ name: "search" }] });
+  await until(() => app.commands.includes("focus"));
 });

@@ -14,20 +14,37 @@ export const audioPlayer: AudioPlayer = {
       shouldRouteThroughEarpiece: false,
     });
     const player = createAudioPlayer(uri, { updateInterval: REPORT_MS });
+    const release = () => {
+      player.removeAllListeners("playbackStatusUpdate");
+      player.pause(); // gives other apps their sound back
+      player.remove(); // the package forgets it, but lets it play on
+      player.release();
+    };
+    let isLoaded = false;
+    const loaded = new Promise<void>((resolve, reject) => {
+      player.addListener("playbackStatusUpdate", (status) => {
+        if (status.error && !isLoaded) reject(new Error(status.error));
+        else if (status.error || status.didJustFinish) onEnd();
+        else if (status.isLoaded) {
+          isLoaded = true;
+          resolve();
+          onPosition(status.currentTime * 1000);
+        }
+      });
+    });
     player.shouldCorrectPitch = true;
     player.setPlaybackRate(rate);
-    const reports = player.addListener("playbackStatusUpdate", (status) => {
-      if (status.didJustFinish) onEnd();
-      else if (status.isLoaded) onPosition(status.currentTime * 1000);
-    });
     player.play();
+    try {
+      await loaded;
+    } catch (error) {
+      release();
+      throw error;
+    }
     return {
       seek: (positionMs) => void player.seekTo(positionMs / 1000).catch(() => {}),
       setRate: (next) => player.setPlaybackRate(next),
-      release() {
-        reports.remove();
-        player.remove();
-      },
+      release,
     };
   },
 };

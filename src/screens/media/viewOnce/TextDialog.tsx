@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { DialogButtons } from "@/components/DialogButtons";
 import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
+import { useFirstFocus } from "@/components/useFirstFocus";
 import { FONTS, type ThemePalette } from "@/theme";
 
 interface TextDialogProps {
@@ -25,6 +26,7 @@ export const TextDialog = ({ visible, ...props }: TextDialogProps) => (
 function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible">) {
   const { t: translate } = useTranslation();
   const [text, setText] = useState("");
+  const firstFocus = useFirstFocus(true);
   const add = () => {
     const written = text.trim();
     if (written) onAdd(written);
@@ -35,7 +37,7 @@ function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible"
         {translate("viewOnce.addText")}
       </AppText>
       <TextInput
-        autoFocus
+        {...firstFocus}
         aria-label={translate("viewOnce.addText")}
         placeholder={translate("viewOnce.textPlaceholder")}
         placeholderTextColor="#d8d8dc"
