@@ -4,6 +4,7 @@ import { nacl } from "@/crypto/primitives";
 import {
   deleteContactMessages,
   deleteGroup,
+  deletePollsOf,
   getGroup,
   loadGroups,
   noteLeftGroup,
@@ -348,6 +349,7 @@ export async function closeGroup(groupId: string): Promise<void> {
   await storeThenShow(
     async () => {
       await deleteContactMessages(groupId);
+      await deletePollsOf(groupId);
       await deleteGroup(groupId);
     },
     () => useGroups.setState(({ groups }) => ({ groups: groups.filter((g) => g.id !== groupId) })),

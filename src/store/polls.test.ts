@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { loadPolls, saveMessage } from "@/db/local";
-import { usePollsStore } from "./polls";
+import { closeGroup } from "./groups";
+import { storeOwnVote, usePollsStore } from "./polls";
 
 test("a vote for a poll in the wrong group takes it away from none of the right one", async () => {
   const vote = (groupId: string, commitment: string) => {
@@ -13,4 +14,25 @@ test("a vote for a poll in the wrong group takes it away from none of the right 
   expect(await vote("group_right", "b")).toBe(true);
   expect(await vote("group_wrong", "c")).toBe(false);
   expect(await loadPolls()).toMatchObject([{ groupId: "group_right", votes: [0, 1] }]);
+});
+
+test("after two quick taps the next one takes the vote back, and sends no second one", async () => {
+  const tap = () => usePollsStore.getState().castVote("ann", "quick", 0, 2);
+  const nonceHex = tap()?.nonceHex ?? "";
+  expect(tap()).toBeNull();
+  await storeOwnVote("group_quick", "quick", null); // needs no members, and overtakes the vote
+  await storeOwnVote("group_quick", "quick", { optionIndex: 0, nonceHex });
+  expect(usePollsStore.getState().results.quick).toEqual({ counts: [1], myVote: 0 });
+  expect(tap()).toBeNull();
+  expect(usePollsStore.getState().results.quick).toEqual({ counts: [0, 0] });
+});
+
+test("no votes stay behind of a group that is gone", async () => {
+  for (const id of ["group_gone", "group_kept"]) {
+    await storeOwnVote(id, `poll in ${id}`, { optionIndex: 0, nonceHex: "" });
+  }
+  await closeGroup("group_gone");
+  const left = (await loadPolls()).map(({ groupId }) => groupId);
+  expect(left).toContain("group_kept");
+  expect(left).not.toContain("group_gone");
 });

@@ -138,9 +138,13 @@ export const storeOwnVote = (
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
     await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, { jobs });
-    usePollsStore.setState(({ results }) => ({
-      results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
-    }));
+    usePollsStore.setState(({ results, myVoteSecrets }) => {
+      const { [pollId]: _, ...others } = myVoteSecrets;
+      return {
+        results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
+        myVoteSecrets: vote ? { ...others, [pollId]: vote } : others,
+      };
+    });
   });
 
 export const emptyPolls = (): void => usePollsStore.setState(NO_POLLS);

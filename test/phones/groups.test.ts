@@ -391,3 +391,22 @@ test("a stranger's group under the same ID keeps nobody out of the real one", as
   await until(async () => (await anna.app.texts(groupId)).includes("Ben: Thanks"));
   expect(await ownerAt(ben)).toBe(anna.orvelId);
 });
+
+test("whoever is added on a new phone hears of it, though the first message can't be read there", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await lost.scan(ben);
+  await lost.app.write(ben.orvelId, "hello");
+  await until(async () => (await ben.app.texts(lost.orvelId)).includes("hello"));
+  await ben.app.write(lost.orvelId, "hi");
+  await until(async () => (await lost.app.texts(ben.orvelId)).includes("hi"));
+  const groupId = await ben.app.makeGroup("Hikers", []);
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  await anna.app.restore(backup);
+  await ben.app.groups.addMember(groupId, lost.orvelId);
+  await until(async () => anna.app.db.getGroup(groupId));
+  expect(await membersOf(anna, groupId)).toEqual(idsOf(lost, ben));
+});

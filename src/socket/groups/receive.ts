@@ -38,7 +38,7 @@ import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
 import { resolveSigningKey, signingKeyOf } from "./signers";
-import { isHeard, isOfOther, notifyOf } from "./texts";
+import { isHeard, isOfOther, isYetToBeHeard, notifyOf } from "./texts";
 import { readWaitingFor, waitForGroup } from "./waiting";
 
 /**
@@ -82,15 +82,7 @@ export async function receiveGroupMessage(
     const stored = await getGroup(claim.groupId);
     if (!stored || isOfOther(stored, claim)) {
       const outcome = await joinGroup(received, claim, sender, ownerKeyB64, stored !== null);
-      if (outcome === "wait") {
-        waitForGroup({
-          groupId: claim.groupId,
-          senderId: sender.orvelId,
-          envelopeId: received.envelope.id,
-          read: () => readAgain(received),
-        });
-        return "later";
-      }
+      if (outcome === "wait") return wait(received, claim);
       if (outcome === "ignore") return "noted";
       await compareWithOwner(received.identity, outcome, claim, sender);
       void readWaitingFor(claim.groupId);
@@ -106,10 +98,25 @@ export async function receiveGroupMessage(
       await closeGroup(stored.id);
       return "noted";
     }
-    const group = await applyClaim(received.identity, stored, claim, sender);
-    await compareWithOwner(received.identity, group, claim, sender);
+    const { identity } = received;
+    const group = await applyClaim(identity, stored, claim, sender);
+    await compareWithOwner(identity, group, claim, sender);
+    if (group !== stored) void readWaitingFor(group.id);
+    if (isYetToBeHeard(group, claim, sender.orvelId, identity.orvelId)) {
+      return wait(received, claim);
+    }
     return takeBody(group, claim, received, receipt, isLate);
   });
+}
+
+function wait(received: ReceivedEnvelope, { groupId }: GroupClaim): "later" {
+  waitForGroup({
+    groupId,
+    senderId: received.contact.orvelId,
+    envelopeId: received.envelope.id,
+    read: () => readAgain(received),
+  });
+  return "later";
 }
 
 const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Promise<unknown> =>

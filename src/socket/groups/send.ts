@@ -201,6 +201,17 @@ export async function resendToGroup(message: GroupResend): Promise<boolean> {
   return true;
 }
 
+/** To somebody whose phone may have missed being added. Only the one who signed a list can bring it. */
+const repeatList = (identity: Identity, groupId: string, memberId: string): Promise<void> =>
+  inTurn(locks.group(groupId), async () => {
+    const group = await tryForProfile(getGroup(groupId));
+    if (!group || group.removed || !group.members.includes(memberId)) return;
+    const { adminId, adminSigBy = adminId } = group;
+    if (![adminId, adminSigBy].includes(identity.orvelId)) return;
+    const onlyTo = [memberId];
+    await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata", onlyTo }));
+  });
+
 /** To a member whose phone may be a new one. Nothing that was written before they came. */
 export async function repeatToMember(
   identity: Identity,
@@ -210,6 +221,7 @@ export async function repeatToMember(
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
+    if (knownSince >= since) await repeatList(identity, groupId, memberId);
     for (const message of await loadSentMessages(groupId, Math.max(since, knownSince))) {
       const { id: bubbleId, type: msgType, mediaUri = null } = message;
       const text = textOfSent(message);

@@ -27,27 +27,31 @@ beforeEach(async () => {
   own = await newPerson();
   owner = await newPerson();
   member = await newPerson();
-  for (const other of [owner, member]) {
-    await introduce(own, other);
-    await introduce(other, own);
-    await send(other, own, "hello");
-    await receive(own);
-    await send(own, other, "yes?");
-    await receive(other);
-  }
+  for (const other of [owner, member]) await meet(other);
   const members = [own, owner, member].map(({ identity }) => identity.orvelId);
   group = signed({ id: "group_tea", name: "Tea", members, createdAt: 1 });
   await write(owner, "welcome");
   await receive(own);
 });
 
+async function meet(other: Person): Promise<void> {
+  await introduce(own, other);
+  await introduce(other, own);
+  await send(other, own, "hello");
+  await receive(own);
+  await send(own, other, "yes?");
+  await receive(other);
+}
+
 const signed = (next: Group): Group => ({ ...next, ...signMetadata(owner.identity, next) });
 
-async function write(from: Person, body: string, content: Partial<GroupContent> = {}) {
+async function write(from: Person, body: string, content: Partial<GroupContent> = {}, id = body) {
   await use(from);
   const payload = await groupPayload(from.identity, group, { body, ...content }, false);
-  await sendPayload(from, own, JSON.parse(payload), body);
+  await sendPayload(from, own, JSON.parse(payload), id);
 }
+
+const tellList = (id: string) => write(owner, "[group:meta]", {}, id);
 
 function change(fields: Partial<Group>): void {
   const next = { ...group, ...fields, rosterVersion: (group.rosterVersion ?? 1) + 1 };
@@ -105,4 +109,46 @@ it("texts of one member that have waited together are stored at once", async () 
   expect(changes).toBeLessThan(10);
   expect(await texts()).toEqual(["welcome", ...sent]);
   expect(await db.countUnreadIn(group.id)).toBe(61);
+});
+
+it.each([0, 70])(
+  "whoever has just joined is read, though the list comes later (%i others)",
+  async (size) => {
+    const newcomer = await newPerson();
+    await meet(newcomer);
+    const { orvelId } = newcomer.identity;
+    const others = Array.from({ length: size }, (_, i) => `AAA-AAAA-AA${i + 10}`);
+    change({ members: [...group.members, ...others] });
+    await tellList("list 1");
+    await receive(own);
+
+    change({ members: [...group.members, orvelId] });
+    for (const text of ["hello all", "me again"]) await write(newcomer, text);
+    await tellList("list 2");
+    expect(await receive(own)).toEqual(["retry", "retry", "persisted"]);
+    await expect.poll(() => db.loadMessagesByChat(group.id)).toHaveLength(3);
+    expect(await texts()).toEqual(["welcome", "hello all", "me again"]);
+
+    await write(newcomer, "too late");
+    change({ members: group.members.filter((id) => id !== orvelId) });
+    await tellList("list 3");
+    expect(await receive(own, own.waiting.splice(0).reverse())).toEqual(["persisted", "persisted"]);
+    expect(await texts()).toHaveLength(3);
+  },
+);
+
+it("what is written to somebody who is back is read, though the list comes later", async () => {
+  const { members } = group;
+  change({ members: members.filter((id) => id !== own.identity.orvelId) });
+  await tellList("list 1");
+  await write(member, "without you");
+  expect(await receive(own)).toEqual(["persisted", "persisted"]);
+  expect(await db.getGroup(group.id)).toMatchObject({ removed: true });
+
+  change({ members });
+  await write(member, "you again");
+  await tellList("list 2");
+  expect(await receive(own)).toEqual(["retry", "persisted"]);
+  await expect.poll(() => db.loadMessagesByChat(group.id)).toHaveLength(2);
+  expect(await texts()).toEqual(["welcome", "you again"]);
 });

@@ -2,6 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { getGroup, loadOwnersList } from "@/db/local";
 import { showIncomingNotification } from "@/runtime/services";
 import { can } from "@/store/groups/roles";
+import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
@@ -10,6 +11,7 @@ import type { ReceivedEnvelope } from "../receiving/readInSession";
 import { blobsOf } from "../receiving/text";
 import { changesNothing, isMember } from "./metadata";
 import { isAsKept } from "./ownersList";
+import { hasNewerVersion } from "./ownList";
 import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
 
 /** Texts in a group, which is most of what its members send. */
@@ -21,6 +23,28 @@ export const isOfOther = ({ adminId }: Group, claim: GroupClaim): boolean =>
 /** Something that the sender has written there for others to see, or to count. */
 export const isHeard = (group: Group, { body }: GroupClaim, senderId: string): boolean =>
   !isControlBody(body) && !group.pending && !group.removed && isMember(group, senderId);
+
+const isAddedBy = (claim: GroupClaim, group: Group, orvelId: string): boolean =>
+  claim.members
+    ? claim.members.includes(orvelId) &&
+      (claim.counts?.people[orvelId] ?? 0) > countOf(group, orvelId)
+    : hasNewerVersion(group, claim);
+
+/**
+ * Whoever was just added may write, or be written to, before this phone has heard of it.
+ * Those who were removed aren't waited for: the lists that they go by are older.
+ */
+export function isYetToBeHeard(
+  group: Group,
+  claim: GroupClaim,
+  senderId: string,
+  ownOrvelId: string,
+): boolean {
+  if (isControlBody(claim.body) || group.pending) return false;
+  const isOut = (id: string) => (id === ownOrvelId ? group.removed : !isMember(group, id));
+  const missing = [senderId, ownOrvelId].filter(isOut);
+  return missing.length > 0 && missing.every((id) => isAddedBy(claim, group, id));
+}
 
 export interface GroupArrival {
   group: Group;
