@@ -112,16 +112,21 @@ export const enqueueJobOfMessage = (job: NewJob): Promise<boolean> =>
  */
 const EARLY_MS = 120_000;
 
+/** What is put off for longer was so by a clock that was ahead, and has been put back since. */
+const LONGEST_DELAY_MS = 600_000;
+
 /** A payload that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent. */
 export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
       `SELECT outbox.* FROM outbox JOIN
          (SELECT recipient_orvel_id AS peer, max(created_at) AS up_to FROM outbox
-          WHERE next_attempt_at <= ?1 GROUP BY peer) ON peer = recipient_orvel_id
-       WHERE next_attempt_at <= ?1 OR (created_at < up_to AND next_attempt_at <= ?2)
+          WHERE next_attempt_at <= ?1 OR next_attempt_at > ?3 GROUP BY peer)
+         ON peer = recipient_orvel_id
+       WHERE next_attempt_at <= ?1 OR next_attempt_at > ?3
+         OR (created_at < up_to AND next_attempt_at <= ?2)
        ORDER BY created_at, outbox.rowid`,
-      [now, now + EARLY_MS],
+      [now, now + EARLY_MS, now + LONGEST_DELAY_MS],
     );
     return Promise.all(rows.map(toJob));
   });
@@ -130,9 +135,10 @@ export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
 export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
-      `SELECT * FROM outbox WHERE recipient_orvel_id = ? AND next_attempt_at <= ?
+      `SELECT * FROM outbox
+       WHERE recipient_orvel_id = ? AND (next_attempt_at <= ? OR next_attempt_at > ?)
        ORDER BY created_at, rowid`,
-      [peerId, now + EARLY_MS],
+      [peerId, now + EARLY_MS, now + LONGEST_DELAY_MS],
     );
     return Promise.all(rows.map(toJob));
   });

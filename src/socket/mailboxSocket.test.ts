@@ -19,7 +19,9 @@ import {
   missedDays,
   reconnectDelayMs,
   sendViaMailbox,
+  waitForMailboxLogin,
 } from "./mailboxSocket";
+import { setLoggedIn } from "./relaySocket";
 
 vi.mock("@/net/torSocket", async () => ({
   TorSioSocket: (await import("../../test/fakeSocket")).FakeSocket,
@@ -161,6 +163,29 @@ it("waits longer after each failed login", async () => {
   expect(FakeSocket.opened).toHaveLength(5);
 });
 
+it("is waited for each time that the identity logs in, but not for long", async () => {
+  await connectMailboxSocket(persist);
+  FakeSocket.newest.come("auth:ok");
+  FakeSocket.newest.come("disconnect");
+  await vi.advanceTimersByTimeAsync(600_000); // without a network
+  setLoggedIn(true);
+  const ended = vi.fn();
+  void waitForMailboxLogin().then(ended);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(ended).not.toHaveBeenCalled();
+  FakeSocket.newest.come("auth:ok");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ended).toHaveBeenCalledTimes(1);
+
+  FakeSocket.newest.come("disconnect");
+  setLoggedIn(true);
+  vi.setSystemTime(Date.now() - MAILBOX_EPOCH_MS); // somebody puts the clock back
+  void waitForMailboxLogin().then(ended);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(ended).toHaveBeenCalledTimes(2);
+  await waitForMailboxLogin();
+});
+
 it("replaces a connection that never logs in, and none that isn't wanted", async () => {
   await connectMailboxSocket(persist);
   expect(await connectMailboxSocket(persist)).toBe(FakeSocket.newest);
@@ -190,4 +215,17 @@ it("gives up after one proof of work", async () => {
   const unanswered = sendViaMailbox(envelope);
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await unanswered).toBeNull();
+});
+
+it("waits once for a connection that is dead and doesn't know it, and replaces it", async () => {
+  await connectMailboxSocket(persist);
+  const dead = FakeSocket.newest;
+  dead.come("auth:ok");
+  dead.acknowledge = () => undefined;
+  const envelopes = ["1", "2"].map((id) => ({ id, to: "box", ciphertext: "", nonce: "" }));
+  const unanswered = Promise.all(envelopes.map(sendViaMailbox));
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await unanswered).toEqual([null, null]);
+  expect([dead.isClosed, FakeSocket.opened.length]).toEqual([true, 2]);
+  expect(await sendViaMailbox({ id: "3", to: "box", ciphertext: "", nonce: "" })).toBeNull();
 });

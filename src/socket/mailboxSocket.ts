@@ -26,6 +26,7 @@ import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
+import { onLogin } from "./relaySocket";
 
 export { fetchMailboxOverTor } from "./mailbox/drain";
 
@@ -39,7 +40,7 @@ const MAX_RECONNECT_MS = 300_000;
 const MIN_RECONNECT_MS = 1000;
 const JITTER = 0.2;
 const LOGIN_LIMIT_MS = 60_000;
-/** How long others wait for a login, from its begin. */
+/** How long others wait for a login, once the identity has one. */
 const LOGIN_PATIENCE_MS = 5000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
@@ -67,8 +68,11 @@ let login: Login | null = null;
 /** The attempt that is about to make the next login. */
 let opening: symbol | null = null;
 let attempts = 0;
-/** Epoch ms, of the first attempt since the last login. */
-let begunAt = 0;
+/**
+ * Epoch ms: when the relay last let the identity in, on its own connection. After a lost network both
+ * come back together, however many attempts have failed until then.
+ */
+let identityLoginAt = 0;
 const waitingForLogin = new Set<() => void>();
 let stopWakeTriggers: (() => void) | null = null;
 const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
@@ -104,15 +108,22 @@ function endWaiting(): void {
 
 /** Ends with the login, or soon without one. */
 export async function waitForMailboxLogin(): Promise<void> {
-  const leftMs = begunAt + LOGIN_PATIENCE_MS - Date.now();
+  identityLoginAt = Math.min(identityLoginAt, Date.now()); // the clock may have been put back
+  const leftMs = identityLoginAt + LOGIN_PATIENCE_MS - Date.now();
   if (!handler || isMailboxAuthed() || leftMs <= 0) return;
   const login = () => new Promise<void>((resolve) => void waitingForLogin.add(resolve));
   await withTimeLimit(leftMs, "no mailbox", login).catch(() => {});
 }
 
 /** Null when it isn't known whether the envelope arrived. */
-export const sendViaMailbox = async (envelope: WireEnvelope): Promise<MailboxAck | null> =>
-  login && isMailboxAuthed() ? putIntoMailbox(login.socket, envelope) : null;
+export async function sendViaMailbox(envelope: WireEnvelope): Promise<MailboxAck | null> {
+  const own = login;
+  if (!own || !isMailboxAuthed()) return null;
+  const answer = await putIntoMailbox(own.socket, envelope);
+  // The connection is dead and doesn't know it yet. The next envelope shall not wait for it as well.
+  if (!answer && login === own && isMailboxAuthed()) reconnect();
+  return answer;
+}
 
 /** Those that the relay may wake the phone for, now or on a coming day. */
 const wakingIdsOf = ({ mailbox, others }: Login): string[] =>
@@ -165,7 +176,6 @@ async function openLogin(): Promise<TorSioSocket | null> {
   if (opening) return null;
   const attempt = Symbol();
   opening = attempt;
-  if (attempts === 0) begunAt = Date.now();
   try {
     await startTor();
     const slot = getActiveDbSlot();
@@ -307,6 +317,9 @@ function armWakeTriggers(): () => void {
     reconnect();
   };
   const stops = [
+    onLogin(() => {
+      identityLoginAt = Date.now();
+    }),
     onTorStatus(({ state }) => {
       if (state === "on") retryAtOnce();
     }),

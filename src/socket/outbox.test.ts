@@ -16,6 +16,7 @@ import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
+import { DAY_MS } from "@/utils/durations";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
 import {
   armOutboxScheduler,
@@ -168,6 +169,20 @@ describe("a flush", () => {
     expect(await statusOf("accepted")).toBe("sent");
   });
 
+  test("isn't put off for days by a clock that was ahead of its time", async () => {
+    const now = Date.now();
+    vi.useFakeTimers({ toFake: ["Date"], now: now + 3 * DAY_MS });
+    await waiting("one");
+    let isBusy = true;
+    const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
+    await flushOutbox(me);
+    vi.setSystemTime(now);
+    isBusy = false;
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["one", "one"]);
+    expect(await statusOf("one")).toBe("sent");
+  });
+
   test("waits for no other relay than the own one", async () => {
     const relayOnion = `${"a".repeat(56)}.onion`;
     for (let i = 0; i < 9; i++) await waiting(`far ${i}`, await addPeer({ relayOnion }));
@@ -316,6 +331,17 @@ describe("a flush", () => {
     expect(await statusOf("old")).toBe("failed");
   });
 
+  test("keeps back a text that has disappeared meanwhile, but not the news of a call", async () => {
+    const over = { text: "", expiresAt: Date.now() - 1 };
+    for (const type of ["direct_msg", "call_signal"]) {
+      await waiting(type, ana, { payload: JSON.stringify({ type, ...over }) });
+    }
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["call_signal"]);
+    expect(await loadOutboxJobs()).toEqual([]);
+  });
+
   test("never sends a payload that can't be read", async () => {
     await waiting("spoiled");
     await withDb((db) => db.execute("UPDATE outbox SET payload = 'encv1:x'"));
@@ -381,4 +407,19 @@ test("only a message without a job is shown as failed", async () => {
   await markSendFailedIfNotQueued(ana.orvelId, "queued");
   await markSendFailedIfNotQueued(ana.orvelId, "gone");
   expect([await statusOf("queued"), await statusOf("gone")]).toEqual(["pending", "failed"]);
+});
+
+// Last of all: the timer takes its time for a minute.
+test("a full disk doesn't have the peer's prekeys fetched each second", async () => {
+  await waiting("stuck");
+  await withDb((db) =>
+    db.execute(`
+      CREATE TRIGGER full_jobs BEFORE UPDATE ON outbox BEGIN SELECT RAISE(ABORT, 'full'); END;
+      CREATE TRIGGER full_sessions BEFORE INSERT ON ratchet_sessions
+        BEGIN SELECT RAISE(ABORT, 'full'); END;`),
+  );
+  const { socket } = logInToFakeRelay();
+  await flushOutbox(me);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(socket.sent.map(({ event }) => event)).toEqual(["prekeys:fetch"]);
 });

@@ -1,8 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { files } from "@/platform/files";
 import {
+  countOutboxJobsForBubble,
   deleteChatState,
   deleteExpiredMessages,
+  enqueueOutboxJob,
   getAllChatEphemeralTimers,
   getAllUnread,
   getChatDraft,
@@ -37,7 +39,7 @@ test("a draft that can't be opened counts as none", async () => {
   expect(await getChatDraft("c")).toBeNull();
 });
 
-test("a message is deleted at its time, with its files", async () => {
+test("a message is deleted at its time, with its files and what would send it", async () => {
   const photo = `${files.documentDirectory}media/photo.jpg`;
   await files.writeBytes(photo, new Uint8Array(1));
   const now = Date.now();
@@ -46,12 +48,19 @@ test("a message is deleted at its time, with its files", async () => {
   await saveMessage({ ...message, id: "due", expiresAt: now, attachments });
   await saveMessage({ ...message, id: "later", expiresAt: now + 1 });
   await saveMessage({ ...message, id: "never" });
+  for (const bubbleId of ["due", "later"]) {
+    const to = { recipientOrvelId: "a", recipientPubkeyB64: "key" };
+    const job = { jobId: bubbleId, msgId: bubbleId, bubbleId, payload: "x", createdAt: 1 };
+    await enqueueOutboxJob({ ...job, ...to, kind: "direct" });
+  }
   vi.spyOn(Date, "now").mockReturnValue(now);
   await deleteExpiredMessages();
   vi.restoreAllMocks();
   const left = await Promise.all(["due", "later", "never"].map(getMessage));
   expect(left.map((one) => one?.id)).toEqual([undefined, "later", "never"]);
   expect((await files.info(photo)).exists).toBe(false);
+  const waiting = await Promise.all(["due", "later"].map(countOutboxJobsForBubble));
+  expect(waiting).toEqual([0, 1]);
 });
 
 test("what is unread counts until it is read, gone, or deleted by its author", async () => {

@@ -24,6 +24,11 @@ export async function deleteSomeRows(db: SqliteConnection): Promise<boolean> {
   const any = "SELECT 1 FROM messages WHERE expires_at <= ? UNION ALL SELECT 1 FROM cleared_chats";
   if (!(await db.first(`${any} LIMIT 1`, [now]))) return false;
   return inTransaction(db, async () => {
+    // What still waits for the network would keep their texts.
+    await db.run(
+      "DELETE FROM outbox WHERE bubble_id IN (SELECT id FROM messages WHERE expires_at <= ?)",
+      [now],
+    );
     const { changes } = await db.run(
       `DELETE FROM messages WHERE rowid IN (SELECT rowid FROM messages
          WHERE expires_at <= ? AND rowid NOT IN (SELECT up_to FROM cleared_chats)

@@ -249,7 +249,8 @@ async function runPass(
       }
       const isNew = job.attempts < HOLDING_ATTEMPTS || begunAt - job.createdAt < HOLDING_MS;
       const holdsOthers = isNew || error instanceof NoSessionError;
-      await postpone(job, holdsOthers ? jobs.slice(at + 1) : []);
+      const isPutOff = await postpone(job, holdsOthers ? jobs.slice(at + 1) : []);
+      if (!isPutOff) notPutOffAtMs = performance.now();
       if (holdsOthers || Date.now() - begunAt > REFUSAL_LIMIT_MS) throw error;
     }
   }
@@ -270,6 +271,11 @@ async function deliverAsOfNow(
 const timers = namedTimers<"flush">();
 /** Epoch ms. When that has passed, the timer stands still with the app in the background. */
 let timerAt = 0;
+/**
+ * By `performance.now`: when a failure couldn't be stored, as on a full disk. The job is still due, and
+ * each attempt may use up a prekey of the peer.
+ */
+let notPutOffAtMs = Number.NEGATIVE_INFINITY;
 
 /** Sets the one timer for the job that is due next. Never fails: another profile has its own. */
 export const armOutboxScheduler = (identity: Identity): Promise<void> => armTimer(identity);
@@ -284,7 +290,9 @@ const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
     if (dueAt === null && passedAt === undefined) return;
     const now = Date.now();
     const dueInMs = (dueAt ?? Number.POSITIVE_INFINITY) - now;
-    const delayMs = Math.min(MAX_TIMER_MS, Math.max(MIN_TIMER_MS, dueInMs));
+    const canPutOff = performance.now() - notPutOffAtMs >= MAX_TIMER_MS;
+    const shortestMs = canPutOff ? MIN_TIMER_MS : MAX_TIMER_MS;
+    const delayMs = Math.min(MAX_TIMER_MS, Math.max(shortestMs, dueInMs));
     if (timers.isSet("flush") && now < timerAt && timerAt <= now + delayMs) return;
     timerAt = now + delayMs;
     timers.set("flush", delayMs, () => {

@@ -7,13 +7,14 @@ import {
   tryForProfile,
 } from "@/db/local";
 import { NotReachedError } from "@/net/notReached";
+import { inOwnTime } from "@/net/relayClock";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { isConnected } from "../relaySocket";
-import { isDeletion, isProfileUpdate } from "../sending/payload";
+import { expiryOfText, isDeletion, isProfileUpdate } from "../sending/payload";
 import type { RelayHints } from "../sending/routes";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
 import { amInitiatorFor, isInRecovery } from "../sessions";
@@ -64,7 +65,13 @@ const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:"
  * members would differ for good.
  */
 export const isTooLate = (job: OutboxJob, now: number): boolean =>
-  !isSteering(job) && hasExpired(job, now);
+  !isSteering(job) && (hasExpired(job, now) || hasDisappeared(job, now));
+
+/** The peer wouldn't show the message any more, but its text would still stand in a notification. */
+function hasDisappeared({ payload }: OutboxJob, now: number): boolean {
+  const expiresAt = expiryOfText(payload);
+  return expiresAt !== null && inOwnTime(expiresAt) <= now;
+}
 
 const hasExpired = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
   isProfileUpdate(payload) || isDeletion(payload)
@@ -82,11 +89,13 @@ export const canReach = (identity: Identity, peerId: string): boolean =>
 
 type Manner = Pick<Transmission, "hints" | "marksOpening">;
 
-/** Counts the job's failure, and lets the others wait as long. */
-export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Promise<void> {
+/** Counts the job's failure, and lets the others wait as long. False when that can't be stored. */
+export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Promise<boolean> {
   const nextAttemptAt = Date.now() + nextOutboxDelayMs(job.attempts);
-  await tryForProfile(markOutboxAttemptFailed(job.jobId, nextAttemptAt));
+  const marking = markOutboxAttemptFailed(job.jobId, nextAttemptAt).then(() => true);
+  const isStored = (await tryForProfile(marking)) ?? false;
   for (const { jobId } of others) await tryForProfile(postponeOutboxJob(jobId, nextAttemptAt));
+  return isStored;
 }
 
 /** To a relay. The job stays until somebody ends it. */

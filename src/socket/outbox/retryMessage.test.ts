@@ -94,6 +94,13 @@ test("in a chat with a timer it disappears on both phones, however it failed", a
   await failed({ expiresAt: soon });
   await retry();
   expect((await queued()).expiresAt).toBe(soon);
+
+  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM messages"));
+  resetMessages();
+  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
+  await failed({ expiresAt: Date.now() + 630_000 }); // it had time for an upload
+  await retry();
+  expect((await queued()).expiresAt).toBeLessThan(Date.now() + 31_000);
 });
 
 test("files go out again as files, and several attachments together", async () => {

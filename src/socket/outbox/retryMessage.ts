@@ -113,7 +113,9 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
 /** One that failed before it was sent at all may have none yet. */
 async function expiryOf({ id, chatId, expiresAt }: Message): Promise<number | null> {
   const { expiryOfNew, setExpiry } = useMessages.getState();
-  const expiry = expiresAt ?? expiryOfNew(chatId, Date.now());
+  const whole = expiryOfNew(chatId, Date.now());
+  // While it is being uploaded it has more time than the chat gives.
+  const expiry = expiresAt && whole ? Math.min(expiresAt, whole) : (expiresAt ?? whole);
   if (expiry !== null && expiry !== expiresAt) await setExpiry(chatId, id, expiry);
   return expiry;
 }

@@ -1,4 +1,4 @@
-import { isText, parseRecord } from "@/utils/json";
+import { isNumber, isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
 export type PayloadType =
@@ -53,6 +53,13 @@ const hasType = (payload: string, type: PayloadType): boolean =>
 export const isProfileUpdate = (payload: string): boolean => hasType(payload, "profile_update");
 
 export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
+
+/** In relay time; null for what has no end, and for what tells of something once it's over, like a call. */
+export function expiryOfText(payload: string): number | null {
+  if (!hasType(payload, "direct_msg")) return null;
+  const { expiresAt } = parseRecord(payload) ?? {};
+  return isNumber(expiresAt) ? expiresAt : null;
+}
 
 /** For a payload whose sender didn't choose a hint. Votes, and what only steers a group, are silent. */
 export function silentWakeHintFor(payload: string): "silent" | undefined {
