@@ -32,7 +32,16 @@ test("opens with its passphrase alone, and looks different each time", async () 
   for (const key of ["salt", "nonce", "ciphertext"] as const) expect(one[key]).not.toBe(other[key]);
   const refused = "Incorrect passphrase or corrupted backup";
   await expect(decryptBackup(one, "A horse in the rain")).rejects.toThrow(refused);
-  await expect(decryptBackup({ ...one, ciphertext: "" }, PASSPHRASE)).rejects.toThrow(refused);
+  const damages = [
+    { ciphertext: "" },
+    { ciphertext: one.ciphertext.replace(/.$/, "") },
+    { ciphertext: `?${one.ciphertext.slice(1)}` },
+    { nonce: one.nonce.slice(4) },
+    { salt: `?${one.salt.slice(1)}` },
+  ];
+  for (const damage of damages) {
+    await expect(decryptBackup({ ...one, ...damage }, PASSPHRASE)).rejects.toThrow(refused);
+  }
   await expect(encryptBackup(PAYLOAD, "short")).rejects.toThrow("at least 12 characters");
 });
 

@@ -1,4 +1,4 @@
-import { concatBytes, fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
+import { concatBytes, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { isRecord, isText } from "@/utils/json";
 import { jsonBytes, longAscii, longFromB64, longToB64 } from "./backup/longTexts";
 import { openBytes, sealBytes } from "./media/sealedFiles";
@@ -98,9 +98,10 @@ export async function decryptBackup(
   passphrase: string,
 ): Promise<OpenedBackup> {
   if (!isVersion(envelope.v)) throw new Error(`Unsupported backup version: ${envelope.v}`);
-  const salt = fromB64(envelope.salt);
-  const nonce = fromB64(envelope.nonce);
-  const sealed = await longFromB64(envelope.ciphertext);
+  const salt = tryFromB64(envelope.salt);
+  const nonce = tryFromB64(envelope.nonce, nacl.secretbox.nonceLength);
+  const sealed = await longFromB64(envelope.ciphertext).catch(() => null);
+  if (!salt || !nonce || !sealed) throw new WrongPassphraseError();
   const key = await deriveKeyForVersion(envelope.v, passphrase, salt);
   try {
     const opened = await openBytes(sealed, { key, nonce });

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { hydrateHomeRelay, setHomeRelay } from "@/net/homeRelay";
+import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { translate } from "@/runtime/services";
@@ -17,6 +18,7 @@ import {
   persistEncryptedBlob,
   purgeCachedDecryptedMedia,
   refuseTooLarge,
+  resolveMedia,
   resolveMediaDetailed,
 } from "./media";
 import { nacl } from "./primitives";
@@ -65,6 +67,7 @@ afterEach(async () => {
   transfers.cutDownloads = 0;
   transfers.foreign = null;
   setFault("tor", null);
+  moveApp("active");
   await setHomeRelay({ relay: null, since: 0, previous: null });
 });
 afterAll(() => network.stop());
@@ -162,6 +165,42 @@ test("a purge in the middle of an upload leaves it alone", async () => {
   await vi.waitFor(() => expect(official.log.length).toBeGreaterThan(before), { interval: 5 });
   await purgeCachedDecryptedMedia();
   expect(idOf(await uploading)).not.toBe("");
+});
+
+const downloads = () =>
+  network.official.log.filter(({ name }) => name === "GET /blob/download/:id").length;
+
+test("a purge while a film is opened doesn't fetch it once more", async () => {
+  const film = `${files.cacheDirectory}film.mp4`;
+  await files.writeBytes(film, new Uint8Array(20 * MIB));
+  const uri = await encryptAndUploadMedia(film, "video/mp4");
+  const before = downloads();
+  moveApp("background");
+  const opening = [resolveMediaDetailed(uri, "mp4"), resolveMedia(uri, "mov")] as const;
+  await vi.waitFor(async () => expect(await named(files.cacheDirectory, "dec_")).toHaveLength(2), {
+    interval: 2,
+  });
+  await purgeCachedDecryptedMedia();
+  expect(await opening[0]).toEqual({ path: null, state: "unavailable" });
+  expect((await files.info((await opening[1]) ?? "")).size).toBe(20 * MIB); // to be sent
+  expect(downloads()).toBe(before);
+  await purgeCachedDecryptedMedia();
+});
+
+test("what comes after a purge stays encrypted until the user is back", async () => {
+  const uri = await upload();
+  const before = downloads();
+  network.official.spoil("GET /blob/download/:id", { delayMs: 100 });
+  const opening = resolveMediaDetailed(uri);
+  await vi.waitFor(() => expect(downloads()).toBeGreaterThan(before), { interval: 5 });
+  moveApp("background");
+  await purgeCachedDecryptedMedia();
+  expect((await opening).path).toBeNull();
+  expect((await resolveMediaDetailed(uri)).path).toBeNull();
+  expect(await named(files.cacheDirectory, "dec_")).toEqual([]);
+  moveApp("active");
+  expect(await files.readBytes(await downloadAndDecryptMedia(uri))).toEqual(PICTURE);
+  expect(downloads()).toBe(before + 1);
 });
 
 test("several files go together or not at all", async () => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import {
+  bringBackFromFuture,
   getAllUnreadCounts,
   getChatDraft,
   getMessage,
@@ -101,6 +102,22 @@ describe("pages", () => {
     expect(await store().loadAround("chat", "nowhere")).toBe(false);
   });
 
+  test("older ones take the place of a page that has disappeared", async () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: 1e6 });
+    await fill(60);
+    const expiring = idsFrom(60, 55);
+    for (const id of expiring) {
+      await saveMessage(message(id, { createdAt: 1e6, expiresAt: 2e6 }));
+    }
+    await store().loadChat("chat");
+    expect(shown()).toEqual(expiring.slice(-50));
+    vi.setSystemTime(2e6);
+    store().pruneExpired();
+    await vi.waitFor(() => expect(shown()).toEqual(idsFrom(10, 50)));
+    await store().loadOlder("chat");
+    expect(shown()).toEqual(idsFrom(0, 60));
+  });
+
   test("messages that come while a chat is read are neither lost nor doubled", async () => {
     await fill(60);
     const arrivals = idsFrom(60, 20);
@@ -177,6 +194,21 @@ test("what disappears or is deleted unread isn't counted any more", async () => 
   await vi.waitFor(() => {
     store().pruneExpired();
     expect(store()).toMatchObject({ unreadCounts: { chat: 1 }, firstUnread: { chat: "stays" } });
+  });
+});
+
+test("an unread message that goes with another chat isn't counted any more", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: 10_000 });
+  await store().appendReceived(message("m", { expiresAt: 11_000 }));
+  await store().append(message("other", { chatId: "b" }));
+  store().pruneExpired();
+  await withDb(() => {});
+  vi.setSystemTime(11_000);
+  await store().clearChat("b");
+  expect(await getMessage("m")).toBeNull();
+  await vi.waitFor(() => {
+    store().pruneExpired();
+    expect(store().unreadCounts.chat).toBe(0);
   });
 });
 
@@ -276,6 +308,19 @@ describe("arrivals", () => {
         ...["a day back", "on that day"],
         ...["first", "late", "question", "answer"],
       ]);
+    });
+
+    test("come back from the future on screen, too, and disappear in time", async () => {
+      const now = Date.now();
+      await store().loadChat("chat");
+      const ahead = { createdAt: now + 60 * MINUTE, expiresAt: now + 61 * MINUTE };
+      await store().append(message("question", { direction: "out", ...ahead }));
+      await bringBackFromFuture(now);
+      await store().refreshPreview("chat");
+      await store().loadNewest("chat");
+      await store().appendReceived(message("answer", { createdAt: now + 1000 }));
+      expect(store().byChat.chat?.[0]).toMatchObject({ id: "question", expiresAt: now + MINUTE });
+      expect(await shownTwice()).toEqual(["question", "answer"]);
     });
 
     test("don't tear a gap into what is loaded", async () => {

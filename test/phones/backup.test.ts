@@ -126,6 +126,22 @@ test("a restore only adds, and what fails changes nothing", async () => {
   ]);
 });
 
+test("a group that the user was removed from stays closed after a restore", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(lost, ben);
+  const groupId = await ben.app.makeGroup("Hikers", [lost.orvelId]);
+  await until(() => lost.app.db.getGroup(groupId));
+  await ben.app.groups.removeMember(groupId, lost.orvelId);
+  await until(async () => (await lost.app.db.getGroup(groupId))?.removed);
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  await anna.app.restore(backup);
+  await expect(anna.app.writeToGroup(groupId, "anybody?")).rejects.toThrow("group_removed");
+});
+
 test("another identity takes the place of the present one only after a yes", async () => {
   const relays = await startRelays();
   const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
 import { type Phone, startPhone } from "./phone";
@@ -42,7 +43,7 @@ test("after a move mail for the old address arrives, and in the end the account 
   await anna.isOnline();
   // His text leaves before he reads where she lives now.
   for (const event of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
-    relays.official.spoil(event, { delayMs: 3_000, times: 20 });
+    relays.official.spoil(event, { delayMs: 8_000, times: 20 });
   }
   await ben.restore();
   await afterVisits(relays, () => hasText(anna, ben, "written offline"));
@@ -81,4 +82,24 @@ test("a second move leaves no mail behind, and no relay can repeat a deletion at
   });
   expect(repeated.ok).toBe(true);
   await until(() => knows(third, anna));
+});
+
+test("a profile left in the middle of a deletion changes nothing of the next one's", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  await anna.isOnline();
+  await anna.app.moveTo(relays.selfHosted.onion);
+  const work = await anna.app.profiles.createProfile("Work", "#3b82f6");
+  await anna.app.profiles.switchProfile(work.slotId);
+  await relays.jump(3 * DAY_MS);
+  await anna.isOnline();
+  await anna.app.moveTo(relays.selfHosted.onion);
+  await relays.jump(5 * DAY_MS);
+  const deletion = "DELETE /identity/:id";
+  relays.official.spoil(deletion, { delayMs: 8_000 });
+  await anna.app.profiles.switchProfile("self");
+  await until(() => relays.official.log.some(({ name }) => name === deletion), 30_000);
+  await anna.app.profiles.switchProfile(work.slotId);
+  await pause(5_000);
+  expect((await anna.app.homeRelay.getHomeRelaySetting()).previous).not.toBeNull();
 });

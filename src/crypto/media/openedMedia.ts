@@ -1,3 +1,4 @@
+import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
 import { whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
@@ -23,64 +24,101 @@ export interface MediaResolution {
 const UNAVAILABLE: MediaResolution = { path: null, state: "unavailable" };
 
 let purges = 0;
+/** The user was away for long, and no other purge follows before the next absence. */
+let isPurgedForAbsence = false;
 let lastPurge: Promise<unknown> = Promise.resolve();
 
-/** Never fails. `uri` is a blob reference or a local file. */
-export async function resolveMediaDetailed(
+const isAway = (): boolean => appState.current() !== "active";
+
+/**
+ * Never fails. `uri` is a blob reference or a local file. For the screen: what comes while the user is
+ * away stays encrypted until it is asked for again.
+ */
+export const resolveMediaDetailed = (
+  uri: string | null | undefined,
+  extension?: string,
+): Promise<MediaResolution> => resolveFor("screen", uri, extension);
+
+/** The same for what is to be sent, also while the user is away. */
+export const resolveMedia = async (
+  uri: string | null | undefined,
+  extension?: string,
+): Promise<string | null> => (await resolveFor("sending", uri, extension)).path;
+
+type Purpose = "screen" | "sending";
+
+async function resolveFor(
+  purpose: Purpose,
   uri: string | null | undefined,
   extension = "jpg",
 ): Promise<MediaResolution> {
   if (!uri) return UNAVAILABLE;
   try {
-    if (uri.startsWith("blob:")) return await resolveBlob(uri, extension);
+    if (uri.startsWith("blob:")) return await resolveBlob(purpose, uri, extension);
     return (await files.info(uri)).exists ? { path: uri, state: "ok" } : UNAVAILABLE;
   } catch {
     return UNAVAILABLE;
   }
 }
 
-async function resolveBlob(uri: string, extension: string): Promise<MediaResolution> {
+async function resolveBlob(
+  purpose: Purpose,
+  uri: string,
+  extension: string,
+): Promise<MediaResolution> {
   const blob = parseBlobUri(uri);
   if (!blob || !EXTENSION.test(extension)) return UNAVAILABLE;
   // With the key: a relay can give the same id to the files of two people.
   const name = `${blobFileName(blob)}.${toHex(sha256(utf8(blob.keyB64)).subarray(0, 8))}`;
   const path = `${files.cacheDirectory}${OPENED_PREFIX}${name}.${extension}`;
-  return whileBringing(keptFileOf(blob), () => openedCopy(uri, blob, path));
+  if (!isAway()) isPurgedForAbsence = false;
+  const isWanted = () => purpose === "sending" || !(isPurgedForAbsence && isAway());
+  return whileBringing(keptFileOf(blob), () => openedCopy(uri, blob, path, isWanted));
 }
 
-async function openedCopy(uri: string, blob: BlobRef, path: string): Promise<MediaResolution> {
+async function openedCopy(
+  uri: string,
+  blob: BlobRef,
+  path: string,
+  isWanted: () => boolean,
+): Promise<MediaResolution> {
   await lastPurge; // or the copy that is found could be gone a moment later
   if ((await files.info(path)).exists) return { path, state: "ok" };
-  const state = await persistEncryptedBlob(uri);
-  if (state !== "ok") return { path: null, state };
-  if (await openOnce(blob, path)) return { path, state };
-  const isFetched = (await persistEncryptedBlob(uri, true)) === "ok";
-  return isFetched && (await openOnce(blob, path)) ? { path, state } : UNAVAILABLE;
+  for (const isKeptWrong of [false, true]) {
+    const state = await persistEncryptedBlob(uri, isKeptWrong);
+    if (state !== "ok") return isKeptWrong ? UNAVAILABLE : { path: null, state };
+    let outcome: Outcome = "purged";
+    while (outcome === "purged") {
+      if (!isWanted()) return UNAVAILABLE;
+      outcome = await shareCopy(`${path} ${blob.keyB64}`, () => open(blob, path));
+    }
+    if (outcome === "opened") return { path, state };
+  }
+  return UNAVAILABLE;
 }
 
-const shareCopy = sharedWork<boolean>();
+/** "purged": in the middle of it, which says nothing of the file. */
+type Outcome = "opened" | "wrong" | "purged";
 
-const openOnce = (blob: BlobRef, path: string): Promise<boolean> =>
-  shareCopy(`${path} ${blob.keyB64}`, () => open(blob, path));
+const shareCopy = sharedWork<Outcome>();
 
-function open(blob: BlobRef, path: string): Promise<boolean> {
+function open(blob: BlobRef, path: string): Promise<Outcome> {
   const purgesBefore = purges;
   return withScratchFile(
     (unique) => `${path}.${unique}`,
     async (copy) => {
       const fileKey = { key: fromB64(blob.keyB64), nonce: fromB64(blob.nonceB64) };
-      const isOpened = await openFile(keptFileOf(blob), copy, fileKey);
-      if (!isOpened || purges !== purgesBefore) return false;
+      const opening = openFile(keptFileOf(blob), copy, fileKey);
+      const isOpened = await opening.catch((error: unknown) => {
+        if (purges === purgesBefore) throw error;
+      });
+      if (purges !== purgesBefore) return "purged";
+      if (!isOpened) return "wrong";
       await files.move(copy, path);
-      return true;
+      return "opened";
     },
   );
 }
-
-export const resolveMedia = async (
-  uri: string | null | undefined,
-  extension?: string,
-): Promise<string | null> => (await resolveMediaDetailed(uri, extension)).path;
 
 /** Fails with "attachment_expired" or "attachment_unavailable". */
 export async function downloadAndDecryptMedia(uri: string, extension?: string): Promise<string> {
@@ -96,6 +134,7 @@ export async function downloadAndDecryptMedia(uri: string, extension?: string): 
  */
 export async function purgeCachedDecryptedMedia(): Promise<void> {
   purges += 1;
+  isPurgedForAbsence = isAway();
   lastPurge = Promise.all([
     removeFrom(
       files.cacheDirectory,

@@ -54,9 +54,9 @@ export const resetUnread = (chatId: string): Promise<void> =>
     await db.run("UPDATE messages SET unread = 0 WHERE chat_id = ? AND unread = 1", [chatId]);
   });
 
-/** Before those are deleted. */
-export const hasExpiredUnread = (): Promise<boolean> =>
+/** Whether one has expired by then, and isn't deleted yet. */
+export const hasExpiredUnread = (by: number): Promise<boolean> =>
   withDb(async (db) => {
     const expired = "SELECT 1 FROM messages WHERE expires_at <= ? AND unread = 1 LIMIT 1";
-    return (await db.first(expired, [Date.now()])) !== null;
+    return (await db.first(expired, [by])) !== null;
   });

@@ -47,7 +47,8 @@ const runs = perProfile(() => ({
 export async function runMigrationHousekeeping(identity: Identity): Promise<HousekeepingOutcome> {
   const own = runs();
   const start = () => {
-    own.current = runForProfile(identity.secretKey.slot, () => visitAll(identity)).finally(() => {
+    const { slot } = identity.secretKey;
+    own.current = runForProfile(slot, (check) => visitAll(identity, check)).finally(() => {
       own.current = null;
     });
     return own.current;
@@ -68,10 +69,13 @@ export function stopMigrationHousekeeping(): void {
   endVisits();
 }
 
-async function visitAll(identity: Identity): Promise<HousekeepingOutcome> {
+async function visitAll(
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<HousekeepingOutcome> {
   const relays = leftRelays(getHomeRelaySetting());
   if (relays.length === 0) return "idle";
-  const outcomes = await Promise.all(relays.map((left) => visit(left, identity)));
+  const outcomes = await Promise.all(relays.map((left) => visit(left, identity, checkProfile)));
   if (isConnected() && leftRelays(getHomeRelaySetting()).length > 0) {
     timers.setDate("visit", Date.now() + VISIT_INTERVAL_MS, () => {
       if (isConnected()) runMigrationHousekeeping(identity).catch(() => {}); // else the next login does
@@ -80,13 +84,19 @@ async function visitAll(identity: Identity): Promise<HousekeepingOutcome> {
   return (["retire_failed", "drained"] as const).find((one) => outcomes.includes(one)) ?? "retired";
 }
 
-async function visit(left: LeftRelay, identity: Identity): Promise<HousekeepingOutcome> {
+async function visit(
+  left: LeftRelay,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<HousekeepingOutcome> {
   const isOver = Date.now() >= left.until;
-  const isEmpty = await takeMail(left, identity).catch(() => false);
+  const isEmpty = await takeMail(left, identity, checkProfile).catch(() => false);
+  checkProfile();
   if (!isOver) return "drained";
   // It could repeat the signed deletion at the new home: nothing may be waiting there.
   if (!isEmpty || !isConnected() || hasMailWaiting() || isDuress()) return "retire_failed";
   const deletion = await deleteAccountOnRelay(identity, { relayBaseUrl: baseUrlOf(left.relay) });
+  checkProfile(); // the next one may have left the same relay, and still get mail there
   timers.setDate("look home", Date.now() + DELETION_ECHO_MS, () => void lookHome(identity));
   if (!deletion.ok) return "retire_failed";
   await changeLeft(left, () => null);
@@ -94,7 +104,11 @@ async function visit(left: LeftRelay, identity: Identity): Promise<HousekeepingO
 }
 
 /** True when nothing is left there. */
-async function takeMail(left: LeftRelay, identity: Identity): Promise<boolean> {
+async function takeMail(
+  left: LeftRelay,
+  identity: Identity,
+  checkProfile: () => void,
+): Promise<boolean> {
   const baseUrl = baseUrlOf(left.relay);
   if (!isOnionUrl(baseUrl)) return true; // only an onion address can be visited
   const today = epochFor(relayNow());
@@ -107,6 +121,7 @@ async function takeMail(left: LeftRelay, identity: Identity): Promise<boolean> {
     emptyAccount(baseUrl, identity),
     emptyMailboxes(handler, baseUrl, days).catch(() => false),
   ]);
+  checkProfile();
   if (areMailboxesEmpty && left.emptiedDay !== today) {
     await changeLeft(left, (one) => ({ ...one, emptiedDay: today }));
   }

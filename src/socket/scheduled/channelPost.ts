@@ -1,11 +1,12 @@
 import type { Identity } from "@/crypto/identity";
-import { encryptAndUploadMedia } from "@/crypto/media";
+import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
 import { DECRYPTION_ERROR, decryptBody } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { canScheduleChannelPost, decryptChannelPostOptions } from "@/store/scheduledMessages";
 import type { ChannelPostMedia, PostableChannel } from "@/store/scheduledMessages/posts";
 import type { ScheduledMessage } from "@/types/queue";
 import { isConnected } from "../relaySocket";
+import { isCurrent } from "./isCurrent";
 import type { Outcome } from "./outcome";
 
 /** A scheduled post of a public channel, when it is due. */
@@ -44,9 +45,16 @@ export async function sendChannelPost(
   if (staged && !isConnected()) return "waits";
 
   const media = staged ? await upload(staged, text.trim() !== "") : null;
-  checkProfile();
-  await channel.publish({ id: row.id, identity, text, media });
-  return "sent";
+  let isPosted = false;
+  try {
+    checkProfile();
+    if (!(await isCurrent(row))) return "withdrawn";
+    await channel.publish({ id: row.id, identity, text, media });
+    isPosted = true;
+    return "sent";
+  } finally {
+    if (media && !isPosted) await deletePersistedMedia(media.uri); // the next try uploads it anew
+  }
 }
 
 /** A post with a text goes out without them, if need be. */

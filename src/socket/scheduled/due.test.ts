@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import {
   getMessage,
@@ -17,12 +18,26 @@ import { resetMessages, useMessages } from "@/store/messages";
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
+import { mediaDirectory, mediaFilesFor } from "@/utils/mediaPaths";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { cancelOutboxScheduler } from "../outbox";
 import { openChannel } from "./channelPost";
 import { planNextRun, sendDueMessages } from "./due";
 import { sendPostPart } from "./groupPost";
 import { nextWeeklyTime } from "./settle";
+
+vi.mock("@/crypto/media", async (original) => {
+  const media = await original<typeof import("@/crypto/media")>();
+  return {
+    ...media,
+    /** Keeps its copy, as for a relay that takes everything. */
+    encryptAndUploadMedia: async (file: string) => {
+      const uri = media.formatBlobUri(randomUuid(), "key", "nonce");
+      await files.copy(file, (await mediaFilesFor(uri))[0] ?? "");
+      return uri;
+    },
+  };
+});
 
 const MINUTE_MS = 60_000;
 const NOON = new Date(2026, 2, 26, 12).getTime();
@@ -225,6 +240,23 @@ describe("a text", () => {
     expect(await loadAllScheduled()).toHaveLength(1);
   });
 
+  test("that is cancelled while its recipient's key is checked stays here, and holds up no other", async () => {
+    const { envelopes } = logInToFakeRelay();
+    await schedule("regretted");
+    await schedule("meant");
+    const [regretted, meant] = scheduled().scheduled.map(({ id }) => id);
+    await useContacts.getState().setZeroTrust(ana.orvelId, true);
+    useContacts.setState({
+      checkKey: async () => {
+        await scheduled().cancelScheduled(regretted ?? "");
+        return null;
+      },
+    });
+    await runAfter(MINUTE_MS);
+    expect(envelopes().map(({ id }) => id)).toEqual([meant]);
+    expect(await getMessage(regretted ?? "")).toBeNull();
+  });
+
   test("can't be scheduled for a stranger, nor a first one offline", async () => {
     await expect(schedule("first")).rejects.toThrow("first_message_offline");
     logInToFakeRelay();
@@ -321,6 +353,23 @@ describe("a group's post", () => {
     expect(later).toEqual(new Date(2026, 10, 9, 9));
   });
 
+  test("that is changed while its file is read goes out as it is now, and once", async () => {
+    const imagePath = await stage("slow.jpg");
+    const post = { groupId, sendAt: NOON };
+    const options = { ...DEFAULT_POST_OPTIONS, imagePath };
+    await scheduled().scheduleGroupPost({ ...post, plaintext: "old", options });
+    const read = vi.spyOn(files, "readBytes").mockImplementationOnce(async () => {
+      pass(1);
+      await scheduled().scheduleGroupPost({ ...post, plaintext: "new", id: row()?.id });
+      return new Uint8Array(3);
+    });
+    await sendDueMessages();
+    expect(read).toHaveBeenCalled();
+    await runAfter(MINUTE_MS);
+    expect(sent.map(({ text }) => text)).toEqual(["[post:g]new"]);
+    expect(row()?.status).toBe("sent");
+  });
+
   test("that replaces another one takes its place, and the file that it no longer has goes", async () => {
     const [old, next] = [await stage("old.jpg"), await stage("new.jpg")];
     const post = { groupId, plaintext: "hi", sendAt: NOON };
@@ -347,4 +396,39 @@ test("a channel's post goes out without its picture, if need be, and not to a ch
   expect(scheduled().scheduled.map(({ status }) => status)).toEqual(["sent", "failed"]);
   expect(publish).toHaveBeenCalledTimes(1);
   expect(publish).toHaveBeenCalledWith(expect.objectContaining({ text: "news", media: null }));
+});
+
+describe("a channel's picture", () => {
+  const publish = vi.fn(async () => {});
+  const post = async () => {
+    const path = `${files.documentDirectory}channelposts/a.jpg`;
+    await files.writeBytes(path, new Uint8Array(3));
+    const options = { media: { path, kind: "image" } };
+    await scheduled().scheduleChannelPost({ channelId: "c", body: "", sendAt: NOON, options });
+    logInToFakeRelay();
+  };
+  beforeEach(() => publish.mockReset());
+
+  test("is kept once, however often its post had to be tried", async () => {
+    openChannel.register(async () => ({ channelType: "open", publish }));
+    publish.mockRejectedValueOnce(new Error("no answer"));
+    await post();
+    await sendDueMessages();
+    expect(await files.list(mediaDirectory())).toEqual([]);
+    await runAfter(MINUTE_MS);
+    expect(row()?.status).toBe("sent");
+    expect(await files.list(mediaDirectory())).toHaveLength(1);
+    await files.remove(mediaDirectory());
+  });
+
+  test("stays here when its post is cancelled meanwhile", async () => {
+    openChannel.register(async () => {
+      await scheduled().cancelScheduled(row()?.id ?? "");
+      return { channelType: "open", publish };
+    });
+    await post();
+    await sendDueMessages();
+    expect(publish).not.toHaveBeenCalled();
+    expect(await files.list(mediaDirectory())).toEqual([]);
+  });
 });

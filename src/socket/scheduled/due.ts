@@ -123,7 +123,7 @@ async function sendInOrder(
     const outcome = await send(row, identity, checkProfile);
     await settle(row, outcome);
     if (outcome === "waits") return;
-    if (outcome === "sent" || outcome === "failed") continue;
+    if (outcome === "sent" || outcome === "failed" || outcome === "withdrawn") continue;
     runs().tries.set(id, { at, isRefused: outcome === "refused" });
     return;
   }

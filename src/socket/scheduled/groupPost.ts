@@ -1,5 +1,5 @@
 import type { Identity } from "@/crypto/identity";
-import { encryptAndUploadMedia } from "@/crypto/media";
+import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
 import { uuidOf } from "@/crypto/uuid";
 import { DECRYPTION_ERROR, decryptBody, getGroup } from "@/db/local";
 import { hook } from "@/runtime/hook";
@@ -13,6 +13,7 @@ import { attachmentMarker, buildGroupPostBody } from "../bodyMarkers";
 import type { GroupResend } from "../outbox";
 import { toDataUri } from "../profile/avatarData";
 import { isConnected } from "../relaySocket";
+import { isCurrent } from "./isCurrent";
 import type { Outcome } from "./outcome";
 
 /** A scheduled post of a group, when it is due: up to three messages. */
@@ -74,6 +75,10 @@ export async function sendGroupPost(
   checkProfile();
   const parts = partsOfPost(text, options, { image, file });
   if (parts.length === 0) throw new Error("nothing to post");
+  if (!(await isCurrent(row))) {
+    if (file) await deletePersistedMedia(file);
+    return "withdrawn";
+  }
   await publish(row, identity, parts, checkProfile);
   return "sent";
 }

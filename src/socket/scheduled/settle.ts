@@ -1,5 +1,4 @@
 import {
-  getScheduled,
   incrementScheduledRetry,
   markScheduledFailed,
   markScheduledSent,
@@ -8,6 +7,7 @@ import {
 import { decryptPostOptions, useScheduledMessages } from "@/store/scheduledMessages";
 import { deleteStagedFiles, stagedFilesOf } from "@/store/scheduledMessages/posts";
 import type { ScheduledMessage } from "@/types/queue";
+import { isCurrent } from "./isCurrent";
 import { MAX_ATTEMPTS, type Outcome } from "./outcome";
 
 /** The same weekday and time of day. Weeks that have passed are skipped. */
@@ -23,9 +23,8 @@ const isWeekly = async ({ groupId, postMeta }: ScheduledMessage): Promise<boolea
 
 /** Stores what has come of a try, and shows it. */
 export async function settle(row: ScheduledMessage, outcome: Outcome): Promise<void> {
-  const { id, createdAt } = row;
-  const now = await getScheduled(id);
-  if (now?.createdAt !== createdAt) return; // cancelled meanwhile, or another post by now
+  const { id } = row;
+  if (!(await isCurrent(row))) return;
   const { show } = useScheduledMessages.getState();
   if (outcome === "sent" && (await isWeekly(row))) {
     const next = { sendAt: nextWeeklyTime(row.sendAt, Date.now()), retryCount: 0 };

@@ -13,6 +13,7 @@ import { sendMessage } from "../send";
 import { RefusedError } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
 import { sendEnvelope } from "./envelope";
+import { isCurrent } from "./isCurrent";
 import { MAX_ATTEMPTS, type Outcome } from "./outcome";
 
 /** A scheduled text to one contact, when it is due. */
@@ -54,6 +55,7 @@ export async function sendScheduledText(
     if (await hasUntrustedKey(contact)) return "waits";
     checkProfile();
     await setScheduledUnanswered(row.id, true);
+    if (!(await isCurrent(row))) return "withdrawn"; // later it would show in the chat
     if (!bubble) await sendEnvelope(row.encryptedPayload);
     else {
       await sendMessage({

@@ -94,7 +94,7 @@ export async function restoreBackup(
     mayReplace,
     before: async (slot, isOther, restoredId) => {
       written = await restoreContacts(backup);
-      await restoreGroups(backup, isOther ? null : restoredId);
+      await restoreGroups(backup, restoredId, isOther);
       language = await restoreSettings(backup.preferences);
       await restoreMessages(backup);
       await restoreProfile(slot, backup, isOther);
@@ -223,12 +223,18 @@ async function hasLeft(group: Group, ownId: string): Promise<boolean> {
   return countWhenLeft !== null && countOf(group, ownId) <= countWhenLeft;
 }
 
-/** But for those that the user has left since. `ownId`: null for one who was in no group here. */
-async function restoreGroups({ groups }: OpenedBackup, ownId: string | null): Promise<void> {
+/** But for those that the user has left since. `isOther`: what was left here was another's. */
+async function restoreGroups(
+  { groups }: OpenedBackup,
+  ownId: string,
+  isOther: boolean,
+): Promise<void> {
   const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
   const restored: Group[] = [];
   for (const group of known.filter(isThere)) {
-    if (ownId === null || !(await hasLeft(group, ownId))) restored.push(group);
+    if (!isOther && (await hasLeft(group, ownId))) continue;
+    // A backup doesn't say who was removed, and nobody would read what they write.
+    restored.push(group.members.includes(ownId) ? group : { ...group, removed: true });
   }
   await addMissingGroups(restored);
 }

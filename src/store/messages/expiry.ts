@@ -5,6 +5,7 @@ import {
   setChatEphemeralTimer,
 } from "@/db/local";
 import { isDuress, readToShow, storeThenShow } from "../shownData";
+import { hasOnlyUnloaded } from "./pages";
 import { type ActionsCreator, hasExpired, type MessagesData } from "./state";
 
 /** Disappearing messages. */
@@ -18,6 +19,9 @@ export interface ExpiryActions {
   /** Called every second. Returns at once. */
   pruneExpired(): void;
 }
+
+/** The next call of `pruneExpired` has come by then. */
+const EXPIRING_MS = 2_000;
 
 /** Memory without what has expired; the state itself when nothing has. */
 function withoutExpired(state: MessagesData, now: number): Partial<MessagesData> {
@@ -50,15 +54,19 @@ function withoutExpired(state: MessagesData, now: number): Partial<MessagesData>
 
 export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
   let isDeleting = false;
+  /** At the last call. Since then whoever deletes a chat may have deleted them as well. */
+  let wasUnreadExpiring = false;
 
   async function deleteExpired(chatsToRefresh: readonly string[]): Promise<void> {
     if (isDeleting) return;
     isDeleting = true;
     const { unreadCounts, loadAllUnreads } = get();
     const hasUnread = Object.values(unreadCounts).some((count) => count > 0);
-    const isUnread = hasUnread && (await hasExpiredUnread().catch(() => false));
+    const isUnreadExpiring =
+      hasUnread && (await hasExpiredUnread(Date.now() + EXPIRING_MS).catch(() => false));
     await deleteExpiredMessages().catch(() => {}); // the next second tries again
-    if (isUnread) await loadAllUnreads().catch(() => {});
+    if (isUnreadExpiring || wasUnreadExpiring) await loadAllUnreads().catch(() => {});
+    wasUnreadExpiring = isUnreadExpiring;
     await Promise.allSettled(chatsToRefresh.map((chatId) => get().refreshPreview(chatId)));
     isDeleting = false;
   }
@@ -90,6 +98,10 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
     pruneExpired: () => {
       const now = Date.now();
       set((state) => withoutExpired(state, now));
+      const { loadedChats, loadNewest } = get();
+      for (const chatId of Object.keys(loadedChats)) {
+        if (hasOnlyUnloaded(get(), chatId)) void loadNewest(chatId).catch(() => {});
+      }
       const outdated = Object.entries(get().previews).filter(([, p]) => hasExpired(p, now));
       void deleteExpired(outdated.map(([chatId]) => chatId));
     },

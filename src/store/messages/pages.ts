@@ -86,6 +86,20 @@ const inChatsTurn = <T>(chatId: string, work: () => Promise<T>): Promise<T> =>
 const loadedList = (state: MessagesData, chatId: string): Message[] | undefined =>
   state.loadedChats[chatId] ? state.byChat[chatId] : undefined;
 
+/** All that was loaded has expired, and nothing is left from which one could scroll to the others. */
+export const hasOnlyUnloaded = (state: MessagesData, chatId: string): boolean =>
+  loadedList(state, chatId)?.length === 0 &&
+  Boolean(state.hasOlder[chatId] || state.hasNewer[chatId]);
+
+/** Whether memory has the chat's newest page, as it is stored. */
+function hasNewestPage(state: MessagesData, chatId: string): boolean {
+  const list = loadedList(state, chatId);
+  if (!list || state.hasNewer[chatId] || hasOnlyUnloaded(state, chatId)) return false;
+  const [newest, preview] = [list.at(-1), state.previews[chatId]];
+  // Else the messages have come back from the future, and the preview with them.
+  return !newest || !preview || newest.createdAt <= preview.createdAt;
+}
+
 /** Without what the page brings again: a message that came late stands among older ones. */
 const withoutThose = (list: readonly Message[], page: readonly Message[]): Message[] => {
   const ids = new Set(page.map(({ id }) => id));
@@ -215,8 +229,8 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
     loadNewest: (chatId) => {
       noteOpened(chatId);
       return inChatsTurn(chatId, async () => {
-        const list = loadedList(get(), chatId);
-        return list && !get().hasNewer[chatId] ? list : readNewest(chatId);
+        const list = hasNewestPage(get(), chatId) ? loadedList(get(), chatId) : undefined;
+        return list ?? readNewest(chatId);
       });
     },
 
