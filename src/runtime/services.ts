@@ -55,9 +55,14 @@ export const showIncomingNotification =
   >(nothingLater);
 /** The same for several texts of one person. */
 export const showIncomingNotifications =
-  hook<(senderId: string, senderLabel: string, texts: readonly string[]) => Promise<void>>(
-    nothingLater,
-  );
+  hook<
+    (
+      senderId: string,
+      senderLabel: string,
+      texts: readonly string[],
+      group?: { id: string; name: string } | null,
+    ) => Promise<void>
+  >(nothingLater);
 /** Gives whether it was posted. */
 export const postLocalNotification = hook<(notification: LocalNotification) => Promise<boolean>>(
   async () => false,

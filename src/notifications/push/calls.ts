@@ -28,6 +28,7 @@ function suppress(callId: string): void {
 }
 
 const incomingCallId = (callId: string): string => `incoming-call-${callId}`;
+const groupCallId = (groupId: string): string => `group-call-${groupId}`;
 
 /** While the app is on screen, the call's own screen rings. */
 export const showIncomingCallNotification = (
@@ -86,7 +87,7 @@ export async function dismissCallsThatAreOver(): Promise<void> {
 async function dismissGroupCall(groupId: string): Promise<void> {
   await pause();
   if (groupId in useActiveCalls.getState().calls) return;
-  await notifications.dismiss(`group-call-${groupId}`).catch(() => {});
+  await notifications.dismiss(groupCallId(groupId)).catch(() => {});
 }
 
 useActiveCalls.subscribe(({ calls }, before) => {
@@ -136,7 +137,7 @@ export const showGroupCallChannelNotification = (
     const data: NotificationData = { type: "group_call_channel", groupId, callId, isGroup: true };
     return {
       ...content,
-      id: `group-call-${groupId}`,
+      id: groupCallId(groupId),
       data,
       channel: "corvane-calls",
       category: "corvane-groupcall",

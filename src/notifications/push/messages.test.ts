@@ -25,9 +25,7 @@ test("whoever writes much hides nobody else's notifications", async () => {
 test("of a group's texts that come at once only the newest are ever shown", async () => {
   const show = vi.spyOn(notifications, "show");
   const texts = Array.from({ length: 100 }, (_, i) => `text ${i}`);
-  const of = (text: string) =>
-    showIncomingNotification(ANNA, "Anna", text, true, "Chess", "group_a");
-  await Promise.all(texts.map(of));
+  await showIncomingNotifications(ANNA, "Anna", texts, { id: "group_a", name: "Chess" });
   expect(bodies()).toEqual(texts.slice(-5).map((text) => `Anna: ${text}`));
   expect(show).toHaveBeenCalledTimes(5);
 });

@@ -77,40 +77,29 @@ async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text
   await keepNewest(ID_START, MAX_OF_CHAT, isOfChat);
 }
 
-/** What has come at the same moment, by chat and sender. */
-const gathered = new Map<string, { texts: string[]; shown: Promise<void> }>();
-
-/** Of a text as it came, markers included. Those of one moment are shown together. */
-export function showIncomingNotification(
+/** Of a text as it came, markers included. */
+export const showIncomingNotification = (
   senderId: string,
   senderName: string,
   text: string,
   isGroup: boolean,
   groupName = "",
   groupId = "",
-): Promise<void> {
-  const group = isGroup ? { id: groupId, name: groupName } : null;
-  const name = JSON.stringify([senderId, senderName, group]);
-  const others = gathered.get(name);
-  if (others) {
-    others.texts.push(text);
-    return others.shown;
-  }
-  const texts = [text];
-  const shown = Promise.resolve().then(() => {
-    gathered.delete(name);
-    return showMessages(texts, { senderId, senderName, group });
-  });
-  gathered.set(name, { texts, shown });
-  return shown;
-}
+): Promise<void> =>
+  showIncomingNotifications(
+    senderId,
+    senderName,
+    [text],
+    isGroup ? { id: groupId, name: groupName } : null,
+  );
 
-/** Of texts that one person has sent to the user alone. */
+/** Of texts that one person has sent together, to the user alone or to a group. */
 export const showIncomingNotifications = (
   senderId: string,
   senderName: string,
   texts: readonly string[],
-): Promise<void> => showMessages(texts, { senderId, senderName, group: null });
+  group: Incoming["group"] = null,
+): Promise<void> => showMessages(texts, { senderId, senderName, group });
 
 /** Also its missed calls. */
 export async function dismissNotificationsForChat(chatId: string): Promise<void> {

@@ -327,6 +327,6 @@ async function takeBody(
   const text = fromGroupText(body);
   const message = { ...claim, body: text };
   const isNew = await storeGroupMessage(received, message, group.id, receipt, isLate);
-  if (isNew) notifyOf(group, senderId, { senderName, text });
+  if (isNew) notifyOf(senderId, [{ group, senderName, text }]);
   return "stored";
 }

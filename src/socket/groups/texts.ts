@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { getGroup, loadOwnersList } from "@/db/local";
-import { showIncomingNotification } from "@/runtime/services";
+import { showIncomingNotifications } from "@/runtime/services";
 import { can } from "@/store/groups/roles";
 import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
@@ -55,23 +55,22 @@ export interface GroupArrival {
   message: Message;
 }
 
+/** Of texts that one member has sent together. */
 export function notifyOf(
-  { id, name }: Group,
   senderId: string,
-  { senderName, text }: Pick<GroupArrival, "senderName" | "text">,
+  arrivals: readonly Pick<GroupArrival, "group" | "senderName" | "text">[],
 ): void {
-  const post = parseGroupPostMarker(text);
-  if (post.silent) return;
-  showIncomingNotification(senderId, senderName, post.text, true, name, id).catch(() => {});
+  const last = arrivals.at(-1);
+  const posts = arrivals.map(({ text }) => parseGroupPostMarker(text));
+  const texts = posts.flatMap(({ silent, text }) => (silent ? [] : text));
+  if (!last || texts.length === 0) return;
+  showIncomingNotifications(senderId, last.senderName, texts, last.group).catch(() => {});
 }
 
 /** What begins once texts of one member are stored. */
 export function followUpInGroup(senderId: string, arrivals: readonly GroupArrival[]): void {
-  for (const arrival of arrivals) {
-    const { group, message } = arrival;
-    notifyOf(group, senderId, arrival);
-    fetchInBackground(group.id, blobsOf(message));
-  }
+  notifyOf(senderId, arrivals);
+  for (const { group, message } of arrivals) fetchInBackground(group.id, blobsOf(message));
 }
 
 /**

@@ -6,7 +6,7 @@ import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 
 /** Longer than a hundred texts take. Whoever waits for an answer of the network may need a minute. */
 const TURN_LIMIT_MS = 5_000;
-/** In all: somebody may send much that takes long. */
+/** In all: many may hang at once, and somebody may send much that takes long. */
 const WAIT_LIMIT_MS = 15_000;
 
 export interface Arrival {
@@ -22,8 +22,6 @@ export interface Arrival {
 interface Sender {
   /** In their order. */
   arrivals: Set<Arrival>;
-  /** When it came, or one of its messages was handled last. */
-  movedAt: number;
   /** Itself waits for others. */
   isWaiting: boolean;
   /** Others have waited for it for too long. */
@@ -39,12 +37,7 @@ export function addArrival(lock: Lock, received: ReceivedEnvelope) {
     settle = resolve;
   });
   const arrival: Arrival = { received, isHandled: false, isAlone: false, settled, settle };
-  const sender = senders.get(lock) ?? {
-    arrivals: new Set(),
-    movedAt: performance.now(),
-    isWaiting: false,
-    isStuck: false,
-  };
+  const sender = senders.get(lock) ?? { arrivals: new Set(), isWaiting: false, isStuck: false };
   senders.set(lock, sender);
   sender.arrivals.add(arrival);
   return {
@@ -53,7 +46,6 @@ export function addArrival(lock: Lock, received: ReceivedEnvelope) {
     all: sender.arrivals,
     leave(): void {
       settle();
-      sender.movedAt = performance.now();
       sender.arrivals.delete(arrival);
       if (sender.arrivals.size === 0) senders.delete(lock);
     },
@@ -84,13 +76,6 @@ export function othersGoOnAt(lock: Lock): number {
   return first ? timeOf(first.arrival) : Number.POSITIVE_INFINITY;
 }
 
-/** Many can hang at once, as strangers may wish: nobody waits for each of them in turn. */
-function giveUpOnOthers(lock: Lock, since: number): void {
-  for (const [other, sender] of senders) {
-    if (other !== lock && !sender.isWaiting && sender.movedAt <= since) sender.isStuck = true;
-  }
-}
-
 /**
  * For a message to a group. Its members are read side by side, but what others wrote before it must be
  * there first: it is stored below all that is. Everybody goes by the first message in hand, so that
@@ -105,14 +90,12 @@ export async function afterEarlier(lock: Lock, sentAt: number): Promise<void> {
   for (;;) {
     const first = firstOfOthers(lock);
     if (!first || timeOf(first.arrival) >= time) break;
-    const since = performance.now();
-    if (since > endsAt && !first.sender.isWaiting) {
+    if (performance.now() >= endsAt && !first.sender.isWaiting) {
       first.sender.isStuck = true;
       continue;
     }
     await withTimeLimit(TURN_LIMIT_MS, "", () => first.arrival.settled).catch(() => {
       first.sender.isStuck = true;
-      giveUpOnOthers(lock, since);
     });
   }
   if (own) own.isWaiting = false;
