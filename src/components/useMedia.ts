@@ -15,8 +15,8 @@ const LOADING: Pick<Found, "path" | "state"> = { path: null, state: "loading" };
 const STATES = { ok: "ready", expired: "expired", unavailable: "failed" } as const;
 
 /**
- * Where a message's file can be read: it may have to come from a relay first. What failed is tried again when
- * the connection is back, or when the user wants it.
+ * Where a message's file can be read: it may have to come from a relay first. What failed is tried
+ * again when the connection is back, or when the user wants it.
  */
 export function useMedia(uri: string | null | undefined, extension: string) {
   const [found, setFound] = useState<Found | null>(null);

@@ -1,13 +1,11 @@
 import { deleteAccountOnRelay } from "@/api/accountDeletion";
 import type { Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { getSecretKeySlot, getSignSecretKeySlot, primarySlotOf, SLOTS_TO_ERASE } from "@/db/local";
+import { getSecretKeySlot, getSignSecretKeySlot, primarySlotOf } from "@/db/local";
 import { guardMode } from "@/db/profileGuard";
 import { relaysWithAccount } from "@/net/homeRelay";
-import { isText } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
 import { ss } from "@/utils/secureStore";
-import { readStoredList } from "@/utils/storedList";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { eraseUnlisted, registrationsEnd, removeDecoy, useIdentity } from "./identity";
 import { goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
@@ -52,10 +50,7 @@ export async function deleteProfiles(request: ProfileDeletion): Promise<Deletion
   }
   const checkMode = guardMode(); // the decoy's data may be in the stores after any wait
   const { slotsList, activeSlotId } = useIdentity.getState();
-  const erased = await readStoredList(SLOTS_TO_ERASE, isText); // they show until their files have gone
-  checkMode();
-  const listed = useProfiles.getState().profiles.map(({ slotId }) => slotId);
-  const shown = listed.filter((slot) => !erased.includes(slot));
+  const shown = useProfiles.getState().profiles.map(({ slotId }) => slotId);
   const slots = [...new Set([...slotsList, ...shown])]; // the list may have been missed once
   const deleted = slots.filter((slot) => request.slots.includes(slot));
   const kept = slots.filter((slot) => !deleted.includes(slot));

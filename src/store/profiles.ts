@@ -6,9 +6,12 @@ import {
   databaseFolder,
   loadIdentity,
   primarySlotOf,
+  SLOTS_TO_ERASE,
   saveIdentity,
 } from "@/db/local";
 import { files } from "@/platform/files";
+import { isText } from "@/utils/json";
+import { readStoredList } from "@/utils/storedList";
 import { refuseInDuress, useIdentity } from "./identity";
 import { type StoredProfile, updateProfileEntries } from "./identity/profileEntries";
 import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";
@@ -91,7 +94,8 @@ async function reconcileProfiles(
   activeSlot: string,
 ): Promise<readonly StoredProfile[]> {
   const { slotsList } = useIdentity.getState();
-  const seen = new Set<string>();
+  const erased = await readStoredList(SLOTS_TO_ERASE, isText); // some may still have their files
+  const seen = new Set<string>(erased.filter((slot) => !slotsList.includes(slot)));
   const profiles: StoredProfile[] = [];
   for (const entry of stored) {
     const { slotId } = entry;
