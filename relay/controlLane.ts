@@ -63,6 +63,7 @@ export class ControlLanes {
     private readonly controls: TestControls,
     private readonly now: () => number,
     private readonly app: AppVersions,
+    private readonly takesIdsOnce = false,
   ) {
     this.devices = new LinkedDevices(now);
   }
@@ -217,7 +218,10 @@ export class ControlLanes {
   ): Answer {
     const { to } = envelope;
     if (!this.identities.get(to)) throw new Refusal("unknown_recipient");
-    this.waiting.set(to, [...(this.waiting.get(to) ?? []), { event, envelope, sender, endsAt }]);
+    const waiting = this.waiting.get(to) ?? [];
+    const isKnown = waiting.some((one) => one.envelope.id === envelope.id);
+    if (this.takesIdsOnce && isKnown) return DONE;
+    this.waiting.set(to, [...waiting, { event, envelope, sender, endsAt }]);
     for (let copies = this.controls.takeCopies(); copies > 0; copies--) {
       for (const { socket } of this.lanesOf(to)) socket.emit(event, envelope);
     }

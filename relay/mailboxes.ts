@@ -25,6 +25,7 @@ export class Mailboxes {
   constructor(
     private readonly now: () => number,
     private readonly push: (endpoint: string) => void = () => {},
+    private readonly takesIdsOnce = false,
   ) {}
 
   wake(mailboxId: string): void {
@@ -34,6 +35,8 @@ export class Mailboxes {
 
   /** Whether a connected owner got it. It is kept all the same until it is acknowledged. */
   put(envelope: Envelope, endsAt: number): boolean {
+    if (this.takesIdsOnce && this.list(envelope.to).some(({ id }) => id === envelope.id))
+      return false;
     this.ends.set(envelope, endsAt);
     this.mail.set(envelope.to, [...this.list(envelope.to), envelope]);
     const receivers = [...(this.receivers.get(envelope.to) ?? [])];

@@ -44,6 +44,8 @@ export interface RelayOptions {
   turnLifetimesS?: { credentials: number; allocation: number };
   /** The only one that it wakes phones through. */
   pushService?: PushService;
+  /** Drops an envelope with an id that it still keeps for the same recipient, and answers as if it had taken it. */
+  takesIdsOnce?: boolean;
   /** Remembers every request, for tests. */
   keepLog?: boolean;
 }
@@ -71,6 +73,7 @@ export interface Relay {
 
 export async function startRelay(options: RelayOptions): Promise<Relay> {
   const { onion, name = "Corvane relay", workBits = 16, mailWorkBits, keepLog = true } = options;
+  const { takesIdsOnce = false } = options;
   const { pingIntervalMs: pingInterval, pingTimeoutMs: pingTimeout, turnLifetimesS } = options;
   const app = options.app ?? { latestVersion: "0.0.0", minVersion: "0.0.0" };
   await sodium.ready;
@@ -87,8 +90,12 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   const push = (orvelId: string, event: string, payload: unknown) =>
     lanes.push(orvelId, event, payload);
   const channels = new Channels((id) => blobs.get(id)?.octets, push, now);
-  const lanes = new ControlLanes(identities, prekeys, channels, controls, now, app);
-  const mailboxes = new Mailboxes(now, (endpoint) => options.pushService?.push(endpoint));
+  const lanes = new ControlLanes(identities, prekeys, channels, controls, now, app, takesIdsOnce);
+  const mailboxes = new Mailboxes(
+    now,
+    (endpoint) => options.pushService?.push(endpoint),
+    takesIdsOnce,
+  );
   const mailWork = mailWorkBits ? new ProofOfWork(mailWorkBits, now) : null;
 
   const infoRoutes: Route[] = [

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { DeliveryStatus } from "@/types/message";
-import type { NewJob, OutboxJob } from "@/types/queue";
+import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
@@ -53,7 +53,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     group_id: job.groupId ?? null,
     created_at: job.createdAt,
     attempts: 0,
-    next_attempt_at: 0,
+    next_attempt_at: job.notBefore ?? 0,
     bubble_id: job.bubbleId ?? job.msgId,
   });
 
@@ -171,11 +171,16 @@ export const endOutboxJob = (
   { jobId, msgId }: Pick<OutboxJob, "jobId" | "msgId">,
   bubbleId: string | null,
   status: DeliveryStatus,
+  { expiresAt, next }: JobEnd = {},
 ): Promise<boolean> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await db.run("DELETE FROM outbox WHERE job_id = ? AND msg_id = ?", [jobId, msgId]);
+      if (next) await writeOutboxJob(db, next);
       if (bubbleId === null) return false;
+      if (expiresAt !== undefined) {
+        await db.run("UPDATE messages SET expires_at = ? WHERE id = ?", [expiresAt, bubbleId]);
+      }
       if (status === "sent" && (await countJobs(db, bubbleId)) > 0) return false;
       await advanceDelivery(db, bubbleId, status);
       return true;

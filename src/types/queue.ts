@@ -18,7 +18,18 @@ export interface OutboxJob {
   bubbleId?: string | null;
 }
 
-export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
+export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt"> {
+  /** Epoch ms: not attempted earlier. */
+  notBefore?: number;
+}
+
+/** What is stored in one step with the end of a job. */
+export interface JobEnd {
+  /** The bubble's new end, epoch ms. */
+  expiresAt?: number;
+  /** What has to follow it. */
+  next?: NewJob;
+}
 
 export interface ScheduledMessage {
   /** Of a message also its bubble's and its envelope's. */

@@ -10,7 +10,7 @@ import {
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import type { DeliveryStatus } from "@/types/message";
-import type { OutboxJob } from "@/types/queue";
+import type { JobEnd, OutboxJob } from "@/types/queue";
 
 /** What the bubbles in the chats show of their jobs. */
 
@@ -38,10 +38,14 @@ export async function setJobMessageStatus(job: BubbleJob, status: DeliveryStatus
 }
 
 /** Deletes the job, if it is stored, and shows how it ended. Where that fails it runs once more. */
-export async function endJob(job: BubbleJob, status: "sent" | "failed"): Promise<void> {
+export async function endJob(
+  job: BubbleJob,
+  status: "sent" | "failed",
+  end: JobEnd = {},
+): Promise<void> {
   const bubble = bubbleOf(job);
   const isStillShown = rememberShownData();
-  const isTold = await tryForProfile(endOutboxJob(job, bubble?.id ?? null, status));
+  const isTold = await tryForProfile(endOutboxJob(job, bubble?.id ?? null, status, end));
   if (bubble && isTold && isStillShown()) {
     useMessages.getState().showDelivery(bubble.chatId, bubble.id, status);
   }
