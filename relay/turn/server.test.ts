@@ -3,7 +3,7 @@ import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { turnCredentials } from "./credentials";
+import { haveEnded, turnCredentials } from "./credentials";
 import { type Attribute, build, FIELD, METHOD, numberOf, packAddress, parse } from "./message";
 import { startTurn, type TurnServer } from "./server";
 
@@ -42,9 +42,9 @@ function newClient() {
 
 it("lets a call go on whose credentials have ended, and nobody else begin or end one with them", async () => {
   const [anna, ben] = [newClient(), newClient()];
-  const credentials = turnCredentials(SECRET, "anna", 1);
+  const credentials = turnCredentials(SECRET, "anna", 2);
   expect(await anna(credentials, METHOD.allocate)).toBe("ok");
-  await pause(1_100);
+  while (!haveEnded(credentials.username)) await pause(50);
   expect(await anna(credentials, METHOD.refresh)).toBe("ok");
   expect(await anna(credentials, METHOD.permit, PEER)).toBe("ok");
   const channel: Attribute = [FIELD.channel, numberOf(0x40000000, 4)];
