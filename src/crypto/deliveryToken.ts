@@ -39,3 +39,8 @@ export const setContactDeliveryToken = (orvelId: string, token: string): Promise
 
 export const getContactDeliveryToken = (orvelId: string): Promise<string | null> =>
   getIdItem(peerItem(orvelId));
+
+/** A newer one stays. */
+export async function forgetContactDeliveryToken(orvelId: string, token: string): Promise<void> {
+  if ((await getContactDeliveryToken(orvelId)) === token) await ss.delete(peerItem(orvelId));
+}

@@ -39,6 +39,7 @@ async function forgetOtherIdentity(
     DELETE FROM answered_openings;
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;
+    DELETE FROM wake_ups;
     DELETE FROM scheduled_messages;
     DELETE FROM departures;
     UPDATE messages SET delivery_status = 'failed'

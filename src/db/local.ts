@@ -39,4 +39,5 @@ export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
 export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
+export { endWakeUp, loadWakeUps, saveWakeUp } from "./wakeUps";
 export * from "./wipe";

@@ -7,6 +7,7 @@ import { decryptBody, encryptBody } from "./fieldEnvelope";
 import { IS_CLEARED } from "./messages/clearedChats";
 import { advanceDelivery } from "./messages/deliveryStatus";
 import { replaceRow } from "./rows";
+import { noteWakeUp } from "./wakeUps";
 
 /** One job for each recipient of an outgoing message, until a relay has accepted it. */
 
@@ -53,7 +54,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     group_id: job.groupId ?? null,
     created_at: job.createdAt,
     attempts: 0,
-    next_attempt_at: job.notBefore ?? 0,
+    next_attempt_at: 0,
     bubble_id: job.bubbleId ?? job.msgId,
   });
 
@@ -168,15 +169,15 @@ export const deleteOutboxJob = (jobId: string): Promise<void> =>
  * is sent once no other job for it is left: false until then.
  */
 export const endOutboxJob = (
-  { jobId, msgId }: Pick<OutboxJob, "jobId" | "msgId">,
+  { jobId, msgId, recipientOrvelId }: Pick<OutboxJob, "jobId" | "msgId" | "recipientOrvelId">,
   bubbleId: string | null,
   status: DeliveryStatus,
-  { expiresAt, next }: JobEnd = {},
+  { expiresAt, needsWakeUp }: JobEnd = {},
 ): Promise<boolean> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await db.run("DELETE FROM outbox WHERE job_id = ? AND msg_id = ?", [jobId, msgId]);
-      if (next) await writeOutboxJob(db, next);
+      if (needsWakeUp !== undefined) await noteWakeUp(db, recipientOrvelId, needsWakeUp);
       if (bubbleId === null) return false;
       if (expiresAt !== undefined) {
         await db.run("UPDATE messages SET expires_at = ? WHERE id = ?", [expiresAt, bubbleId]);

@@ -155,6 +155,10 @@ CREATE TABLE IF NOT EXISTS outbox_payloads (
   id TEXT PRIMARY KEY,
   payload TEXT NOT NULL
 );
+CREATE TABLE IF NOT EXISTS wake_ups (
+  orvel_id TEXT PRIMARY KEY,
+  sent_at INTEGER NOT NULL
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS group_members (
   group_id TEXT NOT NULL,
   orvel_id TEXT NOT NULL,

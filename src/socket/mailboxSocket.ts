@@ -1,5 +1,5 @@
 import { MAILBOX_ENABLED } from "@/config";
-import { getActiveDbSlot } from "@/db/local";
+import { getActiveDbSlot, perProfile } from "@/db/local";
 import { homeRelayOnionUrl } from "@/net/homeRelay";
 import { putIntoMailbox } from "@/net/mailboxDelivery";
 import {
@@ -24,6 +24,7 @@ import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
+import { emptyMailboxes } from "./mailbox/drain";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 import { onLogin } from "./relaySocket";
@@ -44,7 +45,7 @@ const LOGIN_LIMIT_MS = 60_000;
 const LOGIN_PATIENCE_MS = 5000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
-/** What a relay takes beside the mailbox of the day. */
+/** What a relay takes beside the mailbox of the day; it keeps mail for as many days. */
 const MAX_BOUND_DAYS = 31;
 const ROTATION_DELAY_MS = 2000;
 const MIN_ROTATION_MS = 1000;
@@ -56,6 +57,8 @@ interface Login {
   mailbox: Mailbox;
   /** Of the days before, and of those for which the phone can be woken. */
   others: Mailbox[];
+  /** Days before for which there was no room, as long as their mailboxes may hold mail. */
+  olderDays: readonly number[];
   isAuthed: boolean;
   isSettled: boolean;
   /** Ids of the envelopes that came and aren't acknowledged. */
@@ -74,6 +77,7 @@ let attempts = 0;
  */
 let identityLoginAt = 0;
 const waitingForLogin = new Set<() => void>();
+const loginListeners = new Set<() => void>();
 let stopWakeTriggers: (() => void) | null = null;
 const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
 
@@ -100,6 +104,9 @@ export function disconnectMailboxSocket(): void {
 }
 
 export const isMailboxAuthed = (): boolean => Boolean(login?.isAuthed && login.socket.connected);
+
+/** Each time that the relay has let the mailbox in. */
+export const onMailboxLogin = (listener: () => void): void => void loginListeners.add(listener);
 
 function endWaiting(): void {
   for (const end of waitingForLogin) end();
@@ -183,14 +190,15 @@ async function openLogin(): Promise<TorSioSocket | null> {
     const lastLogin = await getLastMailboxConnectEpoch(slot);
     // From the first login on no day is forgotten, though none has yet got all the mail.
     if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
+    const coming = await comingDays(today);
     const missed = missedDays(today, lastLogin);
-    const coming = await comingDays(today, MAX_BOUND_DAYS - missed.length);
+    const olderDays = missed.splice(0, missed.length + coming.length - MAX_BOUND_DAYS);
     const [mailbox, ...others] = await getOwnMailboxesForEpochs([today, ...missed, ...coming]);
     const url = homeRelayOnionUrl();
     if (opening !== attempt || !mailbox || !url) return null;
     dropLogin();
     timers.clear("reconnect");
-    login = logIn(url, slot, mailbox, others);
+    login = logIn(url, { slot, mailbox, others, olderDays });
     return login.socket;
   } catch {
     if (opening === attempt) scheduleReconnect();
@@ -200,21 +208,16 @@ async function openLogin(): Promise<TorSioSocket | null> {
   }
 }
 
-function logIn(url: string, slot: string, mailbox: Mailbox, others: Mailbox[]): Login {
+type LoginNames = Pick<Login, "slot" | "mailbox" | "others" | "olderDays">;
+
+function logIn(url: string, names: LoginNames): Login {
+  const { mailbox, others } = names;
   const socket = new TorSioSocket(url, {
     ...mailboxClaim(mailbox),
     ackDelivery: true,
     ...(others.length > 0 && { binds: others.map(mailboxClaim) }),
   });
-  const own: Login = {
-    socket,
-    slot,
-    mailbox,
-    others,
-    isAuthed: false,
-    isSettled: false,
-    waiting: new Set(),
-  };
+  const own = { ...names, socket, isAuthed: false, isSettled: false, waiting: new Set<string>() };
   timers.setLimit("watchdog", LOGIN_LIMIT_MS, scheduleReconnect);
 
   const lose = () => {
@@ -265,7 +268,9 @@ function noteLogin(own: Login): void {
     noteEmptied(own);
   });
   planRotation(own);
+  emptyOlderDays(own).catch(() => {}); // the next login tries again
   void bindUnifiedPushEndpoint(own.socket, wakingIdsOf(own));
+  for (const listener of loginListeners) listener();
 }
 
 /** A lane that comes back by itself after midnight still names yesterday's mailbox. */
@@ -284,9 +289,26 @@ async function take(own: Login, envelope: WireEnvelope): Promise<void> {
   await deliver({ envelope, handler, acknowledge });
 }
 
+/** By profile: the day on which the older ones were visited last. */
+const olderDaysVisit = perProfile(() => ({ day: 0 }));
+
+/** Once a day: what lies there may be for a profile that is never opened. */
+async function emptyOlderDays(own: Login): Promise<void> {
+  const url = homeRelayOnionUrl();
+  const visit = olderDaysVisit();
+  const { olderDays, mailbox, slot } = own;
+  if (olderDays.length === 0 || visit.day === mailbox.epoch || !handler || !url) return;
+  const left = await emptyMailboxes(handler, url, olderDays);
+  if (left !== null) visit.day = mailbox.epoch;
+  if (left !== 0) return;
+  await setLastMailboxConnectEpoch(Math.max(...olderDays) + 1, slot);
+  own.olderDays = [];
+  noteEmptied(own);
+}
+
 /** From now on the days before this one need no visit. Until then each login binds them again. */
 function noteEmptied(own: Login): void {
-  if (!own.isSettled || own.waiting.size > 0) return;
+  if (!own.isSettled || own.waiting.size > 0 || own.olderDays.length > 0) return;
   own.isSettled = false;
   setLastMailboxConnectEpoch(own.mailbox.epoch, own.slot).catch(() => {});
 }

@@ -5,7 +5,7 @@ import { NP_B64_LENGTH } from "@/crypto/notifyPreview";
 import { nacl } from "@/crypto/primitives";
 import { reviveRatchetState } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
-import { getMessage, loadOutboxJobs, loadRatchetSession, withDb } from "@/db/local";
+import { getMessage, loadOutboxJobs, loadRatchetSession, loadWakeUps, withDb } from "@/db/local";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
 import { secureStore } from "@/platform/secureStore";
 import { useContacts } from "@/store/contacts";
@@ -293,6 +293,41 @@ describe("the form and the way of an envelope", () => {
       ["envelope", undefined],
       ["envelope:v2", "token"],
     ]);
+  });
+
+  test("a token that the relay refuses is forgotten, and the text goes at once without it", async () => {
+    await setContactDeliveryToken(ana.orvelId, "of a lost phone");
+    const { envelopes } = logInToFakeRelay((envelope) =>
+      envelope.deliveryToken ? { ok: false, error: "bad_delivery_token" } : { ok: true },
+    );
+    await send("opening");
+    await peerAnswers(ana);
+    await send("refused once");
+    expect(await statusOf("refused once")).toBe("sent");
+    await send("next");
+    expect(envelopes().map(({ event, id }) => [event, id])).toEqual([
+      ["envelope", "opening"],
+      ["envelope:v2", "refused once"],
+      ["envelope", "refused once"],
+      ["envelope", "next"],
+    ]);
+  });
+
+  test("who has got a text by name has to be woken for it, until one comes to the mailbox", async () => {
+    const isToBeWoken = async () => (await loadWakeUps()).has(ana.orvelId);
+    const receipt = { type: "read_receipt", skipLocalAppend: true } as const;
+    logInToFakeRelay();
+    await send("[]", receipt);
+    expect(await isToBeWoken()).toBe(false);
+    await send("by name");
+    expect(await isToBeWoken()).toBe(true);
+
+    await setContactMailboxRoot(ana.orvelId, toB64(new Uint8Array(32)));
+    relays.mailbox = () => ({ ok: true });
+    await send("[1]", receipt);
+    expect(await isToBeWoken()).toBe(true);
+    await send("to the mailbox");
+    expect(await isToBeWoken()).toBe(false);
   });
 
   test("the mailbox of the day comes first, and then the relay socket", async () => {

@@ -18,17 +18,14 @@ export interface OutboxJob {
   bubbleId?: string | null;
 }
 
-export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt"> {
-  /** Epoch ms: not attempted earlier. */
-  notBefore?: number;
-}
+export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
 
 /** What is stored in one step with the end of a job. */
 export interface JobEnd {
   /** The bubble's new end, epoch ms. */
   expiresAt?: number;
-  /** What has to follow it. */
-  next?: NewJob;
+  /** Whether the recipient's closed phone still has to be woken for it. Unset for what wakes nobody. */
+  needsWakeUp?: boolean;
 }
 
 export interface ScheduledMessage {

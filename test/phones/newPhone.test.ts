@@ -74,6 +74,35 @@ test("what was written to a group since the phone was lost arrives, but nothing 
   expect(await anna.app.texts(groupId)).toEqual(texts);
 });
 
+test("a new phone hears members of a group who were never contacts", async () => {
+  const relays = await startRelays();
+  const [anna, lost, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  for (const peer of [lost, carl]) {
+    await anna.scan(peer);
+    await peer.scan(anna);
+  }
+  const groupId = await anna.app.makeGroup("Hikers", [lost.orvelId, carl.orvelId]);
+  for (const [i, from] of [carl, lost, carl, lost].entries()) {
+    await until(() => from.app.db.getGroup(groupId));
+    await from.app.writeToGroup(groupId, `text ${i}`);
+    for (const { app } of [carl, lost]) {
+      await until(async () => (await app.texts(groupId)).some((one) => one.endsWith(`text ${i}`)));
+    }
+  }
+  const hasToken = ({ name, body }: { name: string; body: unknown }) =>
+    name === "envelope:v2" && (body as { to: string }).to === lost.orvelId;
+  expect(relays.official.log.some(hasToken)).toBe(true);
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const ben = await startPhone({ relays });
+  ben.orvelId = await ben.app.restore(backup);
+  await ben.isOnline();
+  await until(async () => (await ben.app.db.countOutboxJobs()) === 0);
+  await carl.app.writeToGroup(groupId, "do you hear me?");
+  await until(async () => (await ben.app.texts(groupId)).includes("Carl: do you hear me?"));
+});
+
 /** Nobody has them, and no relay knows them. */
 const strangers = (count: number): string[] =>
   Array.from({ length: count }, (_, i) => `AAA-AAAA-${String(i).padStart(4, "0")}`);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { startPhones } from "./phone";
-import { startRelays } from "./relays";
+import { passUntil, withholdMailbox } from "./byName";
+import { type Phone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
 const DAY_MS = 86_400_000;
@@ -91,39 +92,85 @@ test("what was shown for one profile goes with it, and never answers in another'
   expect(ben.tray).toEqual({ items: [], badge: 0 });
 });
 
-test("a message wakes an app in disguise that has been closed for days, but nobody who has said no", async () => {
+/** What a relay was told of where to wake a phone. */
+const endpointsTold = ({ official }: Relays) =>
+  official.log
+    .filter(({ name }) => name === "mailbox:push:endpoint")
+    .map(({ body }) => body as { mailboxId: string; endpoint: string | null });
+
+const boundMailboxes = (relays: Relays): number =>
+  new Set(endpointsTold(relays).map(({ mailboxId }) => mailboxId)).size;
+
+async function letItBeWoken(relays: Relays, { app }: Phone): Promise<void> {
+  await app.installDistributors("io.heckel.ntfy");
+  await app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
+  await until(() => boundMailboxes(relays) === 8); // today, and a week ahead
+}
+
+test.each(["to its mailbox", "by name"])(
+  "a message %s wakes an app in disguise that has been closed for days, but nobody who has said no",
+  async (way) => {
+    const relays = await startRelays();
+    const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+    await anna.scan(ben);
+    await ben.scan(anna);
+    await anna.app.write(ben.orvelId, "hello");
+    await until(() => ben.tray.items.length === 1);
+    await ben.app.push.dismissNotificationsForChat(anna.orvelId);
+
+    await letItBeWoken(relays, ben);
+    await ben.app.preferences.set("notifPreview", true);
+    await ben.app.launcherIcon.set("Calculator", NO_LOOK);
+    await ben.stop();
+    await relays.jump(2 * DAY_MS);
+
+    if (way === "by name") {
+      const letMailboxesIn = await withholdMailbox(relays, anna);
+      await anna.app.write(ben.orvelId, "are you there?");
+      letMailboxesIn();
+    } else {
+      await anna.restart();
+      await until(() => anna.app.isMailboxAuthed());
+      await anna.app.write(ben.orvelId, "are you there?");
+    }
+    await passUntil(relays, () => ben.tray.items.length > 0);
+    expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
+
+    await until(() => boundMailboxes(relays) === 10); // two days later
+    await ben.app.unifiedPushChoice.leaveDistributor();
+    expect(endpointsTold(relays).filter(({ endpoint }) => endpoint === null)).toHaveLength(8);
+    await ben.stop();
+    await anna.app.write(ben.orvelId, "and now?");
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    expect(ben.tray.items).toHaveLength(1);
+  },
+);
+
+test("mail for a profile that nobody opens doesn't keep the phone from being woken", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.scan(ben);
   await ben.scan(anna);
-  await anna.app.write(ben.orvelId, "hello");
-  await until(() => ben.tray.items.length === 1);
-  await ben.app.push.dismissNotificationsForChat(anna.orvelId);
+  const first = await ben.app.db.getActiveDbSlot();
+  await ben.app.identity.switchSlot(await ben.app.identity.createSlot());
+  await ben.isOnline();
+  const second = (await ben.app.identity.identity())?.orvelId ?? "";
+  await ben.scan(anna);
+  await ben.app.write(anna.orvelId, "from my other profile");
+  await until(async () => (await anna.app.texts(second)).length > 0);
+  await anna.app.contacts.acceptContact(second);
+  await ben.app.identity.switchSlot(first);
+  await ben.isOnline();
+  await letItBeWoken(relays, ben);
+  await until(() => anna.app.isMailboxAuthed());
+  await anna.app.write(second, "are you there?");
 
-  await ben.app.installDistributors("io.heckel.ntfy");
-  await ben.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
-  const told = () =>
-    relays.official.log
-      .filter(({ name }) => name === "mailbox:push:endpoint")
-      .map(({ body }) => body as { mailboxId: string; endpoint: string | null });
-  const boundMailboxes = () => new Set(told().map(({ mailboxId }) => mailboxId)).size;
-  await until(() => boundMailboxes() === 8); // today, and a week ahead
-  await ben.app.preferences.set("notifPreview", true);
-  await ben.app.launcherIcon.set("Calculator", NO_LOOK);
+  await relays.jump(32 * DAY_MS);
+  await until(() => boundMailboxes(relays) === 16);
   await ben.stop();
-  relays.official.spoil("mailbox:auth:response", { delayMs: 1_000 }); // a text can be faster
   await relays.jump(2 * DAY_MS);
-  await anna.isOnline();
-
-  await anna.app.write(ben.orvelId, "are you there?");
+  await anna.restart();
+  await until(() => anna.app.isMailboxAuthed());
+  await anna.app.write(ben.orvelId, "hello");
   await until(() => ben.tray.items.length > 0);
-  expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
-
-  await until(() => boundMailboxes() === 10); // two days later
-  await ben.app.unifiedPushChoice.leaveDistributor();
-  expect(told().filter(({ endpoint }) => endpoint === null)).toHaveLength(8);
-  await ben.stop();
-  await anna.app.write(ben.orvelId, "and now?");
-  await new Promise((resolve) => setTimeout(resolve, 1_000));
-  expect(ben.tray.items).toHaveLength(1);
 });

@@ -15,8 +15,8 @@ async function canBeWoken(): Promise<boolean> {
   }
 }
 
-/** Those whose mailboxes a login names too, so that their mail wakes the phone: at most `room`. */
-export async function comingDays(today: number, room: number): Promise<number[]> {
+/** Those whose mailboxes a login names too, so that their mail wakes the phone. */
+export async function comingDays(today: number): Promise<number[]> {
   if (!(await canBeWoken())) return [];
-  return Array.from({ length: Math.min(DAYS_AHEAD, room) }, (_, i) => today + 1 + i);
+  return Array.from({ length: DAYS_AHEAD }, (_, i) => today + 1 + i);
 }

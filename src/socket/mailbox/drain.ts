@@ -65,24 +65,26 @@ async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<n
 const MOST_VISITS = 50;
 
 /**
- * True once the mailboxes hold nothing more for this profile. What it can't read may be for another
- * one, which has the same mailboxes.
+ * Takes what is there for this profile. What it can't read stays, and may be for another one, which has
+ * the same mailboxes: gives how much that is, or null when some of its own may be left.
  */
 export async function emptyMailboxes(
   handler: EnvelopeHandler,
   baseUrl: string,
   epochs: readonly number[],
-): Promise<boolean> {
+): Promise<number | null> {
   for (let i = 0; i < MOST_VISITS; i++) {
-    const { handled, isComplete } = await visit(handler, baseUrl, epochs);
-    if (!isComplete) return false;
-    if (handled === 0) return true;
+    const { handled, left, isComplete } = await visit(handler, baseUrl, epochs);
+    if (!isComplete) return null;
+    if (handled === 0) return left;
   }
-  return false;
+  return null;
 }
 
 interface Visit {
   handled: number;
+  /** What this profile can't read. */
+  left: number;
   /** Every mailbox has answered, and nothing failed that may succeed later. */
   isComplete: boolean;
 }
@@ -95,7 +97,7 @@ async function visit(
   await startTor();
   const mailboxes = await getOwnMailboxesForEpochs(epochs);
   const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
-  const result = { handled: 0, isComplete: true };
+  const result = { handled: 0, left: 0, isComplete: true };
   const letOthersGoOn = takeTurns();
   for (const { key, envelopes } of mail) {
     if (!envelopes) result.isComplete = false;
@@ -115,6 +117,7 @@ async function visit(
     await Promise.all(taken);
     if (handled.length > 0) handledIds.set(key, handled);
     result.handled += handled.length;
+    result.left += taken.length - handled.length;
   }
   return result;
 }

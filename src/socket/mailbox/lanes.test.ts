@@ -1,7 +1,14 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { setActiveDbSlot } from "@/db/local";
 import { closeForeignRelays, sendViaForeignRelay } from "@/net/foreignRelays";
-import { epochFor, getOwnMailboxesForEpochs } from "@/net/mailboxId";
+import {
+  epochFor,
+  getLastMailboxConnectEpoch,
+  getOwnMailboxesForEpochs,
+  setLastMailboxConnectEpoch,
+} from "@/net/mailboxId";
+import { unifiedPush } from "@/platform/unifiedPush";
+import { installDistributors } from "@/platform/unifiedPush/index.node";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../../relay/network";
@@ -122,4 +129,26 @@ it("reaches a relay again after it was away", async () => {
   const mail = envelopeTo(await ownMailbox(today));
   await sendViaMailbox(mail);
   await vi.waitFor(() => expect(received).toContain(mail.id));
+});
+
+it("fetches the oldest mail apart where the coming days take its place, and visits again what it leaves", async () => {
+  installDistributors("a.distributor");
+  await unifiedPush.module()?.saveDistributor("a.distributor");
+  const mail = [envelopeTo(await ownMailbox(today - 31)), envelopeTo(await ownMailbox(today - 24))];
+  for (const envelope of mail) await sendViaForeignRelay(network.official, envelope);
+  const ids = mail.map(({ id }) => id);
+  const getMail = async (slot: string, outcome: ReceiveOutcome) => {
+    setActiveDbSlot(slot);
+    await setLastMailboxConnectEpoch(today - 40);
+    const { received, handler } = receiver(outcome);
+    await connect(handler);
+    await vi.waitFor(() => expect(received).toEqual(expect.arrayContaining(ids)));
+  };
+  await getMail("closed", "retry");
+  disconnectMailboxSocket();
+  await getMail("open", "persisted");
+  await vi.waitFor(async () => expect(await getLastMailboxConnectEpoch()).toBe(today - 24));
+  expect(await getLastMailboxConnectEpoch("closed")).toBe(today - 40);
+  await unifiedPush.module()?.removeDistributor();
+  setActiveDbSlot("self");
 });

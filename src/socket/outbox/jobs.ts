@@ -11,12 +11,13 @@ import { inOwnTime } from "@/net/relayClock";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
-import type { NewJob, OutboxJob } from "@/types/queue";
+import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { isConnected } from "../relaySocket";
 import { expiryOfText, isDeletion, isProfileUpdate } from "../sending/payload";
-import type { RelayHints } from "../sending/routes";
+import { needsWakeUp, type RelayHints } from "../sending/routes";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
+import { planWakeUps, settleWakeUp } from "../sending/wakeUps";
 import { amInitiatorFor, isInRecovery } from "../sessions";
 import { endJob } from "./bubbles";
 
@@ -98,24 +99,27 @@ export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Pr
   return isStored;
 }
 
-/** To a relay. The job stays until somebody ends it. */
-async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<void> {
+/** To a relay. The job stays until somebody ends it, with what this gives. */
+async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<JobEnd> {
   const { msgId, recipientOrvelId, payload } = job;
   if (payload === DECRYPTION_ERROR) throw new Error("unreadable_payload");
   const isMember = job.kind === "group";
   const contact = await (isMember ? findMember(recipientOrvelId) : findContact(recipientOrvelId));
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
-  await encryptAndDeliver({ ...message, ...how }, identity);
+  const route = await encryptAndDeliver({ ...message, ...how }, identity);
+  return { needsWakeUp: needsWakeUp(route, payload, how.hints?.wakeHint) };
 }
 
 export async function deliverAndEnd(job: NewJob, identity: Identity, how: Manner): Promise<void> {
-  await deliver(job, identity, how);
-  await endJob(job, "sent");
+  const end = await deliver(job, identity, how);
+  await endJob(job, "sent", end);
+  if (end.needsWakeUp) void planWakeUps(identity);
 }
 
 /** For what is of no use later. */
 export async function sendNow(job: NewJob, identity: Identity, hints: RelayHints): Promise<void> {
   if (!canReach(identity, job.recipientOrvelId)) throw new NotReachedError("offline");
-  await deliver(job, identity, { hints });
+  const { needsWakeUp } = await deliver(job, identity, { hints });
+  if (needsWakeUp !== undefined) await settleWakeUp(job.recipientOrvelId, identity, needsWakeUp);
 }

@@ -67,7 +67,7 @@ const deliverProfile = (
   payload: string,
   wakeHint?: WireEnvelope["wakeHint"],
   context?: LockContext,
-): Promise<void> =>
+): Promise<unknown> =>
   encryptAndDeliver(
     {
       id: randomUuid(),
@@ -128,7 +128,7 @@ async function broadcast(
       if (!(await loadRatchetSession(orvelId))) throw new Error("no session");
       if (!canReach(identity, orvelId)) throw new Error("offline");
       const sent = deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
-      if (!isForeign(contact)) return await sent;
+      if (!isForeign(contact)) return void (await sent);
       missed.push(orvelId); // until its relay has answered, however long that takes
       void sent.then(() => noteTold(orvelId, identity, fingerprint)).catch(() => {});
     } catch {

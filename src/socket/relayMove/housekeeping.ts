@@ -119,7 +119,10 @@ async function takeMail(
     handleIncomingV2(envelope, identity);
   const [isAccountEmpty, areMailboxesEmpty] = await Promise.all([
     emptyAccount(baseUrl, identity),
-    emptyMailboxes(handler, baseUrl, days).catch(() => false),
+    emptyMailboxes(handler, baseUrl, days).then(
+      (left) => left !== null,
+      () => false,
+    ),
   ]);
   checkProfile();
   if (areMailboxesEmpty && left.emptiedDay !== today) {

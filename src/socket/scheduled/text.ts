@@ -12,6 +12,7 @@ import { isConnected } from "../relaySocket";
 import { sendMessage } from "../send";
 import { RefusedError } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
+import { settleWakeUp } from "../sending/wakeUps";
 import { sendEnvelope } from "./envelope";
 import { isCurrent } from "./isCurrent";
 import { MAX_ATTEMPTS, type Outcome } from "./outcome";
@@ -56,8 +57,10 @@ export async function sendScheduledText(
     checkProfile();
     await setScheduledUnanswered(row.id, true);
     if (!(await isCurrent(row))) return "withdrawn"; // later it would show in the chat
-    if (!bubble) await sendEnvelope(row.encryptedPayload);
-    else {
+    if (!bubble) {
+      await sendEnvelope(row.encryptedPayload);
+      await settleWakeUp(contact.orvelId, identity, true);
+    } else {
       await sendMessage({
         identity,
         recipientOrvelId: contact.orvelId,

@@ -52,6 +52,8 @@ const hasType = (payload: string, type: PayloadType): boolean =>
 
 export const isProfileUpdate = (payload: string): boolean => hasType(payload, "profile_update");
 
+export const isCallSignal = (payload: string): boolean => hasType(payload, "call_signal");
+
 export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
 
 /** In relay time; null for what has no end, and for what tells of something once it's over, like a call. */

@@ -1,5 +1,5 @@
 import { MAILBOX_ENABLED, SEALED_TRANSPORT_VERSION } from "@/config";
-import { getContactDeliveryToken } from "@/crypto/deliveryToken";
+import { forgetContactDeliveryToken, getContactDeliveryToken } from "@/crypto/deliveryToken";
 import { encryptMessage, encryptMessageV2, type FirstContact } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import type { RatchetSession } from "@/crypto/ratchet";
@@ -19,7 +19,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { isMailboxAuthed, sendViaMailbox, waitForMailboxLogin } from "../mailboxSocket";
 import { mayKnowMailboxes } from "../profile/ownProfile";
 import { isConnected, requestRelay } from "../relaySocket";
-import { isProfileUpdate } from "./payload";
+import { isCallSignal, isProfileUpdate } from "./payload";
 
 /**
  * Which form an envelope takes, and which way it goes: to a mailbox at the contact's own relay, to
@@ -58,7 +58,7 @@ export function chooseForm(facts: {
   return facts.hasToken && !facts.isOpening ? "sealed_with_token" : "box";
 }
 
-type Route = "foreign_relay" | "mailbox" | "relay_socket";
+export type Route = "foreign_relay" | "mailbox" | "relay_socket";
 
 export function chooseRoute(facts: {
   isForeign: boolean;
@@ -69,6 +69,18 @@ export function chooseRoute(facts: {
   if (facts.isForeign) return "foreign_relay";
   const isForMailbox = facts.event === "envelope:v2" && !facts.hasToken;
   return isForMailbox && facts.hasMailbox ? "mailbox" : "relay_socket";
+}
+
+/**
+ * Only what comes to a mailbox wakes an app that is closed: whether one still has to be woken for what
+ * went that way. Undefined for what needs no user, and for calls, which are over by then.
+ */
+export function needsWakeUp(
+  route: Route,
+  payload: string,
+  wakeHint: RelayHints["wakeHint"],
+): boolean | undefined {
+  return wakeHint || isCallSignal(payload) ? undefined : route === "relay_socket";
 }
 
 const canUseMailboxes = (): boolean => MAILBOX_ENABLED && isMailboxAuthed();
@@ -168,6 +180,9 @@ const toMailbox = (
 /** A relay has answered, and doesn't take the envelope. */
 export class RefusedError extends Error {}
 
+/** The recipient has a new phone. The old one's token is forgotten, and the next envelope goes without. */
+export class OldTokenError extends RefusedError {}
+
 /** Completes when the contact's relay has the envelope. */
 async function deliverToForeignRelay(
   contact: Contact,
@@ -201,16 +216,22 @@ async function deliverToRelaySocket(
 ): Promise<void> {
   if (!isConnected()) throw new Error("offline"); // lost while a mailbox was tried
   const answer = await requestRelay(event, { id, to: recipientOrvelId, ...wire, ...hints });
-  if (!answer.ok) throw new RefusedError(answer.error || "send_failed");
+  if (answer.ok) return;
+  if (wire.deliveryToken && answer.error === "bad_delivery_token") {
+    await forgetContactDeliveryToken(recipientOrvelId, wire.deliveryToken);
+    throw new OldTokenError(answer.error);
+  }
+  throw new RefusedError(answer.error || "send_failed");
 }
 
-/** Completes when a relay has accepted the envelope, whichever way it went. */
+/** Completes when a relay has accepted the envelope, with the way that it went. */
 export async function deliverEnvelope(
   recipientOrvelId: string,
   { event, wire }: Pick<OutgoingEnvelope, "event" | "wire">,
   id: string,
   hints: RelayHints = {},
-): Promise<void> {
+  onlyToMailbox = false,
+): Promise<Route> {
   const checkProfile = guardProfile();
   const contact = await findPeer(recipientOrvelId);
   const mailboxId =
@@ -226,13 +247,16 @@ export async function deliverEnvelope(
   });
   if (route === "foreign_relay" && contact) {
     const { ephemeralTtl, wakeHint, np, ring } = hints;
-    return deliverToForeignRelay(contact, event, wire, id, ephemeralTtl, wakeHint, np, ring);
+    await deliverToForeignRelay(contact, event, wire, id, ephemeralTtl, wakeHint, np, ring);
+    return route;
   }
   if (route === "mailbox" && mailboxId) {
     const answer = await sendViaMailbox(toMailbox(id, mailboxId, wire, hints));
-    if (answer?.ok) return;
+    if (answer?.ok) return route;
     // The relay takes the same envelope for the recipient's name as well.
   }
   checkProfile();
-  return deliverToRelaySocket(recipientOrvelId, event, wire, id, hints);
+  if (onlyToMailbox) throw new NotReachedError("no_mailbox");
+  await deliverToRelaySocket(recipientOrvelId, event, wire, id, hints);
+  return "relay_socket";
 }

@@ -18,8 +18,10 @@ import {
   awaitMailboxRoute,
   buildOutgoingEnvelope,
   deliverEnvelope,
+  OldTokenError,
   type OutgoingEnvelope,
   type RelayHints,
+  type Route,
 } from "./routes";
 
 /** One payload on its way to one peer. */
@@ -32,6 +34,8 @@ export interface Transmission {
   hints?: RelayHints;
   /** Marks a box that opens a session. */
   marksOpening?: boolean;
+  /** Fails where only the recipient's name would lead there. */
+  onlyToMailbox?: boolean;
 }
 
 /** The session with the peer couldn't be opened; any other message to it would fail as well. */
@@ -67,14 +71,14 @@ export const encryptInSession = (
 
 /**
  * Encrypts the payload in the peer's session, saves that, and hands the envelope over. Completes
- * when a relay has accepted it. The connection is the active profile's, and carries nothing that
- * another one has written.
+ * when a relay has accepted it, with the way that it went. The connection is the active profile's, and
+ * carries nothing that another one has written.
  */
 export const encryptAndDeliver = (
   transmission: Transmission,
   identity: Identity,
   context?: LockContext,
-): Promise<void> =>
+): Promise<Route> =>
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
@@ -82,19 +86,27 @@ export const encryptAndDeliver = (
     checkProfile();
     const build = (session: RatchetSession) =>
       buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
-    const { isOpening, ...envelope } = await encryptInSession(
-      peerId,
-      peerKeyB64,
-      identity,
-      build,
-      context,
-    );
-    const preview = await notifyPreviewField(payload, peerId, identity, hints.wakeHint);
-    checkProfile();
-    await deliverEnvelope(peerId, envelope, id, {
-      ...hints,
-      ...preview,
-      ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
+    const attempt = async (): Promise<Route> => {
+      const { isOpening, ...envelope } = await encryptInSession(
+        peerId,
+        peerKeyB64,
+        identity,
+        build,
+        context,
+      );
+      const preview = await notifyPreviewField(payload, peerId, identity, hints.wakeHint);
+      checkProfile();
+      const allHints: RelayHints = {
+        ...hints,
+        ...preview,
+        ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
+      };
+      return deliverEnvelope(peerId, envelope, id, allHints, transmission.onlyToMailbox);
+    };
+    return attempt().catch((error: unknown) => {
+      checkProfile();
+      if (error instanceof OldTokenError) return attempt();
+      throw error;
     });
   });
 

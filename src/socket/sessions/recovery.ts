@@ -47,7 +47,7 @@ const lastDesyncAttemptAt = perProfile(() => new Map<string, number>());
 const fallbackFlushes = namedTimers<string>();
 
 /** Runs later, outside the lock that the caller holds, if the profile is still the same. */
-const inBackground = ({ secretKey }: Identity, work: () => Promise<void>): void =>
+const inBackground = ({ secretKey }: Identity, work: () => Promise<unknown>): void =>
   void runForProfile(secretKey.slot, work).catch(() => {});
 
 type FailedSession = Pick<RatchetSession, "createdAtMs">;

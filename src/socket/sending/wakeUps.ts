@@ -1,0 +1,84 @@
+import type { Identity } from "@/crypto/identity";
+import { randomUuid } from "@/crypto/uuid";
+import { endWakeUp, loadWakeUps, perProfile, saveWakeUp, tryForProfile } from "@/db/local";
+import { isForeign } from "@/net/homeRelay";
+import { getContactMailboxRoot } from "@/net/mailboxId";
+import { runForProfile } from "@/runtime/profileWork";
+import { findPeer, zeroTrustBlocks } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { DAY_MS } from "@/utils/durations";
+import { pause } from "@/utils/pause";
+import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
+import { isInRecovery } from "../sessions";
+import type { MessagePayload } from "./payload";
+import { encryptAndDeliver } from "./transmit";
+
+/**
+ * Texts that went by the recipient's name wake nobody whose app is closed. Something that says nothing
+ * follows them to the mailbox, at another moment: the relay must not see whose mailbox that is.
+ */
+
+const WITHIN_MS = 30_000;
+/** Whose app was closed for longer can't be woken any more. */
+const MAX_AGE_MS = 7 * DAY_MS;
+
+/** Peers. */
+const planned = perProfile(() => new Set<string>());
+
+/** Never fails. Without a mailbox of our own, the next login to it does this. */
+export const planWakeUps = (identity: Identity): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async () => {
+    if (!isMailboxAuthed()) return;
+    const own = planned();
+    for (const peerId of (await loadWakeUps()).keys()) {
+      if (own.has(peerId)) continue;
+      own.add(peerId);
+      void pause(Math.random() * WITHIN_MS)
+        .finally(() => own.delete(peerId))
+        .then(() => wake(peerId, identity))
+        .catch(() => {}); // the next login tries again
+    }
+  }).catch(() => {});
+
+onMailboxLogin(() => {
+  const { identity } = useIdentity.getState();
+  if (identity) void planWakeUps(identity);
+});
+
+/** For a text that no job of the outbox has sent. */
+export async function settleWakeUp(
+  peerId: string,
+  identity: Identity,
+  isNeeded: boolean,
+): Promise<void> {
+  await tryForProfile(saveWakeUp(peerId, isNeeded));
+  if (isNeeded) void planWakeUps(identity);
+}
+
+const wake = (peerId: string, identity: Identity): Promise<void> =>
+  runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const sentAt = (await loadWakeUps()).get(peerId);
+    if (sentAt === undefined) return; // a later text has done it
+    const contact = await findPeer(peerId);
+    const hasMailbox = (await getContactMailboxRoot(peerId)) !== null;
+    checkProfile();
+    const isPossible = contact && hasMailbox && !isForeign(contact) && !zeroTrustBlocks(peerId);
+    if (!isPossible || Date.now() - sentAt > MAX_AGE_MS) return endWakeUp(peerId, sentAt);
+    if (!isMailboxAuthed() || isInRecovery(peerId)) return;
+    const { displayName, avatarColor } = useIdentity.getState();
+    const payload: MessagePayload = {
+      type: "typing",
+      text: JSON.stringify({ isTyping: false }),
+      senderName: displayName,
+      senderColor: avatarColor,
+    };
+    const message = {
+      id: randomUuid(),
+      recipientOrvelId: peerId,
+      recipientPublicKeyB64: contact.publicKeyB64,
+      payload: JSON.stringify(payload),
+      onlyToMailbox: true,
+    };
+    await encryptAndDeliver(message, identity);
+    await endWakeUp(peerId, sentAt);
+  });
