@@ -53,6 +53,7 @@ describe("rows", () => {
       pinned: true,
       deliveryStatus: "delivered",
       expiresAt: 1_999_999_999_999,
+      lifetimeMs: 30_000,
       attachments: [{ type: "file", uri: "blob:x:k:n", fileName: "x.pdf" }],
     };
     await saveMessage(full);

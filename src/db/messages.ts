@@ -97,10 +97,11 @@ export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
 export const markReadByPeer = (chatId: string, ids: readonly string[]): Promise<string[]> =>
   withDb(async (db) => {
     const rows = await db.all<{ id: string }>(
-      `UPDATE messages SET delivery_status = 'read'
+      `UPDATE messages
+       SET delivery_status = 'read', expires_at = coalesce(expires_at, ? + lifetime_ms)
        WHERE id IN (SELECT value FROM json_each(?))
        AND +chat_id = ? AND direction = 'out' AND delivery_status <> 'read' RETURNING id`,
-      [JSON.stringify(ids), chatId],
+      [Date.now(), JSON.stringify(ids), chatId],
     );
     return rows.map(({ id }) => id);
   });
@@ -208,8 +209,8 @@ export const releaseMedia = (names: readonly string[]): Promise<void> =>
     );
   });
 
-export const setMessageExpiry = (id: string, expiresAt: number): Promise<void> =>
-  updateColumn(id, "expires_at", expiresAt);
+export const setMessageLifetime = (id: string, lifetimeMs: number): Promise<void> =>
+  updateColumn(id, "lifetime_ms", lifetimeMs);
 
 export const setMessagePinned = (id: string, pinned: boolean): Promise<void> =>
   updateColumn(id, "pinned", flag(pinned));

@@ -40,8 +40,9 @@ test("jobs wait for their time, and start over when they are queued again", asyn
   expect(await dueAt(99)).toEqual(["1"]);
   await enqueueOutboxJob(job("2"));
   await markOutboxAttemptFailed("1", 200_000);
+  expect(await dueAt(1)).toEqual(["1", "2"]); // not overtaken by a newer one
+  await markOutboxAttemptFailed("1", 200_000, false);
   expect(await dueAt(1)).toEqual(["2"]);
-  expect(await dueAt(100_000)).toEqual(["1", "2"]); // not overtaken by a newer one
   await enqueueOutboxJob(job("1"));
   await markOutboxAttemptFailed("1", 100);
   expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, attempts: 1, nextAttemptAt: 100 });

@@ -6,7 +6,7 @@ import { withDb } from "./core";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
 import { IS_CLEARED } from "./messages/clearedChats";
 import { advanceDelivery } from "./messages/deliveryStatus";
-import { replaceRow } from "./rows";
+import { flag, replaceRow } from "./rows";
 import { noteWakeUp } from "./wakeUps";
 
 /** One job for each recipient of an outgoing message, until a relay has accepted it. */
@@ -56,6 +56,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     attempts: 0,
     next_attempt_at: 0,
     bubble_id: job.bubbleId ?? job.msgId,
+    holds_others: 1,
   });
 
 /** Jobs that share a payload: it is written once, under the name that they give it. */
@@ -77,7 +78,10 @@ export async function writeOutboxBatch(db: SqliteConnection, batch: JobBatch): P
 export const enqueueOutboxBatch = (batch: JobBatch): Promise<void> =>
   withDb((db) => inTransaction(db, () => writeOutboxBatch(db, batch)));
 
-/** Null when the job has left meanwhile, was taken back, or tells something newer by now. */
+/**
+ * Null when the job has left meanwhile, was taken back, or tells something newer by now. Also when its
+ * message has disappeared: the peer wouldn't show it, but its text would still stand in a notification.
+ */
 export const loadJobPayload = ({
   jobId,
   msgId,
@@ -86,8 +90,9 @@ export const loadJobPayload = ({
     const row = await db.first<{ payload: string }>(
       `SELECT coalesce(shared.payload, outbox.payload) AS payload FROM outbox
        LEFT JOIN outbox_payloads AS shared ON shared.id = outbox.payload_id
-       WHERE job_id = ? AND msg_id = ?`,
-      [jobId, msgId],
+       WHERE job_id = ? AND msg_id = ?
+         AND NOT EXISTS (SELECT 1 FROM messages WHERE id = bubble_id AND expires_at <= ?)`,
+      [jobId, msgId, Date.now()],
     );
     return row && decryptBody(row.payload);
   });
@@ -107,27 +112,25 @@ export const enqueueJobOfMessage = (job: NewJob): Promise<boolean> =>
     }),
   );
 
-/**
- * Older jobs for the same peer come along before their time, so that nothing overtakes them. Only
- * those that have failed many times, and a moment ago, don't.
- */
-const EARLY_MS = 120_000;
-
 /** What is put off for longer was so by a clock that was ahead, and has been put back since. */
 const LONGEST_DELAY_MS = 600_000;
 
-/** A payload that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent. */
+const IS_DUE = `(next_attempt_at <= ?1 OR next_attempt_at > ?1 + ${LONGEST_DELAY_MS})`;
+
+/**
+ * Older jobs for the same peer come along before their time, so that nothing overtakes them. A payload
+ * that can't be opened reads as "[DECRYPTION_ERROR]" and must not be sent.
+ */
 export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
       `SELECT outbox.* FROM outbox JOIN
          (SELECT recipient_orvel_id AS peer, max(created_at) AS up_to FROM outbox
-          WHERE next_attempt_at <= ?1 OR next_attempt_at > ?3 GROUP BY peer)
+          WHERE ${IS_DUE} GROUP BY peer)
          ON peer = recipient_orvel_id
-       WHERE next_attempt_at <= ?1 OR next_attempt_at > ?3
-         OR (created_at < up_to AND next_attempt_at <= ?2)
+       WHERE ${IS_DUE} OR (created_at <= up_to AND holds_others)
        ORDER BY created_at, outbox.rowid`,
-      [now, now + EARLY_MS, now + LONGEST_DELAY_MS],
+      [now],
     );
     return Promise.all(rows.map(toJob));
   });
@@ -137,9 +140,8 @@ export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<Outbo
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
       `SELECT * FROM outbox
-       WHERE recipient_orvel_id = ? AND (next_attempt_at <= ? OR next_attempt_at > ?)
-       ORDER BY created_at, rowid`,
-      [peerId, now + EARLY_MS, now + LONGEST_DELAY_MS],
+       WHERE recipient_orvel_id = ?2 AND (${IS_DUE} OR holds_others) ORDER BY created_at, rowid`,
+      [now, peerId],
     );
     return Promise.all(rows.map(toJob));
   });
@@ -164,29 +166,48 @@ export const deleteOutboxJob = (jobId: string): Promise<void> =>
     await db.run("DELETE FROM outbox WHERE job_id = ?", [jobId]);
   });
 
-/**
- * Deletes the job and moves its bubble on, all of it or nothing. A message with several recipients
- * is sent once no other job for it is left: false until then.
- */
+/** What the end of a job tells of its bubble. */
+interface BubbleEnd {
+  /** False while other jobs for it are left: a message may have several recipients. */
+  isTold: boolean;
+  /** No relay had it before. */
+  isFirst: boolean;
+}
+
+/** Deletes the job and moves its bubble on, all of it or nothing. */
 export const endOutboxJob = (
   { jobId, msgId, recipientOrvelId }: Pick<OutboxJob, "jobId" | "msgId" | "recipientOrvelId">,
   bubbleId: string | null,
   status: DeliveryStatus,
   { expiresAt, needsWakeUp }: JobEnd = {},
-): Promise<boolean> =>
+): Promise<BubbleEnd> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await db.run("DELETE FROM outbox WHERE job_id = ? AND msg_id = ?", [jobId, msgId]);
       if (needsWakeUp !== undefined) await noteWakeUp(db, recipientOrvelId, needsWakeUp);
-      if (bubbleId === null) return false;
-      if (expiresAt !== undefined) {
-        await db.run("UPDATE messages SET expires_at = ? WHERE id = ?", [expiresAt, bubbleId]);
+      if (bubbleId === null) return { isTold: false, isFirst: false };
+      const isFirst = status === "sent" && (await noteLeft(db, bubbleId, expiresAt));
+      if (status === "sent" && (await countJobs(db, bubbleId)) > 0) {
+        return { isTold: false, isFirst };
       }
-      if (status === "sent" && (await countJobs(db, bubbleId)) > 0) return false;
       await advanceDelivery(db, bubbleId, status);
-      return true;
+      return { isTold: true, isFirst };
     }),
   );
+
+/** False when it had left before: then it keeps its end. */
+async function noteLeft(
+  db: SqliteConnection,
+  id: string,
+  expiresAt: number | undefined,
+): Promise<boolean> {
+  const { changes } = await db.run(
+    `UPDATE messages SET sent_at = ?, expires_at = coalesce(expires_at, ?)
+     WHERE id = ? AND sent_at IS NULL`,
+    [Date.now(), expiresAt ?? null, id],
+  );
+  return changes > 0;
+}
 
 /** For a message that is taken back. */
 export async function dropJobsOfMessage(db: SqliteConnection, id: string): Promise<void> {
@@ -217,11 +238,17 @@ export const failWaitingMessages = (chatId: string): Promise<string[]> =>
     }),
   );
 
-export const markOutboxAttemptFailed = (jobId: string, nextAttemptAt: number): Promise<void> =>
+/** `holdsOthers`: later ones for the same peer don't leave before it. */
+export const markOutboxAttemptFailed = (
+  jobId: string,
+  nextAttemptAt: number,
+  holdsOthers = true,
+): Promise<void> =>
   withDb(async (db) => {
     await db.run(
-      "UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ? WHERE job_id = ?",
-      [nextAttemptAt, jobId],
+      `UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ?, holds_others = ?
+       WHERE job_id = ?`,
+      [nextAttemptAt, flag(holdsOthers), jobId],
     );
   });
 

@@ -331,6 +331,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "sender_id TEXT",
       "sent_at INTEGER",
       "unread INTEGER NOT NULL DEFAULT 0",
+      "lifetime_ms INTEGER",
     ],
   },
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },
@@ -340,7 +341,12 @@ const LATER_COLUMNS: readonly Columns[] = [
   { table: "former_sessions", columns: ["read_at INTEGER"] },
   {
     table: "outbox",
-    columns: ["next_attempt_at INTEGER NOT NULL DEFAULT 0", "bubble_id TEXT", "payload_id TEXT"],
+    columns: [
+      "next_attempt_at INTEGER NOT NULL DEFAULT 0",
+      "bubble_id TEXT",
+      "payload_id TEXT",
+      "holds_others INTEGER NOT NULL DEFAULT 1",
+    ],
   },
 ];
 

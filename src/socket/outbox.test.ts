@@ -286,6 +286,23 @@ describe("a flush", () => {
     expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 4 }]);
   });
 
+  test.each([
+    ["a text holds up the next one", 10, ["old"]],
+    ["what may be too long for the time limit doesn't", 200_001, ["old", "next"]],
+  ])("where no answer has come again and again, %s", async (_, length, tried) => {
+    const createdAt = Date.now() - 15_000;
+    await waiting("old", ana, { createdAt, payload: `{"text":"${"x".repeat(length)}"}` });
+    await waiting("next");
+    await withDb((db) => db.execute("UPDATE outbox SET attempts = 3 WHERE msg_id = 'old'"));
+    const { envelopes } = logInToFakeRelay(({ id }) => {
+      if (id === "old") throw new Error("operation has timed out");
+      return { ok: true };
+    });
+    await flushOutbox(me);
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(tried);
+  });
+
   test("a text leaves when the relay has the one before, and waits with it when that is refused", async () => {
     let isBusy = true;
     const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
@@ -331,15 +348,12 @@ describe("a flush", () => {
     expect(await statusOf("old")).toBe("failed");
   });
 
-  test("keeps back a text that has disappeared meanwhile, but not the news of a call", async () => {
-    const over = { text: "", expiresAt: Date.now() - 1 };
-    for (const type of ["direct_msg", "call_signal"]) {
-      await waiting(type, ana, { payload: JSON.stringify({ type, ...over }) });
-    }
+  test("keeps back a text that has disappeared meanwhile", async () => {
+    await saveMessage(bubble("over", { expiresAt: Date.now() - 1 }));
+    for (const id of ["over", "next"]) await waiting(id);
     const { envelopes } = logInToFakeRelay();
     await flushOutbox(me);
-    expect(envelopes().map(({ id }) => id)).toEqual(["call_signal"]);
-    expect(await loadOutboxJobs()).toEqual([]);
+    expect(envelopes().map(({ id }) => id)).toEqual(["next"]);
   });
 
   test("never sends a payload that can't be read", async () => {

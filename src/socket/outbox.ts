@@ -16,6 +16,7 @@ export {
   storeAndSend,
 } from "./outbox/flush";
 export {
+  copyToOwnDevices,
   directJob,
   isOutboxJobExpired,
   nextOutboxDelayMs,

@@ -5,7 +5,14 @@ import { NP_B64_LENGTH } from "@/crypto/notifyPreview";
 import { nacl } from "@/crypto/primitives";
 import { reviveRatchetState } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
-import { getMessage, loadOutboxJobs, loadRatchetSession, loadWakeUps, withDb } from "@/db/local";
+import {
+  enqueueOutboxJob,
+  getMessage,
+  loadOutboxJobs,
+  loadRatchetSession,
+  loadWakeUps,
+  withDb,
+} from "@/db/local";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
 import { secureStore } from "@/platform/secureStore";
 import { useContacts } from "@/store/contacts";
@@ -19,7 +26,7 @@ import { fromB64, toB64 } from "@/utils/encoding";
 import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
 import { disconnect } from "./client";
-import { cancelOutboxScheduler, flushOutbox } from "./outbox";
+import { cancelOutboxScheduler, directJob, flushOutbox } from "./outbox";
 import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
 import { sendSelfCopy } from "./sending/selfCopies";
 import { saveSessionState } from "./sessions";
@@ -179,10 +186,8 @@ test("texts written at once leave in that order, however long one takes to prepa
 });
 
 test("the payload tells who writes, and shows the photo once a connection", async () => {
-  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
   await send("one", { replyToId: "quoted" });
   await send("two", { expiresAt: 5 });
-  const createdAt = (await getMessage("one"))?.createdAt ?? 0;
   const [one, two] = await queuedPayloads();
   expect(one).toEqual({
     type: "direct_msg",
@@ -192,7 +197,7 @@ test("the payload tells who writes, and shows the photo once a connection", asyn
     senderStatus: "",
     senderImage: "fox",
     replyToId: "quoted",
-    expiresAt: createdAt + 30_000,
+    expiresAt: null,
   });
   expect(two).toMatchObject({ senderImage: null, expiresAt: 5 });
   expect(two).not.toHaveProperty("senderImageCleared");
@@ -201,18 +206,22 @@ test("the payload tells who writes, and shows the photo once a connection", asyn
   expect((await queuedPayloads())[2]).toMatchObject({ text: "three", senderImage: "fox" });
 });
 
-test("a bubble that the screen has made goes at the same time as the peer's", async () => {
-  const { append, setChatEphemeralTimer } = useMessages.getState();
-  await setChatEphemeralTimer(ana.orvelId, 30);
-  const picture = { id: "picture", type: "image", body: "", createdAt: Date.now() };
-  await append({ ...picture, chatId: ana.orvelId, direction: "out" });
-  await send("[image:blob:id:key:nonce]", { messageId: "picture", skipLocalAppend: true });
-  const [payload] = await queuedPayloads();
-  const expiresAt = Number(payload?.expiresAt);
-  expect(expiresAt).toBeGreaterThan(Date.now() + 29_000);
-  expect(await getMessage("picture")).toMatchObject({ expiresAt, type: "image" });
+test("the time of a text begins when a relay has it, and ends here when it does there", async () => {
+  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
+  let isBusy = true;
+  const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
+  await expect(send("one")).rejects.toThrow();
+  expect((await getMessage("one"))?.expiresAt).toBeNull();
+  isBusy = false;
+  await send("two");
+  expect(envelopes().map(({ ephemeralTtl = 0 }) => Math.round(ephemeralTtl / 1000))).toEqual([
+    30, 30, 30,
+  ]);
+  const { expiresAt } = JSON.parse(vi.mocked(sendSelfCopy).mock.calls[1]?.[4] ?? "");
+  expect(expiresAt).toBeGreaterThan(Date.now() + 25_000);
+  expect(await getMessage("two")).toMatchObject({ expiresAt, deliveryStatus: "sent" });
   const { byChat, previews } = useMessages.getState();
-  expect([byChat[ana.orvelId]?.[0], previews[ana.orvelId]]).toMatchObject([
+  expect([byChat[ana.orvelId]?.[1], previews[ana.orvelId]]).toMatchObject([
     { expiresAt },
     { expiresAt },
   ]);
@@ -249,21 +258,20 @@ test("what is of no use later is never queued", async () => {
   expect(await loadOutboxJobs()).toEqual([]);
 });
 
-test("the own devices get what was sent at once", async () => {
+test("the own devices get what has left, also after a wait, and nothing twice", async () => {
   await send("queued");
   const { socket } = logInToFakeRelay();
   await send("{}", { type: "msg_delete", skipLocalAppend: true });
   await send("[viewonce]", { expiresAt: Date.now() + 3000 });
-  const options = { viewOnce: true, ephemeralSeconds: 3 };
+  await enqueueOutboxJob(directJob("queued", ana, "{}")); // the peer may have lost it
+  await flushOutbox(me);
+  const copyOf = (id: string, options: object) => [
+    ...[socket, me, ana.orvelId, id],
+    ...[expect.stringContaining(`"text":"${id}"`), options],
+  ];
   expect(vi.mocked(sendSelfCopy).mock.calls).toEqual([
-    [
-      socket,
-      me,
-      ana.orvelId,
-      "[viewonce]",
-      expect.stringContaining('"text":"[viewonce]"'),
-      options,
-    ],
+    copyOf("queued", { viewOnce: false, ephemeralSeconds: 0 }),
+    copyOf("[viewonce]", { viewOnce: true, ephemeralSeconds: 3 }),
   ]);
 });
 

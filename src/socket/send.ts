@@ -5,16 +5,15 @@ import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { useMessages } from "@/store/messages";
+import { asSent, useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { directJob, sendNow, storeAndSend } from "./outbox";
+import { copyToOwnDevices, directJob, sendNow, storeAndSend } from "./outbox";
 import { avatarSentTo, ownAvatarFor } from "./profile/ownProfile";
-import { getSocket } from "./relaySocket";
 import {
   type AvatarFields,
   isSilentType,
@@ -22,7 +21,6 @@ import {
   type PayloadType,
 } from "./sending/payload";
 import type { RelayHints } from "./sending/routes";
-import { NO_SELF_COPY_TYPES, sendSelfCopy } from "./sending/selfCopies";
 
 export { toDataUri } from "./profile/avatarData";
 export { avatarSentTo } from "./profile/ownProfile";
@@ -43,7 +41,7 @@ export interface OutgoingMessage {
   /** "direct_msg" when missing. */
   type?: PayloadType;
   messageId?: string;
-  /** Epoch ms. */
+  /** Epoch ms. Without it a text has the time that its chat gives, from when it leaves. */
   expiresAt?: number | null;
   replyToId?: string;
   wakeHint?: WireEnvelope["wakeHint"];
@@ -58,23 +56,19 @@ export interface OutgoingMessage {
   isKeptByRelay?: boolean;
 }
 
-function expiryOf(message: OutgoingMessage, createdAt: number): number | null {
-  const { type = "direct_msg", expiresAt, recipientOrvelId } = message;
-  if (type !== "direct_msg" || expiresAt != null) return expiresAt ?? null;
-  return useMessages.getState().expiryOfNew(recipientOrvelId, createdAt);
-}
-
 function bubbleOf(message: OutgoingMessage): Message {
-  const createdAt = Date.now();
+  const { recipientOrvelId: chatId, type = "direct_msg", expiresAt = null } = message;
+  const isText = type === "direct_msg";
   return {
     id: message.messageId ?? randomUuid(),
-    chatId: message.recipientOrvelId,
+    chatId,
     direction: "out",
     body: message.plaintext,
-    createdAt,
+    createdAt: Date.now(),
     replyToId: message.replyToId ?? null,
-    type: message.type ?? "direct_msg",
-    expiresAt: expiryOf(message, createdAt),
+    type,
+    expiresAt,
+    lifetimeMs: isText ? useMessages.getState().lifetimeOfNew(chatId) : null,
     deliveryStatus: "pending",
   };
 }
@@ -120,26 +114,8 @@ function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): R
 async function pretendToSend(message: OutgoingMessage): Promise<void> {
   const { append, updateDelivery } = useMessages.getState();
   const { recipientOrvelId, messageId, skipLocalAppend } = message;
-  const bubble = bubbleOf(message);
-  if (!skipLocalAppend) return append({ ...bubble, deliveryStatus: "sent" });
-  if (!messageId) return;
-  await keepExpiry(bubble);
-  await updateDelivery(recipientOrvelId, messageId, "sent");
-}
-
-/** The caller's own bubble disappears with the peer's. */
-async function keepExpiry({ id, chatId, expiresAt }: Message): Promise<void> {
-  if (expiresAt != null) await useMessages.getState().setExpiry(chatId, id, expiresAt);
-}
-
-export function copyToOwnDevices(identity: Identity, bubble: Message, payload: string): void {
-  const { id, chatId, type, body, createdAt, expiresAt } = bubble;
-  const socket = getSocket();
-  if (!socket || NO_SELF_COPY_TYPES.has(type ?? "direct_msg")) return;
-  void sendSelfCopy(socket, identity, chatId, id, payload, {
-    viewOnce: type === "view_once" || body.startsWith("[viewonce"),
-    ephemeralSeconds: expiresAt ? Math.round((expiresAt - createdAt) / 1000) : 0,
-  });
+  if (!skipLocalAppend) return append(asSent(bubbleOf(message)));
+  if (messageId) await updateDelivery(recipientOrvelId, messageId, "sent");
 }
 
 /** What is stored before a message leaves, and what the relay is told besides. */
@@ -176,19 +152,17 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
     const isShown = !message.skipLocalAppend;
     const { append } = useMessages.getState();
     // Messages keep the order in which they were written, however long one takes to prepare.
-    const { job, sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
+    const { sending } = await inTurn(locks.sendingTo(recipientOrvelId), async () => {
       checkProfile();
-      if (!isShown) await keepExpiry(bubble);
       const { job, hints } = await prepareMessage(message, bubble);
       if (isLasting(message)) {
         const store = isShown ? () => append(bubble, job).then(message.onStored) : undefined;
-        return { job, sending: storeAndSend(job, identity, hints, store) };
+        return { sending: storeAndSend(job, identity, hints, store) };
       }
       if (isShown) await append(bubble);
-      return { job, sending: sendNow(job, identity, hints).then(() => "sent" as const) };
+      const copy = () => copyToOwnDevices(identity, bubble, job.payload);
+      return { sending: sendNow(job, identity, hints).then(copy) };
     });
-    const outcome = await sending;
-    checkProfile();
-    if (outcome === "sent") copyToOwnDevices(identity, bubble, job.payload);
+    await sending;
   });
 }

@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
-import { useMessages } from "@/store/messages";
+import { asSent, useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import { captionOf } from "./bodyMarkers";
@@ -12,9 +12,6 @@ import { asWords } from "./typedText";
 
 /** What the bubble shows: its text, and files on this phone. */
 export type MediaDraft = Pick<Message, "type" | "body" | "mediaUri" | "attachments">;
-
-/** A message that disappears has its whole time after the upload, and this much more for that. */
-const UPLOAD_MAX_MS = 600_000;
 
 /** Only somebody's own words: a body may also name files, or be a voice note's. */
 function withTypedCaption(draft: MediaDraft): MediaDraft {
@@ -40,18 +37,17 @@ export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<
   const typed = withTypedCaption(draft);
   const shown = isDecoy ? await withInlinePictures(typed) : typed;
   if (!isStillShown()) throw new ProfileChangedError();
-  const { append, expiryOfNew } = useMessages.getState();
-  const createdAt = Date.now();
+  const { append, lifetimeOfNew } = useMessages.getState();
   const message: Message = {
     ...shown,
     id: randomUuid(),
     chatId,
     direction: "out",
-    createdAt,
-    deliveryStatus: isDecoy ? "sent" : "pending",
+    createdAt: Date.now(),
+    lifetimeMs: lifetimeOfNew(chatId),
+    deliveryStatus: "pending",
   };
-  const startsAt = isDecoy ? createdAt : createdAt + UPLOAD_MAX_MS;
-  await append({ ...message, expiresAt: expiryOfNew(chatId, startsAt) });
+  await append(isDecoy ? asSent(message) : message);
   if (isDecoy) return;
   if (!(await sendBubble(identity, message))) throw new Error("media_missing");
 }

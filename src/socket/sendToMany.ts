@@ -5,13 +5,7 @@ import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
 import { isWaiting, storeAndSend } from "./outbox";
-import {
-  copyToOwnDevices,
-  type OutgoingMessage,
-  type PreparedMessage,
-  prepareMessage,
-  sendMessage,
-} from "./send";
+import { type OutgoingMessage, type PreparedMessage, prepareMessage, sendMessage } from "./send";
 
 interface TextToMany {
   identity: Identity;
@@ -78,9 +72,7 @@ const storeAllAndSend: Send = (messages, identity, settle) =>
     );
     const send = async ({ message, job, hints }: PreparedMessage) => {
       try {
-        const outcome = await storeAndSend(job, identity, hints, () => storing);
-        checkProfile();
-        if (outcome === "sent") copyToOwnDevices(identity, message, job.payload);
+        await storeAndSend(job, identity, hints, () => storing);
         return true;
       } catch {
         return isWaiting(message.id, await isStored);

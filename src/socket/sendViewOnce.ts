@@ -3,7 +3,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { files } from "@/platform/files";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
-import { useMessages } from "@/store/messages";
+import { asSent, useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
@@ -44,20 +44,19 @@ export async function checkViewOnce({
 }
 
 async function showBubble(item: ViewOnceItem): Promise<Message> {
-  const { append, expiryOfNew } = useMessages.getState();
+  const { append, lifetimeOfNew } = useMessages.getState();
   const chatId = item.contact.orvelId;
-  const createdAt = Date.now();
   const bubble: Message = {
     ...viewOnceBubble(mediaOf(item)),
     id: randomUuid(),
     chatId,
     direction: "out",
-    createdAt,
+    createdAt: Date.now(),
     mediaUri: item.uri,
-    expiresAt: expiryOfNew(chatId, createdAt),
-    deliveryStatus: isDuress() ? "sent" : "pending",
+    lifetimeMs: lifetimeOfNew(chatId),
+    deliveryStatus: "pending",
   };
-  await append(bubble);
+  await append(isDuress() ? asSent(bubble) : bubble);
   return bubble;
 }
 

@@ -9,6 +9,7 @@ import { searchActions } from "./messages/search";
 import { INITIAL_DATA, type MessagesData, type MessagesState } from "./messages/state";
 
 export { showHiddenChat } from "./messages/arrivals";
+export { asSent, endOf } from "./messages/state";
 
 /**
  * The chats of the active profile, as far as screens show them. The database is written first;

@@ -32,6 +32,8 @@ export interface Message {
   pinned?: boolean;
   deliveryStatus?: DeliveryStatus;
   expiresAt?: number | null;
+  /** Of an own one: how long it is shown once a relay has it. Until then it has no end. */
+  lifetimeMs?: number | null;
   attachments?: MessageAttachment[] | null;
   senderId?: string | null;
 }

@@ -18,7 +18,10 @@ export function nextDeliveryStatus(current: DeliveryStatus, next: DeliveryStatus
   return ORDER.indexOf(next) > ORDER.indexOf(current) ? next : current;
 }
 
-/** The part of `advanceMessageDelivery` that runs on an open connection. */
+/**
+ * The part of `advanceMessageDelivery` that runs on an open connection. The time of a message runs at the
+ * latest from when somebody tells that it has left.
+ */
 export async function advanceDelivery(
   db: SqliteConnection,
   id: string,
@@ -32,6 +35,11 @@ export async function advanceDelivery(
   const current = parseDeliveryStatus(row.delivery_status) ?? "sent";
   const next = nextDeliveryStatus(current, status);
   if (next !== current) {
-    await db.run("UPDATE messages SET delivery_status = ? WHERE id = ?", [next, id]);
+    const leftAt = ORDER.indexOf(next) > 0 ? Date.now() : null;
+    await db.run(
+      `UPDATE messages SET delivery_status = ?, expires_at = coalesce(expires_at, ? + lifetime_ms)
+       WHERE id = ?`,
+      [next, leftAt, id],
+    );
   }
 }

@@ -24,6 +24,7 @@ export type MessageRow = {
   pinned: number;
   delivery_status: string | null;
   expires_at: number | null;
+  lifetime_ms: number | null;
   attachments: string | null;
   sender_id: string | null;
 };
@@ -92,6 +93,7 @@ export async function toMessage(row: MessageRow): Promise<Message> {
     pinned: row.pinned === 1,
     deliveryStatus: parseDeliveryStatus(row.delivery_status) ?? "sent",
     expiresAt: row.expires_at,
+    lifetimeMs: row.lifetime_ms,
     attachments: parseAttachments(row.attachments),
     senderId: row.sender_id,
   };
@@ -116,6 +118,7 @@ export async function toMessageRow(message: Message): Promise<SqlRow> {
     pinned: flag(message.pinned),
     delivery_status: message.deliveryStatus ?? "sent",
     expires_at: message.expiresAt ?? null,
+    lifetime_ms: message.lifetimeMs ?? null,
     attachments: message.attachments ? JSON.stringify(message.attachments) : null,
     sender_id: message.senderId ?? null,
   };

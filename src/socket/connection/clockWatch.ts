@@ -5,18 +5,24 @@ import { appState } from "@/platform/appState";
 import { renewTurnConfig } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
+import { withTimeLimit } from "@/utils/timeLimit";
 
 /** Nobody tells an app that the clock was set: it looks for itself. */
 
 const LOOK_MS = 1_000;
 
+/** A relay that doesn't answer by then keeps no text back. */
+const PATIENCE_MS = 5_000;
+
 let timer: ReturnType<typeof setInterval> | undefined;
 let asking: Promise<unknown> = Promise.resolve();
+/** By `performance.now`. */
+let askedAtMs = Number.NEGATIVE_INFINITY;
 
 export function watchClock(identity: Identity): void {
   stopWatchingClock();
   lookForSetClock();
-  asking = askRelay(identity);
+  ask(identity);
   timer = setInterval(() => {
     // Nobody sets it without leaving the app, and in the background each sleep would cost a request.
     if (appState.current() === "active") void settleClock(identity);
@@ -29,9 +35,21 @@ export const stopWatchingClock = (): void => clearInterval(timer);
 export function settleClock(identity: Identity): Promise<unknown> {
   if (lookForSetClock()) {
     void showInPresent().catch(() => {}); // before new texts come
-    asking = askRelay(identity);
+    ask(identity);
   }
   return asking;
+}
+
+/** The same, for seconds at most. */
+export async function awaitClock(identity: Identity): Promise<void> {
+  const settling = settleClock(identity);
+  const leftMs = askedAtMs + PATIENCE_MS - performance.now();
+  if (leftMs > 0) await withTimeLimit(leftMs, "no time", () => settling).catch(() => {});
+}
+
+function ask(identity: Identity): void {
+  askedAtMs = performance.now();
+  asking = askRelay(identity);
 }
 
 /** By a signed request: if our time is wrong, the refusal tells the right one. */

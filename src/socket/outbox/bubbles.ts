@@ -37,18 +37,25 @@ export async function setJobMessageStatus(job: BubbleJob, status: DeliveryStatus
   } catch {} // the next start sees to it
 }
 
-/** Deletes the job, if it is stored, and shows how it ended. Where that fails it runs once more. */
+/**
+ * Deletes the job, if it is stored, and shows how it ended. Where that fails it runs once more. Gives
+ * whether its message has left for the first time.
+ */
 export async function endJob(
   job: BubbleJob,
   status: "sent" | "failed",
   end: JobEnd = {},
-): Promise<void> {
+): Promise<boolean> {
   const bubble = bubbleOf(job);
   const isStillShown = rememberShownData();
-  const isTold = await tryForProfile(endOutboxJob(job, bubble?.id ?? null, status, end));
-  if (bubble && isTold && isStillShown()) {
-    useMessages.getState().showDelivery(bubble.chatId, bubble.id, status);
+  const stored = await tryForProfile(endOutboxJob(job, bubble?.id ?? null, status, end));
+  if (!stored) return false;
+  if (bubble && isStillShown()) {
+    const { showDelivery, showExpiry } = useMessages.getState();
+    if (end.expiresAt) showExpiry(bubble.chatId, bubble.id, end.expiresAt);
+    if (stored.isTold) showDelivery(bubble.chatId, bubble.id, status);
   }
+  return stored.isFirst;
 }
 
 /**

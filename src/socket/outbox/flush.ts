@@ -2,6 +2,7 @@ import { needRoomFor, PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
+  DECRYPTION_ERROR,
   enqueueOutboxJob,
   guardProfile,
   loadDueOutboxJobs,
@@ -12,9 +13,11 @@ import {
   tryForProfile,
 } from "@/db/local";
 import { foreignHostOf } from "@/net/homeRelay";
+import { NotReachedError } from "@/net/notReached";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, UnreachableMemberError, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
@@ -22,10 +25,19 @@ import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
 import { withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
-import type { RelayHints } from "../sending/routes";
-import { NoSessionError } from "../sending/transmit";
+import { RefusedError, type RelayHints } from "../sending/routes";
+import { awaitWay, NoSessionError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
-import { canReach, canSend, deliverAndEnd, directJob, isTooLate, mustWait, postpone } from "./jobs";
+import {
+  canReach,
+  canSend,
+  deliverAndEnd,
+  directJob,
+  isTooLate,
+  messageOfJob,
+  mustWait,
+  postpone,
+} from "./jobs";
 
 /** When the jobs are attempted: at once, at a login, and whenever one is due. */
 
@@ -37,11 +49,13 @@ const LANES = 8;
 /** A refusal comes sooner. Who hasn't answered by then won't answer the next message either. */
 const REFUSAL_LIMIT_MS = 5000;
 /**
- * So often, and for so long, a message is tried before later ones may overtake it. Each new one tries
- * the old ones as well, so that the attempts alone are soon used up.
+ * So often, and for so long, a message that is refused is tried before later ones may overtake it. Each
+ * new one tries the old ones as well, so that the attempts alone are soon used up.
  */
 const HOLDING_ATTEMPTS = 3;
 const HOLDING_MS = 15_000;
+/** A longer payload may need more time than a relay is given for its answer, and never get through. */
+const LONG_PAYLOAD = 200_000;
 
 /** A job whose sender waits for the outcome. */
 interface AwaitedJob {
@@ -113,7 +127,9 @@ async function sendWithNextPass(
 async function sendUnstored(job: NewJob, identity: Identity, own: AwaitedJob): Promise<void> {
   const { recipientOrvelId: peerId } = job;
   if (!canReach(identity, peerId)) throw new Error("message_not_queued");
-  await inTurn(locks.outboxTo(peerId), () => deliverAndEnd(job, identity, { hints: own.hints }));
+  await inTurn(locks.outboxTo(peerId), async () => {
+    await deliverAndEnd(job, await messageOfJob(job), identity, { hints: own.hints });
+  });
   own.hasLeft = true;
 }
 
@@ -217,6 +233,13 @@ async function loadContactsFirst(): Promise<void> {
   if (contacts.length === 0) await hydrate();
 }
 
+/** Others might get through all the same. They don't where no relay is reached, or no session opened. */
+function failsAlone(payload: string, error: unknown): boolean {
+  if (error instanceof RefusedError || payload === DECRYPTION_ERROR) return true;
+  const hasLeft = !(error instanceof NotReachedError || error instanceof NoSessionError);
+  return hasLeft && payload.length > LONG_PAYLOAD;
+}
+
 /**
  * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
  * with a message that fails, but is not held up by one that is refused again and again. Fails when
@@ -229,12 +252,16 @@ async function runPass(
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
     if (!canReach(identity, job.recipientOrvelId)) return;
+    // The time of a message that disappears begins after it. A failure comes again with the delivery.
+    await awaitWay(job.recipientOrvelId, identity).catch(() => {});
+    checkProfile();
+    const message = await messageOfJob(job);
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
     const own = awaited.get(job.jobId);
     const begunAt = Date.now();
     try {
-      await deliverAsOfNow({ ...job, payload }, identity, own?.hints);
+      await deliverAsOfNow({ ...job, payload }, message, identity, own?.hints);
       if (own) own.hasLeft = true;
     } catch (error) {
       checkProfile();
@@ -248,8 +275,8 @@ async function runPass(
         continue;
       }
       const isNew = job.attempts < HOLDING_ATTEMPTS || begunAt - job.createdAt < HOLDING_MS;
-      const holdsOthers = isNew || error instanceof NoSessionError;
-      const isPutOff = await postpone(job, holdsOthers ? jobs.slice(at + 1) : []);
+      const holdsOthers = isNew || !failsAlone(payload, error);
+      const isPutOff = await postpone(job, holdsOthers ? jobs.slice(at + 1) : null);
       if (!isPutOff) notPutOffAtMs = performance.now();
       if (holdsOthers || Date.now() - begunAt > REFUSAL_LIMIT_MS) throw error;
     }
@@ -259,13 +286,14 @@ async function runPass(
 /** What has waited leaves with the profile of today. */
 async function deliverAsOfNow(
   job: OutboxJob,
+  message: Message | null,
   identity: Identity,
   hints?: RelayHints,
 ): Promise<void> {
-  if (hints) return deliverAndEnd(job, identity, { hints });
+  if (hints) return deliverAndEnd(job, message, identity, { hints });
   const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
-  const wakeHint = silentWakeHintFor(payload);
-  await deliverAndEnd({ ...job, payload }, identity, { hints: { wakeHint }, marksOpening: true });
+  const how = { hints: { wakeHint: silentWakeHintFor(payload) }, marksOpening: true };
+  await deliverAndEnd({ ...job, payload }, message, identity, how);
 }
 
 const timers = namedTimers<"flush">();

@@ -2,20 +2,24 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
   DECRYPTION_ERROR,
+  getMessage,
   markOutboxAttemptFailed,
   postponeOutboxJob,
   tryForProfile,
 } from "@/db/local";
 import { NotReachedError } from "@/net/notReached";
-import { inOwnTime } from "@/net/relayClock";
+import { inRelayTime } from "@/net/relayClock";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
+import { endOf } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
 import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
-import { isConnected } from "../relaySocket";
-import { expiryOfText, isDeletion, isProfileUpdate } from "../sending/payload";
+import { getSocket, isConnected } from "../relaySocket";
+import { isDeletion, isProfileUpdate, withExpiry } from "../sending/payload";
 import { needsWakeUp, type RelayHints } from "../sending/routes";
+import { NO_SELF_COPY_TYPES, sendSelfCopy } from "../sending/selfCopies";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
 import { planWakeUps, settleWakeUp } from "../sending/wakeUps";
 import { amInitiatorFor, isInRecovery } from "../sessions";
@@ -65,19 +69,13 @@ const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:"
  * for the deletion of a message, which is gone here, or for a change in a group, without which the
  * members would differ for good.
  */
-export const isTooLate = (job: OutboxJob, now: number): boolean =>
-  !isSteering(job) && (hasExpired(job, now) || hasDisappeared(job, now));
-
-/** The peer wouldn't show the message any more, but its text would still stand in a notification. */
-function hasDisappeared({ payload }: OutboxJob, now: number): boolean {
-  const expiresAt = expiryOfText(payload);
-  return expiresAt !== null && inOwnTime(expiresAt) <= now;
-}
-
-const hasExpired = ({ createdAt, payload }: OutboxJob, now: number): boolean =>
-  isProfileUpdate(payload) || isDeletion(payload)
+export function isTooLate(job: OutboxJob, now: number): boolean {
+  const { createdAt, payload } = job;
+  if (isSteering(job)) return false;
+  return isProfileUpdate(payload) || isDeletion(payload)
     ? now - createdAt >= LASTING_MAX_AGE_MS
     : isOutboxJobExpired(createdAt, now);
+}
 
 /** The peer is about to open a new session, or its key isn't the one that the user trusts. */
 export const mustWait = ({ orvelId }: Identity, peerId: string): boolean =>
@@ -90,12 +88,20 @@ export const canReach = (identity: Identity, peerId: string): boolean =>
 
 type Manner = Pick<Transmission, "hints" | "marksOpening">;
 
-/** Counts the job's failure, and lets the others wait as long. False when that can't be stored. */
-export async function postpone(job: OutboxJob, others: readonly OutboxJob[]): Promise<boolean> {
+/**
+ * Counts the job's failure, and lets the others wait as long; null when they may overtake it. False
+ * when that can't be stored.
+ */
+export async function postpone(
+  job: OutboxJob,
+  others: readonly OutboxJob[] | null,
+): Promise<boolean> {
   const nextAttemptAt = Date.now() + nextOutboxDelayMs(job.attempts);
-  const marking = markOutboxAttemptFailed(job.jobId, nextAttemptAt).then(() => true);
-  const isStored = (await tryForProfile(marking)) ?? false;
-  for (const { jobId } of others) await tryForProfile(postponeOutboxJob(jobId, nextAttemptAt));
+  const marking = markOutboxAttemptFailed(job.jobId, nextAttemptAt, others !== null);
+  const isStored = (await tryForProfile(marking.then(() => true))) ?? false;
+  for (const { jobId } of others ?? []) {
+    await tryForProfile(postponeOutboxJob(jobId, nextAttemptAt));
+  }
   return isStored;
 }
 
@@ -111,9 +117,38 @@ async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<Jo
   return { needsWakeUp: needsWakeUp(route, payload, how.hints?.wakeHint) };
 }
 
-export async function deliverAndEnd(job: NewJob, identity: Identity, how: Manner): Promise<void> {
-  const end = await deliver(job, identity, how);
-  await endJob(job, "sent", end);
+/** What the user has written elsewhere shows there as well. Doesn't wait for it. */
+export function copyToOwnDevices(identity: Identity, message: Message, payload: string): void {
+  const { id, chatId, type = "direct_msg", body, expiresAt } = message;
+  const socket = getSocket();
+  if (!socket || NO_SELF_COPY_TYPES.has(type)) return;
+  void sendSelfCopy(socket, identity, chatId, id, payload, {
+    viewOnce: type === "view_once" || body.startsWith("[viewonce"),
+    ephemeralSeconds: expiresAt ? Math.round((expiresAt - Date.now()) / 1000) : 0,
+  });
+}
+
+/** Null for what shows in no chat, and in groups, where nothing disappears. */
+export const messageOfJob = async (job: NewJob): Promise<Message | null> =>
+  job.kind === "direct" ? getMessage(job.bubbleId ?? job.msgId) : null;
+
+/**
+ * `message`: of the job. One that disappears has its whole time at each attempt, until a relay has it.
+ * From then on it ends here when it does at the peer.
+ */
+export async function deliverAndEnd(
+  job: NewJob,
+  message: Message | null,
+  identity: Identity,
+  how: Manner,
+): Promise<void> {
+  const expiresAt = message && endOf(message);
+  const payload = expiresAt ? withExpiry(job.payload, inRelayTime(expiresAt)) : job.payload;
+  const ttl = expiresAt && { ephemeralTtl: expiresAt - Date.now() };
+  const hints = { ...how.hints, ...ttl };
+  const end = await deliver({ ...job, payload }, identity, { ...how, hints });
+  const isFirst = await endJob(job, "sent", { ...end, ...(expiresAt && { expiresAt }) });
+  if (message && isFirst) copyToOwnDevices(identity, { ...message, expiresAt }, payload);
   if (end.needsWakeUp) void planWakeUps(identity);
 }
 

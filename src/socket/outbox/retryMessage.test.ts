@@ -80,27 +80,18 @@ test("a voice note is uploaded anew, and its new reference is kept", async () =>
   });
 });
 
-test("in a chat with a timer it disappears on both phones, however it failed", async () => {
+test.each([
+  ["has the time with which it was written", { lifetimeMs: 5_000 }, 5_000],
+  ["goes by a timer that came later", {}, 30_000],
+  ["keeps its end when a relay has had it", { expiresAt: Date.now() + 1e6, lifetimeMs: 1 }, 1e6],
+])("once sent again, it %s", async (_, fields, lifetimeMs) => {
   await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
-  await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg" });
+  await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg", ...fields });
+  logInToFakeRelay();
   await retry();
-  const { expiresAt } = await queued();
-  expect(expiresAt).toBeGreaterThan(Date.now() + 29_000);
-  expect(await getMessage("bubble")).toMatchObject({ expiresAt, deliveryStatus: "pending" });
-
-  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM messages"));
-  resetMessages();
-  const soon = Date.now() + 9_000;
-  await failed({ expiresAt: soon });
-  await retry();
-  expect((await queued()).expiresAt).toBe(soon);
-
-  await withDb((db) => db.execute("DELETE FROM outbox; DELETE FROM messages"));
-  resetMessages();
-  await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
-  await failed({ expiresAt: Date.now() + 630_000 }); // it had time for an upload
-  await retry();
-  expect((await queued()).expiresAt).toBeLessThan(Date.now() + 31_000);
+  await vi.waitFor(async () => expect(await status()).toBe("sent"));
+  const leftMs = Number((await getMessage("bubble"))?.expiresAt) - Date.now();
+  expect(Math.abs(leftMs - lifetimeMs)).toBeLessThan(2_000);
 });
 
 test("files go out again as files, and several attachments together", async () => {

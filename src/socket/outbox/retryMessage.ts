@@ -8,7 +8,6 @@ import {
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
 import { enqueueJobOfMessage, guardProfile } from "@/db/local";
-import { inRelayTime } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -95,7 +94,7 @@ function wireTextOf(message: Message): string {
   return mediaWireText({ type, body, mediaUri });
 }
 
-const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
+const payloadOf = (text: string, { replyToId }: Message): string => {
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const payload: MessagePayload = {
     type: "direct_msg",
@@ -105,19 +104,15 @@ const payloadOf = (text: string, { replyToId, expiresAt }: Message): string => {
     senderStatus: profileStatus,
     senderImage: null,
     ...(replyToId && { replyToId }),
-    ...(expiresAt && { expiresAt: inRelayTime(expiresAt) }),
   };
   return JSON.stringify(payload);
 };
 
-/** One that failed before it was sent at all may have none yet. */
-async function expiryOf({ id, chatId, expiresAt }: Message): Promise<number | null> {
-  const { expiryOfNew, setExpiry } = useMessages.getState();
-  const whole = expiryOfNew(chatId, Date.now());
-  // While it is being uploaded it has more time than the chat gives.
-  const expiry = expiresAt && whole ? Math.min(expiresAt, whole) : (expiresAt ?? whole);
-  if (expiry !== null && expiry !== expiresAt) await setExpiry(chatId, id, expiry);
-  return expiry;
+/** One that was written before the chat had a timer goes by it, too. */
+async function limitLifetime({ id, chatId, expiresAt, lifetimeMs }: Message): Promise<void> {
+  const { lifetimeOfNew, setLifetime } = useMessages.getState();
+  const ofChat = lifetimeOfNew(chatId);
+  if (ofChat !== null && !expiresAt && !lifetimeMs) await setLifetime(chatId, id, ofChat);
 }
 
 /** Of a message that was sent before. Null for one whose media would have to be uploaded again. */
@@ -154,9 +149,9 @@ async function resend(
   if (await sendGroupHook(group)) return true;
   const contact = await findContact(chatId);
   if (!contact) return false;
-  const expiresAt = await expiryOf(message);
+  await limitLifetime(message);
   checkProfile();
-  const job = directJob(bubbleId, contact, payloadOf(text, { ...message, expiresAt }));
+  const job = directJob(bubbleId, contact, payloadOf(text, message));
   if (!(await enqueueJobOfMessage(job))) return true;
   if (isConnected()) void flushOutbox(identity);
   else void armOutboxScheduler(identity);

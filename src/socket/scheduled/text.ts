@@ -3,7 +3,7 @@ import type { Identity } from "@/crypto/identity";
 import { DECRYPTION_ERROR, decryptBody, getMessage, setScheduledUnanswered } from "@/db/local";
 import { NotReachedError } from "@/net/notReached";
 import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
-import { useMessages } from "@/store/messages";
+import { asSent, useMessages } from "@/store/messages";
 import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import type { Contact } from "@/types/contact";
 import type { ScheduledMessage } from "@/types/queue";
@@ -51,13 +51,14 @@ export async function sendScheduledText(
   const text = row.postMeta ? await decryptBody(row.postMeta) : DECRYPTION_ERROR;
   checkProfile();
   const bubble = text === DECRYPTION_ERROR ? null : bubbleOfText(row, text);
+  const sent = bubble && asSent(bubble);
   const { append } = useMessages.getState();
   try {
     if (await hasUntrustedKey(contact)) return "waits";
     checkProfile();
     await setScheduledUnanswered(row.id, true);
     if (!(await isCurrent(row))) return "withdrawn"; // later it would show in the chat
-    if (!bubble) {
+    if (!sent) {
       await sendEnvelope(row.encryptedPayload);
       await settleWakeUp(contact.orvelId, identity, true);
     } else {
@@ -65,9 +66,9 @@ export async function sendScheduledText(
         identity,
         recipientOrvelId: contact.orvelId,
         recipientPublicKey: fromB64(contact.publicKeyB64),
-        plaintext: bubble.body,
+        plaintext: sent.body,
         messageId: row.id,
-        expiresAt: bubble.expiresAt,
+        expiresAt: sent.expiresAt,
         skipLocalAppend: true,
         transient: true,
       });
@@ -85,6 +86,6 @@ export async function sendScheduledText(
     if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
     return isTooLarge ? "failed" : "refused";
   }
-  if (bubble) await append({ ...bubble, deliveryStatus: "sent" });
+  if (sent) await append(sent);
   return "sent";
 }

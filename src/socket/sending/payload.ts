@@ -1,4 +1,4 @@
-import { isNumber, isText, parseRecord } from "@/utils/json";
+import { isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
 export type PayloadType =
@@ -56,11 +56,10 @@ export const isCallSignal = (payload: string): boolean => hasType(payload, "call
 
 export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
 
-/** In relay time; null for what has no end, and for what tells of something once it's over, like a call. */
-export function expiryOfText(payload: string): number | null {
-  if (!hasType(payload, "direct_msg")) return null;
-  const { expiresAt } = parseRecord(payload) ?? {};
-  return isNumber(expiresAt) ? expiresAt : null;
+/** `expiresAt`: in relay time. */
+export function withExpiry(payload: string, expiresAt: number): string {
+  const fields = parseRecord(payload);
+  return fields ? JSON.stringify({ ...fields, expiresAt }) : payload;
 }
 
 /** For a payload whose sender didn't choose a hint. Votes, and what only steers a group, are silent. */

@@ -8,6 +8,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { notifyKeyFromCaps } from "@/utils/caps";
 import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
+import { awaitClock } from "../connection/clockWatch";
 import {
   getOrCreateSession,
   type LockContext,
@@ -69,6 +70,10 @@ export const encryptInSession = (
     context,
   );
 
+/** For some seconds at most: the mailbox that is named is the day's, and our own login may be under way. */
+export const awaitWay = (peerId: string, identity: Identity): Promise<unknown> =>
+  Promise.all([awaitMailboxRoute(peerId), awaitClock(identity)]);
+
 /**
  * Encrypts the payload in the peer's session, saves that, and hands the envelope over. Completes
  * when a relay has accepted it, with the way that it went. The connection is the active profile's, and
@@ -82,7 +87,7 @@ export const encryptAndDeliver = (
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
-    await awaitMailboxRoute(peerId);
+    await awaitWay(peerId, identity);
     checkProfile();
     const build = (session: RatchetSession) =>
       buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);

@@ -18,6 +18,7 @@ test.each([
   ],
   ["a direction of its own", { direction: "up" }, null],
   ["what has expired", { expiresAt: 2 }, null],
+  ["a text that has yet to leave", { expiresAt: null, lifetimeMs: 5 }, { lifetimeMs: 5 }],
 ])("a file with %s", (_, change, expected) => {
   const message = toMessage({ ...RECORD, ...change }, "(lost)");
   if (expected) expect(message).toMatchObject(expected);

@@ -134,6 +134,7 @@ export function toMessage(record: unknown, note: string): Message | null {
     pinned: record.pinned === true,
     deleted: record.deleted === true,
     expiresAt: expiresAt || null,
+    lifetimeMs: isTime(record.lifetimeMs) ? record.lifetimeMs : null,
     deliveryStatus: DELIVERY_STATUSES.find((one) => one === record.deliveryStatus) ?? "sent",
   };
 }

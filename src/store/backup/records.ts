@@ -103,13 +103,15 @@ export interface BackupMessage
   pinned: boolean;
   deleted: boolean;
   expiresAt: number | null;
+  /** Of one that hasn't left yet. */
+  lifetimeMs?: number;
   deliveryStatus: Message["deliveryStatus"] | null;
   attachment?: true;
 }
 
 /** Undefined for one that has expired. */
 export function toBackupMessage(message: Message): BackupMessage | undefined {
-  const { expiresAt = null, deleted, reactions } = message;
+  const { expiresAt = null, lifetimeMs, deleted, reactions } = message;
   if (expiresAt && expiresAt <= Date.now()) return undefined;
   const { text, hadMedia } = withoutMedia(message.body);
   const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
@@ -127,6 +129,7 @@ export function toBackupMessage(message: Message): BackupMessage | undefined {
     pinned: message.pinned === true,
     deleted: deleted === true,
     expiresAt,
+    ...(!expiresAt && lifetimeMs && { lifetimeMs }),
     deliveryStatus: message.deliveryStatus ?? null,
     ...(hasMedia && !deleted && { attachment: true }),
   };

@@ -4,7 +4,7 @@ import {
   getPinnedMessage,
   nextDeliveryStatus,
   setMessageDeleted,
-  setMessageExpiry,
+  setMessageLifetime,
   setMessagePinned,
   setMessageReactions,
   setMessageStarred,
@@ -38,8 +38,10 @@ export interface ChangeActions {
   updateDelivery(chatId: string, messageId: string, status: DeliveryStatus): Promise<void>;
   /** The same for a status that is stored already. */
   showDelivery(chatId: string, messageId: string, status: DeliveryStatus): void;
-  /** For a message that was shown before its time was known. */
-  setExpiry(chatId: string, messageId: string, expiresAt: number): Promise<void>;
+  /** And for the end that a message gets when it leaves. */
+  showExpiry(chatId: string, messageId: string, expiresAt: number): void;
+  /** For a message that was to stay, but hasn't left yet. */
+  setLifetime(chatId: string, messageId: string, lifetimeMs: number): Promise<void>;
   setMediaUri(chatId: string, messageId: string, uri: string): Promise<void>;
   setAttachments(
     chatId: string,
@@ -163,10 +165,13 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
         deliveryStatus: nextDeliveryStatus(deliveryStatus, status),
       })),
 
-    setExpiry: (chatId, messageId, expiresAt) =>
+    showExpiry: (chatId, messageId, expiresAt) =>
+      set((state) => changeWithPreview(state, chatId, messageId, { expiresAt })),
+
+    setLifetime: (chatId, messageId, lifetimeMs) =>
       storeThenShow(
-        () => setMessageExpiry(messageId, expiresAt),
-        () => set((state) => changeWithPreview(state, chatId, messageId, { expiresAt })),
+        () => setMessageLifetime(messageId, lifetimeMs),
+        () => change(chatId, messageId, () => ({ lifetimeMs })),
       ),
 
     setMediaUri: (chatId, messageId, mediaUri) =>

@@ -13,8 +13,8 @@ export interface ExpiryActions {
   setChatEphemeralTimer(chatId: string, seconds: number): Promise<void>;
   /** In seconds; 0: messages stay. */
   getEphemeralTimer(chatId: string): number;
-  /** When a message that is sent now disappears; null when it stays. */
-  expiryOfNew(chatId: string, sentAt: number): number | null;
+  /** Of a message that is written now; null when it stays. */
+  lifetimeOfNew(chatId: string): number | null;
   loadAllEphemeralTimers(): Promise<void>;
   /** Called every second. Returns at once. */
   pruneExpired(): void;
@@ -83,10 +83,7 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
 
     getEphemeralTimer: (chatId) => get().ephemeralTimers[chatId] ?? 0,
 
-    expiryOfNew: (chatId, sentAt) => {
-      const timerS = get().getEphemeralTimer(chatId);
-      return timerS > 0 ? sentAt + timerS * 1000 : null;
-    },
+    lifetimeOfNew: (chatId) => get().getEphemeralTimer(chatId) * 1000 || null,
 
     loadAllEphemeralTimers: async () => {
       if (isDuress()) return;

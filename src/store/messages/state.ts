@@ -70,6 +70,16 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
 export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
   expiresAt != null && expiresAt <= now;
 
+/** Of a message that leaves now; null when it stays. One that has left before keeps its end. */
+export const endOf = ({ expiresAt, lifetimeMs }: Message): number | null =>
+  expiresAt ?? (lifetimeMs ? Date.now() + lifetimeMs : null);
+
+export const asSent = (message: Message): Message => ({
+  ...message,
+  expiresAt: endOf(message),
+  deliveryStatus: "sent",
+});
+
 export const findShown = (
   { byChat, aside }: Pick<MessagesData, "byChat" | "aside">,
   chatId: string,

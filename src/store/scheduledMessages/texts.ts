@@ -7,7 +7,7 @@ import {
 } from "@/db/local";
 import type { Message } from "@/types/message";
 import type { ScheduledMessage } from "@/types/queue";
-import { useMessages } from "../messages";
+import { asSent, useMessages } from "../messages";
 import { rememberShownData } from "../shownData";
 
 /** As it stands in its chat once it has left. */
@@ -15,15 +15,14 @@ export function bubbleOfText(
   { id, recipientOrvelId }: Pick<ScheduledMessage, "id" | "recipientOrvelId">,
   text: string,
 ): Message {
-  const createdAt = Date.now();
   return {
     id,
     chatId: recipientOrvelId,
     direction: "out",
     body: text,
-    createdAt,
+    createdAt: Date.now(),
     type: "direct_msg",
-    expiresAt: useMessages.getState().expiryOfNew(recipientOrvelId, createdAt),
+    lifetimeMs: useMessages.getState().lifetimeOfNew(recipientOrvelId),
   };
 }
 
@@ -36,5 +35,5 @@ export async function showIfItMayBeThere(id: string): Promise<void> {
   const text = await decryptBody(row.postMeta);
   if (text === DECRYPTION_ERROR) return;
   if (!isStillShown()) throw new ProfileChangedError();
-  await useMessages.getState().append({ ...bubbleOfText(row, text), deliveryStatus: "sent" });
+  await useMessages.getState().append(asSent(bubbleOfText(row, text)));
 }
