@@ -22,7 +22,11 @@ export function serveLane(
     const answer = await controls.run<Answer>(
       event,
       args[0],
-      () => answerTo(eventsNow(), event, args[0]),
+      () => {
+        const answer = answerTo(eventsNow(), event, args[0]);
+        if (answer.ok && event.startsWith("envelope")) controls.taken.add(fieldsOf(args[0]).id);
+        return answer;
+      },
       (how) => (how.answer as Answer) ?? { ok: false, error: "spoilt" },
     );
     if (!answer) return;

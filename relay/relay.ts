@@ -55,6 +55,8 @@ export interface Relay {
   readonly port: number;
   /** What clients sent, oldest first. */
   readonly log: readonly LogEntry[];
+  /** Whether it has ever taken an envelope of that id. */
+  hasTaken(id: string): boolean;
   /** Spoils the next request or event of that name, as it stands in the log. */
   spoil(name: string, how: Spoilt): void;
   /** Tells others a wrong record of an identity. */
@@ -181,6 +183,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     onion,
     port,
     log: controls.log,
+    hasTaken: (id) => controls.taken.has(id),
     spoil: (event, how) => controls.spoil(event, how),
     lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),
     deliverTwice: () => controls.deliverTwice(),

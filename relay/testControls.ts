@@ -25,6 +25,8 @@ export interface Spoilt {
 /** Lets tests see what clients sent, and spoil what the relay does. */
 export class TestControls {
   readonly log: LogEntry[] = [];
+  /** Ids of the envelopes that the relay has taken, also where its answer got lost. */
+  readonly taken = new Set<unknown>();
   private readonly spoilt = new Map<string, Spoilt & { times: number; asked: number }>();
 
   private copies = 1;

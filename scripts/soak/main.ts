@@ -5,82 +5,150 @@ import { setTimeout as pause } from "node:timers/promises";
 import { inLanes } from "@/utils/inLanes";
 import type { Relay } from "../../relay/relay";
 import { bundleForThread } from "../../test/bundle";
+import { Ledger } from "../../test/phones/ledger";
+import { untilWoken } from "../../test/phones/owner";
 import { randomFrom } from "../../test/phones/randomFrom";
 import { type Relays, startRelays } from "../../test/phones/relays";
 import { endStarted, throwCrash } from "../../test/phones/started";
-import { faultsIn } from "./histories";
-import { Person } from "./person";
-import { spoil } from "./weather";
+import { until } from "../../test/phones/until";
+import { Person, type World } from "./person";
+import { letTimePass, spoil } from "./weather";
 
 /**
- * Twenty people on three relays write to each other. Their storage is slow, every other clock is two
- * minutes off, phones die, relays refuse, forget and hang. In the end every text must be there once,
- * and each person's in the order of writing.
+ * Twenty people on three relays write to each other for a month, which passes in minutes. Their storage
+ * is slow, every other clock is two minutes off, phones die and are lost, relays refuse, forget and
+ * hang. In the end every text must be where it belongs (see `ledger.ts`), and wake who sleeps.
+ *
+ * SOAK_PEOPLE=<number> makes them fewer, SOAK_ONLY="sleep,new phone" lets nothing else happen to those
+ * who write.
  */
 
 const MINUTE_MS = 60_000;
-const PEOPLE = 20;
+const { SOAK_PEOPLE = "20", SOAK_ONLY } = process.env;
+const PEOPLE = Number(SOAK_PEOPLE);
 /** Who knows whom, by the distance between two numbers. */
 const DISTANCES = [1, 3, 7];
+/** Between two people who have a group with friends, or a profile that they leave. */
+const GROUP_DISTANCE = 4;
 const CLOCKS_AHEAD_MS = [0, 2 * MINUTE_MS, -2 * MINUTE_MS];
 const STARTED_AT_ONCE = 4;
 const SETTLING_MS = 3 * MINUTE_MS;
+/** Relays keep mail for a month, and the last night is still to come. */
+const DAYS = 23;
+const LAST_NIGHT_DAYS = 6;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 /** Fewer than other tests need: these phones are many. */
 const PING_MS = 2000;
 
-async function startPeople(relays: Relays, seed: number): Promise<[Person[], Relay[]]> {
+const isChosen = (name: string): boolean =>
+  !SOAK_ONLY || SOAK_ONLY.split(",").some((part) => name.includes(part));
+
+async function startPeople(world: World, seed: number): Promise<[Person[], Relay[]]> {
+  const { relays } = world;
   const homes = [relays.official, relays.selfHosted, await relays.startAnother()];
   const numbers = Array.from({ length: PEOPLE }, (_, i) => i);
   const people: Person[] = [];
   await inLanes(numbers, STARTED_AT_ONCE, async (i) => {
     const clockAheadMs = CLOCKS_AHEAD_MS[Math.floor(i / homes.length) % CLOCKS_AHEAD_MS.length];
-    const home = homes[i % homes.length];
-    people[i] = await Person.start(`P${i}`, { relays, home, clockAheadMs }, randomFrom(seed + i));
+    const home = homes[i % homes.length] ?? relays.official;
+    people[i] = await Person.start(`P${i}`, world, home, { clockAheadMs }, randomFrom(seed + i));
   });
+  const friendsOf = (i: number) =>
+    DISTANCES.map((distance) => people[(i + distance) % PEOPLE] as Person);
   for (const [i, person] of people.entries()) {
-    for (const distance of DISTANCES) {
-      const friend = people[(i + distance) % PEOPLE];
-      if (friend) await person.meet(friend);
-    }
+    for (const friend of friendsOf(i)) person.meet(friend);
   }
+  await inLanes(people, STARTED_AT_ONCE, (person) => person.open());
+  for (const [i, person] of people.entries()) {
+    if (i % GROUP_DISTANCE !== 0) continue;
+    const [friend, ...others] = friendsOf(i);
+    if (!friend) continue;
+    await makeGroup(person, [friend, ...others]);
+    await person.leaveProfile(friend);
+  }
+  await inLanes(people, STARTED_AT_ONCE, async (person) => {
+    await person.backUp();
+    await person.copyStorage();
+  });
   return [people, homes];
 }
 
+/** Its members know the one who makes it, and not always each other. */
+async function makeGroup(owner: Person, others: readonly Person[]): Promise<void> {
+  const ids = others.map(({ phone }) => phone.orvelId);
+  const id = await owner.phone.app.makeGroup(`Friends of ${owner.name}`, ids);
+  const members = [owner, ...others];
+  for (const member of members) {
+    await until(() => member.phone.app.db.getGroup(id));
+    member.groups.push({ id, members });
+  }
+}
+
 /** The network works again, and time passes. Gives what is still wrong then. */
-async function settle(relays: Relays, people: readonly Person[]): Promise<string[]> {
+async function settle({ relays, ledger }: World, people: readonly Person[]): Promise<string[]> {
   await Promise.all(people.map((person) => person.comeToRest()));
   await relays.jump(11 * MINUTE_MS);
   await Promise.all(people.map((person) => person.restart("restart")));
   const end = Date.now() + SETTLING_MS;
   for (;;) {
-    const faults = await faultsIn(people);
+    await Promise.all(people.map(({ phone }) => ledger.retryFailed(phone)));
+    const faults = await ledger.faults();
     if (faults.length === 0 || Date.now() > end) return faults;
     await pause(3000);
     await relays.jump(MINUTE_MS / 2);
   }
 }
 
+/** Every other one closes the app for days, and gets a text. Gives whom it hasn't woken. */
+async function sleepOnce(relays: Relays, people: readonly Person[]): Promise<string[]> {
+  const pairs = people.flatMap((person, i) => {
+    const friend = people[i + 1];
+    return i % 2 === 0 && friend ? [{ person, friend }] : [];
+  });
+  const ready = await Promise.all(pairs.map(({ person, friend }) => person.close(friend)));
+  await relays.jump(LAST_NIGHT_DAYS * DAY_MS);
+  for (const relay of relays.all) {
+    relay.spoil("mailbox:auth:response", { delayMs: 700, times: PEOPLE, every: 2 });
+  }
+  const writing = pairs.map(({ person, friend }) => friend.writeToFriend(person));
+  const sleepers = pairs.map(({ person }) => person);
+  const asleep = await untilWoken(relays, sleepers);
+  await Promise.all([...writing, ...sleepers.map((person) => person.open())]);
+  return pairs.flatMap(({ person, friend }, i) => {
+    if (!ready[i]) return [`${friend.name} doesn't know how to wake ${person.name}`];
+    return asleep.includes(person) ? [`${friend.name}'s text hasn't woken ${person.name}`] : [];
+  });
+}
+
 /** Gives the faults, and everybody's story. */
 async function soak(minutes: number, seed: number): Promise<[string[], string]> {
-  const relays = await startRelays({ pingIntervalMs: PING_MS, keepLog: false });
-  const [people, homes] = await startPeople(relays, seed);
+  const takesIdsOnce = seed % 2 === 1;
+  const relays = await startRelays({ pingIntervalMs: PING_MS, keepLog: false, takesIdsOnce });
+  const ledger = new Ledger(relays);
+  const world = { relays, ledger, isChosen };
+  const [people, homes] = await startPeople(world, seed);
   console.log(`${people.length} phones are up`);
-  const end = Date.now() + minutes * MINUTE_MS;
+  const lengthMs = minutes * MINUTE_MS;
+  const end = Date.now() + lengthMs;
   const isOver = () => Date.now() > end;
   const report = setInterval(() => {
-    const texts = people.reduce((sum, { texts }) => sum + texts, 0);
-    console.log(`${Math.round((end - Date.now()) / MINUTE_MS)} min left, ${texts} texts`);
+    console.log(`${Math.round((end - Date.now()) / MINUTE_MS)} min left, ${ledger.size} texts`);
   }, MINUTE_MS);
   await Promise.all([
     ...people.map((person) => person.live(isOver)),
     spoil(homes, randomFrom(seed - 1), isOver),
+    letTimePass(relays, DAYS, lengthMs, randomFrom(seed - 2)),
   ]);
   clearInterval(report);
   console.log("Settling …");
-  const left = await settle(relays, people);
+  const left = await settle(world, people);
+  const asleep = await sleepOnce(relays, people);
+  const closed: string[] = [];
+  for (const person of people) closed.push(...(await person.faultsOfClosedProfile()));
   throwCrash();
   const story = people.map((person) => person.story.join("\n")).join("\n\n");
-  return [[...people.flatMap((person) => person.faults), ...left], story];
+  const onTheWay = people.flatMap((person) => person.faults);
+  return [[...onTheWay, ...left, ...asleep, ...closed], story];
 }
 
 /** False when something went wrong. */

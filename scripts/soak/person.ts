@@ -1,68 +1,97 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { type Phone, type PhoneOptions, startPhone } from "../../test/phones/phone";
-import { until } from "../../test/phones/until";
+import type { Relay } from "../../relay/relay";
+import type { Ledger } from "../../test/phones/ledger";
+import { Owner } from "../../test/phones/owner";
+import { type PhoneOptions, startPhone } from "../../test/phones/phone";
+import type { Relays } from "../../test/phones/relays";
 import { orderFault } from "./histories";
 
-const FIRST_PROFILE = "self";
 /** People don't write faster. */
 const TYPING_MS = 100;
+const MAX_SLEEP_MS = 15_000;
+
+interface Group {
+  id: string;
+  members: readonly Person[];
+}
+
+export interface World {
+  relays: Relays;
+  ledger: Ledger;
+  /** Whether something of that name may happen. */
+  isChosen(name: string): boolean;
+}
 
 /** Somebody with a phone to whom things happen. */
-export class Person {
-  readonly friends: Person[] = [];
-  /** To each friend, the texts that must be in the chat: nothing had ended the app before they were. */
-  readonly written = new Map<Person, string[]>();
+export class Person extends Owner {
+  readonly groups: Group[] = [];
   readonly story: string[] = [];
   readonly faults: string[] = [];
-  texts = 0;
   private readonly writing = new Set<Promise<unknown>>();
 
   private constructor(
-    readonly name: string,
-    readonly phone: Phone,
+    name: string,
+    phone: Owner["phone"],
+    private readonly world: World,
+    home: Relay,
     private readonly random: () => number,
-  ) {}
-
-  static async start(name: string, options: PhoneOptions, random: () => number): Promise<Person> {
-    const phone = await startPhone({ ...options, name, hasSlowStorage: true });
-    await phone.app.profiles.createProfile("Work", "#3b82f6");
-    return new Person(name, phone, random);
+  ) {
+    super(name, phone, world.relays, world.ledger, home);
   }
 
-  get orvelId(): string {
-    return this.phone.orvelId;
-  }
-
-  async meet(friend: Person): Promise<void> {
-    await this.phone.scan(friend.phone);
-    await friend.phone.scan(this.phone);
-    this.friends.push(friend);
-    friend.friends.push(this);
+  static async start(
+    name: string,
+    world: World,
+    home: Relay,
+    options: PhoneOptions,
+    random: () => number,
+  ): Promise<Person> {
+    const { relays } = world;
+    const own = home === relays.official ? undefined : home;
+    const phone = await startPhone({ ...options, relays, home: own, name, hasSlowStorage: true });
+    const person = new Person(name, phone, world, home, random);
+    await person.setUp();
+    return person;
   }
 
   async live(isOver: () => boolean): Promise<void> {
     const happenings: [weight: number, name: string, run: () => Promise<unknown>][] = [
       [60, "write", () => this.write()],
-      [8, "open a chat", () => this.phone.app.openChat(this.oneFriend().orvelId)],
+      [8, "open a chat", () => this.phone.app.openChat(this.oneFriend().phone.orvelId)],
       [3, "restart", () => this.restart("restart")],
       [3, "kill", () => this.restart("kill")],
       [4, "lose the network", () => this.beWithout("cut", "restore")],
       [4, "leave the app", () => this.beWithout("background", "foreground")],
       [3, "switch the profile", () => this.visitOtherProfile()],
+      [2, "change a timer", () => this.changeTimer(this.oneFriend())],
+      [3, "sleep", () => this.sleep()],
+      [2, "write to a closed profile", () => this.writeToClosedProfile().catch(() => {})],
+      [1, "back up", () => this.backUp()],
+      [1, "get a new phone", () => this.replacePhone()],
+      [1, "copy the storage", () => this.copyStorage()],
+      [1, "get an older storage", () => this.putStorageBack()],
     ];
-    const all = happenings.flatMap(([weight, ...rest]) => Array<typeof rest>(weight).fill(rest));
+    const all = happenings
+      .filter(([, name]) => name === "write" || this.world.isChosen(name))
+      .flatMap(([weight, ...rest]) => Array<typeof rest>(weight).fill(rest));
     while (!isOver()) {
       await pause(this.random() * 3000);
+      if (this.toAdd.size > 0) await this.open();
       const [name, run] = all[Math.floor(this.random() * all.length)] ?? ["", async () => {}];
       this.note(name);
-      await run();
+      await run().catch((error: unknown) => this.forgive(error));
     }
+  }
+
+  /** The phone may have slept for days in the middle of something. Its owner sees that, and goes on. */
+  private forgive(error: unknown): void {
+    if (!/timed out|timeout/i.test(String(error))) throw error;
+    this.note(String(error));
   }
 
   /** Now everything works, and goes on working. */
   async comeToRest(): Promise<void> {
-    await this.phone.restore();
-    await this.returnToFirstProfile();
+    await this.open();
     await Promise.all(this.writing);
   }
 
@@ -73,7 +102,8 @@ export class Person {
     else await this.phone.stop();
     await this.phone.start();
     const after = this.phone.app.messages;
-    for (const { name, orvelId } of this.friends) {
+    for (const { name, phone } of this.friends) {
+      const { orvelId } = phone;
       const fault = orderFault(before[orvelId] ?? [], await after.loadChat(orvelId));
       if (!fault) continue;
       this.note(`${how} changes the order: ${fault}`);
@@ -85,31 +115,48 @@ export class Person {
     this.story.push(`${new Date().toISOString().slice(11, 23)} ${this.name}: ${what}`);
   }
 
-  private oneFriend(): Person {
-    return this.friends[Math.floor(this.random() * this.friends.length)] as Person;
+  private oneOf<T>(list: Iterable<T>): T {
+    const all = [...list];
+    return all[Math.floor(this.random() * all.length)] as T;
+  }
+
+  private oneFriend(): Owner {
+    return this.oneOf(this.friends);
   }
 
   private async write(): Promise<void> {
     const friend = this.oneFriend();
+    const group = this.random() < 0.15 ? this.oneOf(this.groups) : undefined;
     for (let left = Math.ceil(this.random() * 4); left > 0; left--) {
-      const text = `${this.name} to ${friend.name}, ${++this.texts}`;
-      this.note(text);
-      const sending = this.send(friend, text).finally(() => this.writing.delete(sending));
-      this.writing.add(sending);
+      const sending = group ? this.writeTo(group) : this.writeToFriend(friend);
+      const writing = sending.finally(() => this.writing.delete(writing));
+      this.writing.add(writing);
       await pause(TYPING_MS + this.random() * 400);
     }
   }
 
-  /** A refusal is no fault: the text waits and goes later. */
-  private async send(friend: Person, text: string): Promise<void> {
-    const { app } = this.phone;
-    const failure = await app.write(friend.orvelId, text).then(
-      () => "",
-      (error: unknown) => String(error),
-    );
+  /** A friend at any moment, also while this phone is being replaced. */
+  async writeToFriend(friend: Owner): Promise<void> {
+    const { ledger } = this.world;
+    const text = `${this.name} to ${friend.name}, ${ledger.size}`;
+    this.note(text);
+    const failure = await ledger.write(this.phone, friend.phone, text);
     if (failure) this.note(`${text}: ${failure}`);
-    if (/phone is off|profile|no contact/i.test(failure)) return;
-    this.written.set(friend, [...(this.written.get(friend) ?? []), text]);
+  }
+
+  /** Members on another relay who are no contacts get nothing. */
+  private async writeTo({ id, members }: Group): Promise<void> {
+    const { ledger } = this.world;
+    const text = `${this.name} to all, ${ledger.size}`;
+    this.note(text);
+    const readers = members.filter((one) => one !== this && this.canReach(one));
+    const phones = readers.map(({ phone }) => phone);
+    const failure = await ledger.writeToGroup(this.phone, phones, id, text);
+    if (failure) this.note(`${text}: ${failure}`);
+  }
+
+  private canReach(member: Person): boolean {
+    return member.home === this.home || this.friends.has(member);
   }
 
   private async beWithout(
@@ -122,6 +169,15 @@ export class Person {
     await this.phone[comeBack]();
   }
 
+  /** Until somebody writes, or the night is over. */
+  private async sleep(): Promise<void> {
+    await this.phone.stop();
+    const end = Date.now() + this.random() * MAX_SLEEP_MS;
+    while (!this.phone.isOn && Date.now() < end) await pause(100);
+    this.note(this.phone.isOn ? "woken" : "slept well");
+    await this.open();
+  }
+
   private async visitOtherProfile(): Promise<void> {
     const { identity, profiles } = this.phone.app;
     const [, second = ""] = await identity.slotsList();
@@ -131,13 +187,5 @@ export class Person {
     await leaving;
     await pause(this.random() * 2000);
     await this.returnToFirstProfile();
-  }
-
-  private async returnToFirstProfile(): Promise<void> {
-    const { identity, profiles } = this.phone.app;
-    await until(async () => {
-      await profiles.switchProfile(FIRST_PROFILE);
-      return (await identity.activeSlotId()) === FIRST_PROFILE;
-    });
   }
 }

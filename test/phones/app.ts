@@ -163,12 +163,17 @@ async function recipient(orvelId: string) {
   const contact = await findContact(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
   const recipientPublicKey = fromB64(contact.publicKeyB64);
-  return { identity, recipientOrvelId: orvelId, recipientPublicKey, messageId: randomUuid() };
+  return { identity, recipientOrvelId: orvelId, recipientPublicKey };
 }
 
 /** As the chat screen sends a text. Gives the message's id; fails when the first attempt does. */
-export async function write(orvelId: string, text: string, replyToId?: string): Promise<string> {
-  const message = await recipient(orvelId);
+export async function write(
+  orvelId: string,
+  text: string,
+  replyToId?: string,
+  messageId = randomUuid(),
+): Promise<string> {
+  const message = { ...(await recipient(orvelId)), messageId };
   await sendMessage({ ...message, plaintext: text, replyToId });
   return message.messageId;
 }

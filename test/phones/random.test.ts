@@ -1,179 +1,260 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
-import { type Phone, startPhone } from "./phone";
+import { Ledger, shortened } from "./ledger";
+import { Owner, untilWoken } from "./owner";
+import { startPhone } from "./phone";
 import { randomFrom } from "./randomFrom";
 import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
 
 /**
- * Two phones that write to each other while everything goes wrong that can. RANDOM_SEED=<seed>
- * repeats a run, RANDOM_RUNS=<number> makes so many, RANDOM_STEPS=<number> makes them longer.
+ * Three people write to each other while everything goes wrong that can. In the end every text must be
+ * where it belongs; `ledger.ts` tells which may be missing.
+ *
+ * RANDOM_SEED=<seed> repeats a run, RANDOM_RUNS=<number> makes so many, RANDOM_STEPS=<number> makes
+ * them longer. RANDOM_ONLY="new phone,timer" lets nothing else happen to those who write.
  */
 
-const { RANDOM_SEED, RANDOM_RUNS = "1", RANDOM_STEPS = "40" } = process.env;
+const { RANDOM_SEED, RANDOM_RUNS = "1", RANDOM_STEPS = "25", RANDOM_ONLY } = process.env;
 const firstSeed = Number(RANDOM_SEED ?? Math.floor(Math.random() * 1e9));
 const seeds = Array.from({ length: Number(RANDOM_RUNS) }, (_, i) => firstSeed + i);
 
 const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
 const DAY_MS = 24 * 60 * MINUTE_MS;
-const FIRST_PROFILE = "self";
 /** Relays forget mail after a month. */
-const MAX_DAYS = 20;
+const MAX_DAYS = 29;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
 /** Of real time, without any change for the better. */
 const MAX_WAIT_MS = 10_000;
 
-type Pair = readonly [Phone, Phone];
+type Three = readonly [Owner, Owner, Owner];
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+interface Scene {
+  relays: Relays;
+  /** Ben's relay. */
+  home: Relay;
+  people: Three;
+  ledger: Ledger;
+  /** Null without a group. */
+  groupId: string | null;
+  random: () => number;
+  story: string[];
+}
 
-/** One thing after another happens to the phones; `home` is Ben's relay. Gives the function that does the next. */
-function createStorm(
-  relays: Relays,
-  home: Relay,
-  [anna, ben]: Pair,
-  random: () => number,
-  story: string[],
-) {
-  let texts = 0;
+/** One thing after another happens to them. Gives the function that does the next. */
+function createStorm(scene: Scene) {
+  const { relays, home, people, ledger, groupId, random, story } = scene;
+  const [, ben, carla] = people;
   let names = 0;
   let days = 0;
 
-  /** As on a screen, where the next text may be written while the last one is on its way. */
-  async function write(phone: Phone): Promise<void> {
-    const peer = phone === anna ? ben : anna;
-    const sending = phone.app.write(peer.orvelId, `text ${++texts}`).catch(() => {});
-    if (random() < 0.5) await Promise.race([sending, pause(200)]);
+  const oneOf = <T>(list: Iterable<T>): T => {
+    const all = [...list];
+    return all[Math.floor(random() * all.length)] as T;
+  };
+  function nextText(from: Owner, to: Owner | null): string {
+    const text = `${from.name} to ${to?.name ?? "all"}, ${ledger.size + 1}`;
+    story.push(`  ${text}`);
+    return text;
   }
+
+  /** As on a screen, where the next text may be written while the last one is on its way. */
+  async function write(owner: Owner): Promise<void> {
+    const friend = oneOf(owner.friends);
+    const writing =
+      groupId && random() < 0.3
+        ? ledger.writeToGroup(owner.phone, othersThan(owner), groupId, nextText(owner, null))
+        : ledger.write(owner.phone, friend.phone, nextText(owner, friend));
+    if (random() < 0.5) await Promise.race([writing, pause(200)]);
+  }
+
+  const othersThan = (writer: Owner) =>
+    people.filter((one) => one !== writer).map(({ phone }) => phone);
 
   /** Fails when its profile is left meanwhile. */
-  async function openChat(phone: Phone): Promise<void> {
-    await phone.app.openChat(phone === anna ? ben.orvelId : anna.orvelId).catch(() => {});
+  async function openChat({ phone, friends }: Owner): Promise<void> {
+    await phone.app.openChat(oneOf(friends).phone.orvelId).catch(() => {});
   }
 
-  async function rename({ app }: Phone): Promise<void> {
+  async function rename({ phone: { app } }: Owner): Promise<void> {
     await app.identity.updateProfile(`Name ${++names}`, await app.identity.avatarColor());
   }
 
   /** To the second profile, which knows nobody, or back. */
-  async function switchProfile({ app }: Phone): Promise<void> {
-    const isFirst = (await app.identity.activeSlotId()) === FIRST_PROFILE;
-    const switching = app.profiles.switchProfile(isFirst ? await secondOf(app) : FIRST_PROFILE);
+  async function switchProfile({ phone: { app } }: Owner): Promise<void> {
+    const [first = "", second = ""] = await app.identity.slotsList();
+    const isFirst = (await app.identity.activeSlotId()) === first;
+    const switching = app.profiles.switchProfile(isFirst ? second : first);
     await Promise.race([switching.catch(() => {}), pause(random() * 300)]);
   }
 
-  async function letDayPass(): Promise<void> {
-    if (days++ < MAX_DAYS) await relays.jump(DAY_MS);
+  async function letDaysPass(count: number): Promise<void> {
+    const passing = Math.min(count, MAX_DAYS - days);
+    days += passing;
+    if (passing > 0) await relays.jump(passing * DAY_MS);
+  }
+
+  /** Attempts to reach it fail meanwhile, and others write to those who are there. */
+  async function loseRelay(relay: Relay): Promise<void> {
+    await relay.stop();
+    for (let i = 0; i < 6; i++) {
+      await write(oneOf(people));
+      await relays.jump(20 * SECOND_MS);
+      await pause(100);
+    }
+    await relay.restart();
+  }
+
+  /** The mailboxes of the writer's phone may answer later than the rest. */
+  async function sleepUntilWoken(owner: Owner): Promise<void> {
+    const friend = oneOf(owner.friends);
+    const mustWake = await owner.close(friend);
+    if (random() < 0.5) {
+      relays.official.spoil("mailbox:auth:response", { delayMs: 700 });
+      relays.official.dropConnections();
+    }
+    await letDaysPass(Math.floor(random() * 7));
+    const text = nextText(friend, owner);
+    const writing = ledger.write(friend.phone, owner.phone, text);
+    const asleep = await untilWoken(relays, [owner]);
+    if (mustWake && asleep.length > 0) throw new Error(`has woken nobody: ${text}`);
+    await owner.open();
+    await writing;
   }
 
   return async (): Promise<void> => {
-    const phone = random() < 0.5 ? anna : ben;
+    const owner = oneOf(people);
+    const { phone } = owner;
     const relay = random() < 0.5 ? relays.official : home;
-    const event = SEND_EVENTS[Math.floor(random() * SEND_EVENTS.length)] ?? "envelope";
+    const event = oneOf(SEND_EVENTS);
     const happenings: [weight: number, name: string, run: () => unknown][] = [
-      [30, "write", () => write(phone)],
-      [4, "open the chat", () => openChat(phone)],
-      [2, "rename", () => rename(phone)],
-      [4, `refuse ${event}`, () => relay.spoil(event, { answer: { ok: false, error: "busy" } })],
-      [4, `drop ${event}`, () => relay.spoil(event, { dropped: true })],
-      [4, `lose the answer to ${event}`, () => relay.spoil(event, { lost: true })],
-      [4, `hold back ${event}`, () => relay.spoil(event, { delayMs: 300 })],
-      [4, "deliver twice", () => relay.deliverTwice()],
+      [RANDOM_ONLY ? 8 : 30, "write", () => write(owner)],
+      [4, "open a chat", () => openChat(owner)],
+      [2, "rename", () => rename(owner)],
+      [3, `refuse ${event}`, () => relay.spoil(event, { answer: { ok: false, error: "busy" } })],
+      [3, `drop ${event}`, () => relay.spoil(event, { dropped: true })],
+      [3, `lose the answer to ${event}`, () => relay.spoil(event, { lost: true })],
+      [3, `hold back ${event}`, () => relay.spoil(event, { delayMs: 300 })],
+      [3, "deliver twice", () => relay.deliverTwice()],
       [3, "lose all connections", () => relay.dropConnections()],
-      [4, "switch the profile", () => switchProfile(phone)],
+      [4, "switch the profile", () => switchProfile(owner)],
       [3, "restart", () => phone.restart()],
       [3, "kill", () => phone.kill().then(() => phone.start())],
       [3, "cut", () => phone.cut()],
-      [5, "restore", () => phone.restore()],
+      [5, "come back", () => owner.open()],
       [3, "background", () => phone.background()],
       [3, "foreground", () => phone.foreground()],
       [5, "20 s pass", () => relays.jump(20 * SECOND_MS)],
       [3, "10 min pass", () => relays.jump(10 * MINUTE_MS)],
-      [2, "a day passes", letDayPass],
+      [2, "a day passes", () => letDaysPass(1)],
+      [1, "a week passes", () => letDaysPass(7)],
+      [2, "a timer", () => owner.changeTimer(oneOf(owner.friends))],
+      [2, "a relay is away", () => loseRelay(relay)],
+      [2, "sleep until woken", () => sleepUntilWoken(owner)],
+      [2, "write to a closed profile", () => ben.writeToClosedProfile().catch(() => {})],
+      [1, "back up", () => owner.backUp()],
+      [2, "a new phone", () => owner.replacePhone()],
+      [1, "copy the storage", () => owner.copyStorage()],
+      [2, "an older storage", () => owner.putStorageBack()],
+      [1, "Ben and Carla meet", () => ben.meet(carla)],
     ];
-    const one = happenings.flatMap(([weight, ...rest]) => Array(weight).fill(rest));
-    const [name, run] = one[Math.floor(random() * one.length)];
-    story.push(`${phone === anna ? "Anna" : "Ben"}: ${name}`);
+    const possible = happenings.filter(([, name]) => isChosen(name));
+    const one = possible.flatMap(([weight, ...rest]) => Array<typeof rest>(weight).fill(rest));
+    const [name, run] = oneOf(one);
+    story.push(`${owner.name}: ${name}`);
     await run();
     if (random() < 0.5) await pause(random() * 100);
   };
 }
 
-async function secondOf(app: Phone["app"]): Promise<string> {
-  const [, second = ""] = await app.identity.slotsList();
-  return second;
+const isChosen = (name: string): boolean =>
+  !RANDOM_ONLY || name === "write" || RANDOM_ONLY.split(",").some((part) => name.includes(part));
+
+/** Each knows the present names of the others, once they have met. */
+async function wrongNames(people: Three): Promise<string[]> {
+  const wrong: string[] = [];
+  for (const { phone, friends } of people) {
+    const name = await phone.app.identity.displayName();
+    for (const { phone: other } of friends) {
+      const known = (await other.app.contacts.get(phone.orvelId))?.profileName;
+      if (known !== name) wrong.push(`${name} is known as ${known}`);
+    }
+  }
+  return wrong;
 }
 
-async function historyOf(phone: Phone, peer: Phone) {
-  const messages = await phone.app.db.loadMessagesByChat(peer.orvelId);
-  const isUnsent = (status = "") => ["pending", "failed"].includes(status);
-  return {
-    texts: Object.fromEntries(messages.map(({ id, body }) => [id, body])),
-    unsent: messages.filter((one) => isUnsent(one.deliveryStatus)).map(({ body }) => body),
-    name: await phone.app.identity.displayName(),
-    peerName: (await phone.app.contacts.get(peer.orvelId))?.profileName,
-  };
-}
-
-/** And that each knows the other's present name, once they have met. */
-async function expectSameHistory([anna, ben]: Pair): Promise<void> {
-  const [annas, bens] = await Promise.all([historyOf(anna, ben), historyOf(ben, anna)]);
-  expect({ annas: annas.unsent, bens: bens.unsent }).toEqual({ annas: [], bens: [] });
-  expect(annas.texts).toEqual(bens.texts);
-  if (Object.keys(annas.texts).length === 0) return;
-  expect([annas.peerName, bens.peerName]).toEqual([bens.name, annas.name]);
-}
-
-/** The network works again, time passes, and both users send again what has failed. */
-async function calmDown(relays: Relays, phones: Pair): Promise<void> {
-  const [anna, ben] = phones;
-  for (const relay of [relays.official, relays.selfHosted]) {
+/** The network works again, time passes, and all send again what has failed. */
+async function calmDown({ relays, people, ledger }: Scene): Promise<void> {
+  for (const relay of relays.all) {
     for (const event of SEND_EVENTS) relay.spoil(event, { delayMs: 0 });
   }
-  await Promise.all(phones.map((phone) => phone.restore()));
+  for (const owner of people) await owner.open();
   await relays.jump(11 * MINUTE_MS);
-  await Promise.all(phones.map((phone) => phone.restart()));
-  for (const { app } of phones) await app.profiles.switchProfile(FIRST_PROFILE);
+  for (const owner of people) {
+    await owner.phone.restart();
+    await owner.open();
+  }
+  const faults = async () => [...(await ledger.faults()), ...(await wrongNames(people))];
   for (let waitMs = 100; waitMs < MAX_WAIT_MS; waitMs *= 1.3) {
     const end = Date.now() + waitMs;
     while (Date.now() < end) {
-      const isSame = await expectSameHistory(phones).then(
-        () => true,
-        () => false,
-      );
-      if (isSame) return;
+      if ((await faults()).length === 0) return;
       await pause(20);
     }
-    await Promise.all([anna.app.retryFailed(ben.orvelId), ben.app.retryFailed(anna.orvelId)]);
+    for (const { phone } of people) await ledger.retryFailed(phone);
     await relays.jump(40 * SECOND_MS);
   }
-  await expectSameHistory(phones);
+  expect(shortened(await faults())).toEqual([]);
+}
+
+async function setScene(seed: number): Promise<Scene> {
+  const relays = await startRelays({ takesIdsOnce: seed % 4 === 3 });
+  const home = seed % 3 === 0 ? relays.selfHosted : relays.official;
+  const ledger = new Ledger(relays);
+  const start = async (name: string, own = relays.official) => {
+    const home = own === relays.official ? undefined : own;
+    const phone = await startPhone({ relays, name, home, hasSlowStorage: true });
+    const owner = new Owner(name, phone, relays, ledger, own);
+    await owner.setUp();
+    return owner;
+  };
+  const people: Three = await Promise.all([start("Anna"), start("Ben", home), start("Carla")]);
+  const [anna, ben, carla] = people;
+  anna.meet(ben);
+  anna.meet(carla);
+  if (home !== relays.official) ben.meet(carla); // a group doesn't reach them otherwise
+  for (const owner of people) await owner.open();
+  let groupId: string | null = null;
+  if (seed % 2 === 0) {
+    const others = [ben.phone, carla.phone];
+    const id = await anna.phone.app.makeGroup(
+      "Friends",
+      others.map(({ orvelId }) => orvelId),
+    );
+    for (const { app } of others) await until(() => app.db.getGroup(id));
+    groupId = id;
+  }
+  if (seed % 2 === 1) await ben.leaveProfile(anna);
+  await Promise.all(people.map((owner) => owner.backUp().then(() => owner.copyStorage())));
+  return { relays, home, people, ledger, groupId, random: randomFrom(seed), story: [] };
 }
 
 test.each(seeds)(
-  "whatever happens, both phones end with one history (seed %i)",
+  "whatever happens, every text is there in the end (seed %i)",
   async (seed) => {
-    const relays = await startRelays();
-    const home = seed % 3 === 0 ? relays.selfHosted : relays.official;
-    const phones = await Promise.all([
-      startPhone({ relays, name: "Anna", hasSlowStorage: true }),
-      startPhone({ relays, name: "Ben", home, hasSlowStorage: true }),
-    ]);
-    const [anna, ben] = phones;
-    await anna.scan(ben);
-    if (seed % 2) await ben.scan(anna);
-    for (const { app } of phones) {
-      await app.preferences.set("readReceipts", true);
-      await app.profiles.createProfile("Work", "#3b82f6");
-    }
-    const story: string[] = [];
-    const next = createStorm(relays, home, phones, randomFrom(seed), story);
+    const scene = await setScene(seed);
+    const { people, story } = scene;
+    const next = createStorm(scene);
     try {
       for (let i = 0; i < Number(RANDOM_STEPS); i++) await next();
-      await calmDown(relays, phones);
-      for (const { app } of phones) {
-        await app.profiles.switchProfile(await secondOf(app));
-        expect(await app.db.loadChatPreviews()).toEqual({});
+      await calmDown(scene);
+      expect(await people[1].faultsOfClosedProfile()).toEqual([]);
+      for (const { phone } of people) {
+        const [, second = ""] = await phone.app.identity.slotsList();
+        await phone.app.profiles.switchProfile(second);
+        expect(await phone.app.db.loadChatPreviews()).toEqual({});
       }
     } catch (error) {
       console.log(`RANDOM_SEED=${seed} RANDOM_STEPS=${RANDOM_STEPS}\n${story.join("\n")}`);

@@ -7,6 +7,8 @@ import { endLater } from "./started";
 export interface Relays extends Pick<Network, "official" | "selfHosted" | "findRelay"> {
   /** One more that is nobody's but its owner's. */
   startAnother(): Promise<Relay>;
+  /** Those two, and the others. */
+  readonly all: readonly Relay[];
   readonly pushService: PushService;
   readonly phones: Set<Phone>;
   readonly aheadMs: number;
@@ -30,6 +32,7 @@ export async function startRelays(options: NetworkOptions["relay"] = {}): Promis
   endLater(network.stop);
   const { official, selfHosted } = network;
   const others: Relay[] = [];
+  const all = () => [official, selfHosted, ...others];
   const phones = new Set<Phone>();
   let aheadMs = 0;
   return {
@@ -44,6 +47,9 @@ export async function startRelays(options: NetworkOptions["relay"] = {}): Promis
       others.push(another);
       return another;
     },
+    get all() {
+      return all();
+    },
     pushService,
     phones,
     get aheadMs() {
@@ -51,7 +57,7 @@ export async function startRelays(options: NetworkOptions["relay"] = {}): Promis
     },
     async jump(ms) {
       aheadMs += ms;
-      for (const each of [official, selfHosted, ...others]) each.jump(ms);
+      for (const each of all()) each.jump(ms);
       await Promise.all([...phones].map((phone) => phone.jump(ms)));
     },
   };

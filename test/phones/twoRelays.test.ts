@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { cpSync, renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
-import { startPhone } from "./phone";
+import type { BackupEnvelope } from "@/crypto/backup";
+import { type Phone, startPhone } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -76,4 +77,41 @@ test("a phone that comes back from a backup is understood again, from relay to r
     return (await restored.app.texts(peer.orvelId)).includes("hello?");
   });
   await talk("four");
+});
+
+test("people on different relays hear each other again, though both restore backups on new phones", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  const hears = async (to: Phone, from: Phone, text: string) => {
+    await from.app.write(to.orvelId, text);
+    await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+  };
+  await anna.scan(ben);
+  await hears(ben, anna, "hello");
+  await ben.app.contacts.acceptContact(anna.orvelId);
+  await hears(anna, ben, "hi");
+  const backups = new Map([
+    [anna, await anna.app.backUp()],
+    [ben, await ben.app.backUp()],
+  ]);
+  const replace = async (phone: Phone) => {
+    await phone.stop();
+    phone.changeStorage();
+    await phone.start();
+    const relay = phone === ben ? { onion: relays.selfHosted.onion } : null;
+    await phone.app.homeRelay.setHomeRelay({ relay, since: Date.now(), previous: null });
+    await phone.app.restore(backups.get(phone) as BackupEnvelope);
+    await phone.isOnline();
+  };
+
+  await replace(ben);
+  await hears(anna, ben, "I have a new phone");
+  await replace(anna); // neither has a mailbox of the other's present phone
+  await anna.scan(ben);
+  await hears(ben, anna, "so have I");
+  await replace(ben);
+  await anna.scan(ben);
+  await hears(ben, anna, "again?");
+  await hears(anna, ben, "again");
 });

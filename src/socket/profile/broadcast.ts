@@ -207,8 +207,16 @@ export const greetRestoredContacts = (
     );
   });
 
-/** To someone whom the user has accepted. */
+/**
+ * To someone whom the user has accepted. It is stored first: the app may end before a relay has it, and
+ * nobody would say it again.
+ */
 export function introduceTo(contact: Contact): void {
   const { identity } = useIdentity.getState();
-  if (identity) void sendProfileTo(contact, identity);
+  if (!identity || isDuress()) return;
+  const introduce = async () => {
+    await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
+    void flushOutbox(identity);
+  };
+  void runForProfile(identity.secretKey.slot, introduce).catch(() => {});
 }

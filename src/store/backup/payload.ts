@@ -1,5 +1,6 @@
 import { BACKUP_VERSION } from "@/crypto/backup";
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
+import { isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
 import { toB64 } from "@/utils/encoding";
@@ -61,9 +62,11 @@ function exportIdentity(identity: Identity): BackupIdentity {
 async function readMailboxRoots(): Promise<Record<string, string>> {
   if (isDuress()) return {};
   const roots: Record<string, string> = {};
-  for (const { orvelId, relayOnion } of useContacts.getState().contacts) {
-    const root = relayOnion ? await getContactMailboxRoot(orvelId) : null;
-    if (root) roots[orvelId] = toB64(root);
+  for (const contact of useContacts.getState().contacts) {
+    // Whoever is on another relay is reached by nothing else.
+    const isNeeded = contact.relayOnion || isForeign(contact);
+    const root = isNeeded ? await getContactMailboxRoot(contact.orvelId) : null;
+    if (root) roots[contact.orvelId] = toB64(root);
   }
   return roots;
 }

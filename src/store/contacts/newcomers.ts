@@ -1,10 +1,13 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { getContact, guardProfile } from "@/db/local";
-import { setContactMailboxRoot } from "@/net/mailboxId";
+import { getContact, guardProfile, setSessionAside } from "@/db/local";
+import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
+import { toB64 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { WordedError } from "@/utils/wordedError";
 import { isDuress } from "../shownData";
 import { lookupContact, lookupNewcomer } from "./directory";
@@ -55,6 +58,19 @@ function refuseToAdd(orvelId: string): void {
 function revival(contact: Contact): Partial<Contact> {
   if (isRemovedAndBlocked(contact)) return { blocked: false, hidden: false };
   return contact.pending ? { pending: false, hidden: false } : {};
+}
+
+/** As a code tells it. With other mailboxes it is another phone, which has no session of the one before. */
+async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
+  const checkProfile = guardProfile();
+  const known = await getContactMailboxRoot(orvelId);
+  await setContactMailboxRoot(orvelId, rootB64);
+  checkProfile();
+  if (!known || toB64(known) === rootB64) return;
+  await inTurn(locks.sessionWith(orvelId), async () => {
+    checkProfile();
+    await setSessionAside(orvelId);
+  });
 }
 
 function makeContact(
@@ -129,7 +145,7 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
 
       const relayOnion = canonicalRelay(relay)?.onion ?? null;
       const keepRoot = async () => {
-        if (mailboxRootB64) await setContactMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
+        if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
       };
       const stored = await getContact(orvelId);
       if (stored && stored.publicKeyB64 !== publicKeyB64) {

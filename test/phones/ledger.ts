@@ -1,0 +1,265 @@
+import { randomUUID } from "node:crypto";
+import type { Message } from "@/types/message";
+import type { Phone } from "./phone";
+import type { Relays } from "./relays";
+
+/**
+ * Every text that people have written, and what has to become of it: whoever it is for has it once, and
+ * each writer's in the order of writing. It may be missing there only in three cases:
+ *
+ * - Its reader had it on a phone that was lost, or in a storage that was put back since.
+ * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
+ * - Its writer's phone was lost before the text had left it, or while no phone could read it: the
+ *   reader's had lost what it needs for that, and nobody is left who could repeat the text.
+ */
+
+interface Text {
+  /** No other is the same. */
+  body: string;
+  id: string;
+  writer: Phone;
+  readers: readonly Phone[];
+  groupId: string | null;
+  /** It disappears by itself. */
+  hasTimer: boolean;
+  /** Nothing had ended the app before the text was in the chat. */
+  isStored: boolean;
+  /** Its writer has sent it again later, and so it may stand below newer ones. */
+  isRetried: boolean;
+}
+
+/** A phone was lost, or its storage put back. */
+interface Loss {
+  phone: Phone;
+  /** What had been written by then. */
+  written: number;
+  /** The texts that are on no phone of its user any more, and how far they had come. */
+  gone: Map<string, Message>;
+}
+
+/** Whatever a phone shows, by chat. */
+type Chats = Map<string, Message[]>;
+
+const FIRST_PROFILE = "self";
+const HOUR_MS = 3_600_000;
+/** A text isn't given up earlier. The phones' clocks differ by minutes. */
+const MIN_AGE_OF_FAILED_MS = 23 * HOUR_MS;
+const SHOWN = 10;
+
+const isUnsent = ({ deliveryStatus }: Message): boolean =>
+  deliveryStatus === "pending" || deliveryStatus === "failed";
+
+export class Ledger {
+  private readonly texts: Text[] = [];
+  private readonly losses: Loss[] = [];
+  private readonly chatIds = new Map<Phone, Set<string>>();
+  private readonly faultsOnTheWay: string[] = [];
+
+  constructor(private readonly relays: Relays) {}
+
+  get size(): number {
+    return this.texts.length;
+  }
+
+  /** Ends with the first attempt to send it. Gives what went wrong with that, which is no fault. */
+  write(writer: Phone, reader: Phone, body: string): Promise<string> {
+    const text = this.add(writer, [reader], null, body);
+    return this.store(text, async () => {
+      const { messages, write } = writer.app;
+      const hasTimer = async () => (await messages.getEphemeralTimer(reader.orvelId)) > 0;
+      text.hasTimer = await hasTimer();
+      try {
+        await write(reader.orvelId, body, undefined, text.id);
+      } finally {
+        text.hasTimer ||= await hasTimer();
+      }
+    });
+  }
+
+  writeToGroup(
+    writer: Phone,
+    readers: readonly Phone[],
+    groupId: string,
+    body: string,
+  ): Promise<string> {
+    const text = this.add(writer, readers, groupId, body);
+    return this.store(text, () => writer.app.writeToGroup(groupId, body));
+  }
+
+  private add(
+    writer: Phone,
+    readers: readonly Phone[],
+    groupId: string | null,
+    body: string,
+  ): Text {
+    const facts = { hasTimer: false, isStored: false, isRetried: false };
+    const text = { body, id: randomUUID(), writer, readers, groupId, ...facts };
+    this.texts.push(text);
+    for (const reader of readers) {
+      this.chatsOf(writer).add(groupId ?? reader.orvelId);
+      this.chatsOf(reader).add(groupId ?? writer.orvelId);
+    }
+    return text;
+  }
+
+  /** A refusal is no fault: the text waits and goes later. */
+  private async store(text: Text, write: () => Promise<unknown>): Promise<string> {
+    const failure = await write().then(
+      () => "",
+      (error: unknown) => String(error),
+    );
+    text.isStored = !/phone is off|crashed|profile|no contact|no identity|group_not_found/i.test(
+      failure,
+    );
+    return failure;
+  }
+
+  /** `change` takes from the phone what it has stored. Nothing arrives there meanwhile. */
+  async lose(phone: Phone, change: () => Promise<void>): Promise<void> {
+    await phone.cut();
+    await phone.kill();
+    await phone.start();
+    await phone.app.profiles.switchProfile(FIRST_PROFILE);
+    const before = await this.read(phone);
+    const written = this.texts.length;
+    await phone.kill();
+    await change();
+    const after = await this.read(phone);
+    const gone = new Map<string, Message>();
+    for (const [chatId, messages] of before) {
+      const kept = new Set(after.get(chatId)?.map(({ id }) => id));
+      for (const one of messages) if (!kept.has(one.id)) gone.set(one.id, one);
+    }
+    this.losses.push({ phone, written, gone });
+  }
+
+  /** As someone does who sees that texts have failed. */
+  async retryFailed(phone: Phone): Promise<void> {
+    const now = Date.now() + this.relays.aheadMs;
+    for (const [chatId, messages] of await this.read(phone)) {
+      const failed = messages.filter(({ deliveryStatus }) => deliveryStatus === "failed");
+      for (const { body, createdAt } of failed) {
+        const text = this.texts.find((one) => one.body === body);
+        if (!text) continue;
+        const isEarly = now - createdAt < MIN_AGE_OF_FAILED_MS;
+        if (isEarly && !text.isRetried && !this.hasLostSince(phone, text)) {
+          this.faultsOnTheWay.push(`given up before its day was over: ${body}`);
+        }
+        text.isRetried = true;
+      }
+      if (failed.length > 0) await phone.app.retryFailed(chatId);
+    }
+  }
+
+  /** All phones are on, and in their first profile. */
+  async faults(): Promise<string[]> {
+    const phones = [...this.chatIds.keys()];
+    const chats = new Map<Phone, Chats>();
+    for (const phone of phones) chats.set(phone, await this.read(phone));
+    const faults = this.texts.flatMap((text) => {
+      const own = this.copies(chats, text, text.writer)[0];
+      return [
+        this.faultAtWriter(text, own),
+        ...text.readers.map((reader) => this.faultAtReader(text, own, reader, chats)),
+      ].filter((fault) => fault !== null);
+    });
+    return [...this.faultsOnTheWay, ...faults, ...this.faultsOfOrder(chats)];
+  }
+
+  private faultAtWriter(text: Text, own: Message | undefined): string | null {
+    const { body, writer, isStored, hasTimer } = text;
+    if (own) return isUnsent(own) ? `still ${own.deliveryStatus}: ${body}` : null;
+    if (!isStored || this.lastSeen(writer, text)) return null;
+    if (!hasTimer) return `gone from its writer's chat: ${body}`;
+    return this.hasLeft(text) ? null : `disappeared unsent: ${body}`;
+  }
+
+  private faultAtReader(
+    text: Text,
+    own: Message | undefined,
+    reader: Phone,
+    chats: ReadonlyMap<Phone, Chats>,
+  ): string | null {
+    const copies = this.copies(chats, text, reader).length;
+    if (copies === 1) return null;
+    if (copies > 1) return `there ${copies} times: ${text.body}`;
+    if (this.lastSeen(reader, text)) return null; // only the lost phone had it
+    if (text.hasTimer && this.hasLeft(text)) return null;
+    if (!own) {
+      if (!text.isStored && !this.hasLeft(text)) return null;
+      const lost = this.lastSeen(text.writer, text);
+      if (lost && (isUnsent(lost) || this.hasLostSince(reader, text))) return null;
+    }
+    return `never arrived: ${text.body}`;
+  }
+
+  private faultsOfOrder(chats: ReadonlyMap<Phone, Chats>): string[] {
+    const faults: string[] = [];
+    const places = new Map(this.texts.map((text, place) => [text.body, { text, place }]));
+    for (const [phone, ofPhone] of chats) {
+      for (const messages of ofPhone.values()) {
+        const last = new Map<Phone, { text: Text; place: number }>();
+        for (const message of messages) {
+          const found = places.get(wordsOf(message));
+          if (!found || found.text.isRetried) continue;
+          const { writer, body } = found.text;
+          const before = last.get(writer);
+          if (before && before.place > found.place) {
+            const at = phone === writer ? "in its writer's own chat" : "at its reader";
+            faults.push(`${at}, above what was written before it: ${before.text.body}, ${body}`);
+          }
+          last.set(writer, found);
+        }
+      }
+    }
+    return faults;
+  }
+
+  private chatsOf(phone: Phone): Set<string> {
+    const chats = this.chatIds.get(phone) ?? new Set();
+    this.chatIds.set(phone, chats);
+    return chats;
+  }
+
+  private async read(phone: Phone): Promise<Chats> {
+    const chats: Chats = new Map();
+    for (const id of this.chatsOf(phone)) {
+      chats.set(id, await phone.app.db.loadMessagesByChat(id));
+    }
+    return chats;
+  }
+
+  private copies(chats: ReadonlyMap<Phone, Chats>, text: Text, phone: Phone): Message[] {
+    const { groupId, writer, readers, body } = text;
+    const peer = phone === writer ? readers[0] : writer;
+    const messages = chats.get(phone)?.get(groupId ?? peer?.orvelId ?? "") ?? [];
+    return messages.filter((message) => wordsOf(message) === body);
+  }
+
+  /** Of a text that the phone's user has lost. */
+  private lastSeen(phone: Phone, { body }: Text): Message | undefined {
+    return this.losses
+      .filter((loss) => loss.phone === phone)
+      .flatMap(({ gone }) => [...gone.values()])
+      .findLast((message) => wordsOf(message) === body);
+  }
+
+  private hasLostSince(phone: Phone, text: Text): boolean {
+    const place = this.texts.indexOf(text);
+    return this.losses.some((loss) => loss.phone === phone && loss.written > place);
+  }
+
+  private hasLeft({ id }: Text): boolean {
+    return this.relays.all.some((relay) => relay.hasTaken(id));
+  }
+}
+
+/** In a group the writer's name stands before them. */
+const wordsOf = ({ body, direction, chatId, senderId }: Message): string =>
+  direction === "in" && senderId !== chatId ? body.slice(body.indexOf(": ") + 2) : body;
+
+/** For people to read. */
+export const shortened = (faults: readonly string[]): string[] =>
+  faults.length <= SHOWN
+    ? [...faults]
+    : [...faults.slice(0, SHOWN), `and ${faults.length - SHOWN} more`];

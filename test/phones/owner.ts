@@ -1,0 +1,235 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { OFFICIAL_ONION } from "@/config";
+import type { BackupEnvelope } from "@/crypto/backup";
+import { readPushState } from "@/platform/unifiedPush/index.node";
+import type { Relay } from "../../relay/relay";
+import type { Ledger } from "./ledger";
+import type { Phone } from "./phone";
+import type { Relays } from "./relays";
+import { until } from "./until";
+
+const FIRST_PROFILE = "self";
+const DISTRIBUTOR = "io.heckel.ntfy";
+/** Today's, and those of a week ahead. */
+const WAKING_MAILBOXES = 8;
+const BINDING_LIMIT_MS = 3_000;
+const TIMER_S = 30;
+/** For what follows from a touch and isn't waited for on screen. */
+const STORING_MS = 100;
+/** Of the phones' time, for a text whose relay can't wake the phone by itself. */
+const WAKING_MS = 3 * 60_000;
+const STEP_MS = 10_000;
+
+/** A profile that nobody opens. */
+interface ClosedProfile {
+  slotId: string;
+  orvelId: string;
+  /** The only one who knows it. */
+  friend: Owner;
+  texts: number;
+}
+
+/** Somebody with friends, who loses phones, closes them for days, and restores old backups. */
+export class Owner {
+  readonly friends = new Set<Owner>();
+  /** Those whose codes have to be read, for the first time or again. */
+  readonly toAdd = new Set<Owner>();
+  /** As it was shown last. */
+  private code = "";
+  private backup: BackupEnvelope | null = null;
+  /**
+   * Friends on another relay, where a mailbox is the only way to them, and it names none that they still
+   * have: they hadn't answered yet, or have a new phone since then.
+   */
+  private readonly outOfReach = new Set<Owner>();
+  private copy: string | null = null;
+  private closed: ClosedProfile | null = null;
+
+  constructor(
+    readonly name: string,
+    readonly phone: Phone,
+    private readonly relays: Relays,
+    private readonly ledger: Ledger,
+    readonly home: Relay,
+  ) {}
+
+  /** What each new phone gets besides the identity: a second profile, and something that wakes it. */
+  async setUp(): Promise<void> {
+    const { app } = this.phone;
+    await app.preferences.set("readReceipts", true);
+    await app.profiles.createProfile("Work", "#3b82f6");
+    await app.installDistributors(DISTRIBUTOR);
+    await app.unifiedPushChoice.chooseDistributor(DISTRIBUTOR, String);
+    this.code = await app.ownCode();
+  }
+
+  /** Each adds the other as soon as they look at their phones. */
+  meet(friend: Owner): void {
+    this.friends.add(friend);
+    friend.friends.add(this);
+    this.toAdd.add(friend);
+    friend.toAdd.add(this);
+  }
+
+  /** The phone is in its owner's hand, with a network and in the first profile. */
+  async open(): Promise<void> {
+    const { phone } = this;
+    await phone.restore();
+    await phone.start();
+    await until(() => phone.app.identity.hydrated()); // a push may have started it just now
+    await phone.foreground();
+    await this.returnToFirstProfile();
+    for (const friend of this.toAdd) {
+      await phone.app.scanCode(friend.code);
+      this.toAdd.delete(friend);
+      await pause(STORING_MS);
+    }
+  }
+
+  async returnToFirstProfile(): Promise<void> {
+    const { identity, profiles } = this.phone.app;
+    await until(async () => {
+      await profiles.switchProfile(FIRST_PROFILE);
+      return (await identity.activeSlotId()) === FIRST_PROFILE;
+    });
+  }
+
+  /** From now on texts to this friend disappear after a while; or no longer. */
+  async changeTimer({ phone: { orvelId } }: Owner): Promise<void> {
+    const { getEphemeralTimer, setChatEphemeralTimer } = this.phone.app.messages;
+    const isOn = (await getEphemeralTimer(orvelId)) > 0;
+    await setChatEphemeralTimer(orvelId, isOn ? 0 : TIMER_S);
+  }
+
+  /** A further profile, which stays closed from now on. */
+  async leaveProfile(friend: Owner): Promise<void> {
+    const { app } = this.phone;
+    const { slotId, orvelId } = await app.profiles.createProfile("Family", "#3b82f6");
+    await app.profiles.switchProfile(slotId);
+    await this.phone.isOnline();
+    await friend.phone.scan(this.phone);
+    await this.returnToFirstProfile();
+    this.closed = { slotId, orvelId, friend, texts: 0 };
+  }
+
+  /** Fails when that isn't possible now. */
+  async writeToClosedProfile(): Promise<void> {
+    if (!this.closed) return;
+    const { friend, orvelId } = this.closed;
+    await friend.phone.app.write(orvelId, `are you there? ${++this.closed.texts}`);
+  }
+
+  /** Opens it. What its friend's phone shows as sent must be there. */
+  async faultsOfClosedProfile(): Promise<string[]> {
+    if (!this.closed) return [];
+    const { slotId, orvelId, friend } = this.closed;
+    const { app } = this.phone;
+    const written = await friend.phone.app.db.loadMessagesByChat(orvelId);
+    const sent = written.filter(({ deliveryStatus }) =>
+      ["sent", "delivered", "read"].includes(deliveryStatus ?? ""),
+    );
+    await app.profiles.switchProfile(slotId);
+    const missing = async () => {
+      const arrived = await app.texts(friend.phone.orvelId);
+      return sent.map(({ body }) => body).filter((body) => !arrived.includes(body));
+    };
+    await until(async () => (await missing()).length === 0).catch(() => {});
+    const faults = (await missing()).map((body) => `never arrived in a closed profile: ${body}`);
+    await this.returnToFirstProfile();
+    return faults;
+  }
+
+  async backUp(): Promise<void> {
+    await this.open();
+    const { backUp, mailbox } = this.phone.app;
+    this.outOfReach.clear();
+    for (const friend of this.friends) {
+      const root = await mailbox.getContactMailboxRoot(friend.phone.orvelId);
+      if (!root && friend.home !== this.home) this.outOfReach.add(friend);
+    }
+    this.backup = await backUp();
+  }
+
+  /** Whom the backup doesn't know is added again, as the new phone asks for. */
+  async replacePhone(): Promise<void> {
+    const { phone, home, backup } = this;
+    if (!backup) throw new Error("no backup");
+    await this.ledger.lose(phone, async () => {
+      phone.changeStorage();
+      await phone.restore();
+      await phone.start();
+      if (home.onion !== OFFICIAL_ONION) {
+        const relay = { relay: { onion: home.onion }, since: Date.now(), previous: null };
+        await phone.app.homeRelay.setHomeRelay(relay);
+      }
+      await until(() => phone.app.restore(backup)); // days may pass in the middle of it
+    });
+    this.closed = null; // no backup was made of it
+    await this.setUp();
+    for (const friend of this.friends) {
+      if (friend.home !== home) friend.outOfReach.add(this);
+      const isKnown = await phone.app.contacts.get(friend.phone.orvelId);
+      if (isKnown && !this.outOfReach.has(friend)) continue;
+      this.toAdd.add(friend);
+      friend.toAdd.add(this);
+    }
+    await this.copyStorage(); // the copy before was the lost phone's
+  }
+
+  async copyStorage(): Promise<void> {
+    await this.open();
+    await this.phone.cut(); // or a push could start it
+    await this.phone.stop();
+    this.copy = this.phone.copyStorage();
+    await this.open();
+  }
+
+  async putStorageBack(): Promise<void> {
+    const { phone, copy } = this;
+    if (!copy) throw new Error("no copy");
+    await this.ledger.lose(phone, async () => {
+      phone.changeStorage(copy);
+      await phone.start();
+      await this.returnToFirstProfile();
+    });
+    await this.open();
+  }
+
+  /**
+   * Closes the app. Gives whether a text of this friend has to wake it: the relay then knows how, and the
+   * friend in which mailbox.
+   */
+  async close(friend: Owner): Promise<boolean> {
+    await this.open();
+    await friend.open();
+    const { phone } = this;
+    const { mailbox } = friend.phone.app;
+    const isBound = () =>
+      Object.keys(readPushState(phone.folder).instances).length === WAKING_MAILBOXES;
+    const isKnown = async () => {
+      const known = await mailbox.getContactMailboxRoot(phone.orvelId);
+      const own = await phone.app.mailbox.getOwnMailboxRoot();
+      return known !== null && Buffer.from(own).equals(known);
+    };
+    await until(async () => {
+      if (await phone.app.isMailboxAuthed()) return true;
+      await this.relays.jump(STEP_MS); // after many failures the app waits for minutes
+      return pause(200, false);
+    });
+    const isReady = await until(isKnown, BINDING_LIMIT_MS).catch(() => false);
+    await until(isBound, BINDING_LIMIT_MS).catch(() => {}); // then it is woken on some days only
+    await pause(100); // the relay is being told
+    await phone.stop();
+    return isReady;
+  }
+}
+
+/** Time passes until they all have been woken. Gives those who still sleep. */
+export async function untilWoken(relays: Relays, sleepers: readonly Owner[]): Promise<Owner[]> {
+  const asleep = () => sleepers.filter(({ phone }) => !phone.isOn);
+  for (let waitedMs = 0; asleep().length > 0 && waitedMs < WAKING_MS; waitedMs += STEP_MS) {
+    await pause(200);
+    await relays.jump(STEP_MS);
+  }
+  return asleep();
+}
