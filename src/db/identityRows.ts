@@ -37,6 +37,7 @@ async function forgetOtherIdentity(
     DELETE FROM ratchet_sessions;
     DELETE FROM former_sessions;
     DELETE FROM answered_openings;
+    DELETE FROM unheard_peers;
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;
     DELETE FROM wake_ups;

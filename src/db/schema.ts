@@ -76,6 +76,10 @@ CREATE TABLE IF NOT EXISTS handled_envelopes (
   handled_at INTEGER NOT NULL,
   PRIMARY KEY (sender_id, envelope_id)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS unheard_peers (
+  orvel_id TEXT PRIMARY KEY,
+  since INTEGER NOT NULL
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS groups (
   id TEXT PRIMARY KEY,
   name TEXT NOT NULL,

@@ -75,6 +75,7 @@ async function fillProfile({ db, ss, keys }: App, slot: string): Promise<void> {
   for (const name of [
     ...["displayName", "avatarColor", "avatarImage", "profileStatus", "spkSecret.b64"],
     ...["opkSecret.101", "opkSecret.102", "spkSecret.2", `self.ratchet.${own}`],
+    "backup.restored",
   ]) {
     await ss.set(inside + name, "x");
   }

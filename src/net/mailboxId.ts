@@ -97,12 +97,13 @@ export const verifyMailboxAuth = (
   signature.length === 64 &&
   verifyDetached(message, signature, publicKey);
 
-const parseRoot = (rootB64: string | null): Uint8Array | null => tryFromB64(rootB64, ROOT_BYTES);
+export const parseMailboxRoot = (rootB64: string | null): Uint8Array | null =>
+  tryFromB64(rootB64, ROOT_BYTES);
 
 /** Made at its first use, and then the same for good, for all profiles. */
 export const getOwnMailboxRoot = (): Promise<Uint8Array> =>
   inTurn(locks.item(OWN_ROOT), async () => {
-    const stored = parseRoot(await ss.get(OWN_ROOT));
+    const stored = parseMailboxRoot(await ss.get(OWN_ROOT));
     if (stored) return stored;
     const root = generateMailboxRoot();
     await ss.set(OWN_ROOT, toB64(root));
@@ -121,11 +122,11 @@ export async function getOwnMailboxesForEpochs(epochs: readonly number[]): Promi
 
 /** A text that is no root is ignored. */
 export async function setContactMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
-  if (parseRoot(rootB64)) await setIdItem(rootOf(orvelId), rootB64);
+  if (parseMailboxRoot(rootB64)) await setIdItem(rootOf(orvelId), rootB64);
 }
 
 export const getContactMailboxRoot = async (orvelId: string): Promise<Uint8Array | null> =>
-  parseRoot(await getIdItem(rootOf(orvelId)));
+  parseMailboxRoot(await getIdItem(rootOf(orvelId)));
 
 export async function getContactCurrentMailboxId(
   orvelId: string,

@@ -20,6 +20,7 @@ import { sendToMany } from "@/socket/sendToMany";
 import { sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
 import { useActiveCalls } from "@/store/activeCalls";
 import { recoveryPhrase, restoreBackup, restorePhrase, writeBackup } from "@/store/backup";
+import { useRestoredIdentity } from "@/store/backup/restoredIdentity";
 import { useCall } from "@/store/call";
 
 import { useChannels } from "@/store/channels";
@@ -66,6 +67,7 @@ export const identity = live(useIdentity);
 export const messages = live(useMessages);
 export const preferences = live(usePreferences);
 export const profiles = live(useProfiles);
+export const restoredIdentity = live(useRestoredIdentity);
 export const scheduled = live(useScheduledMessages);
 
 export * as db from "@/db/local";

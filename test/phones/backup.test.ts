@@ -78,6 +78,39 @@ test("the phrase first and the file later: contacts learn of the new phone all t
   await reads(anna, ben.orvelId, "hello", "hi", "are you there?");
 });
 
+test("a restored profile says whom to add again, until the user has closed it", async () => {
+  const lost = await startPhone({ name: "Anna" });
+  const phrase = await lost.app.recoveryPhrase();
+  const before = Date.now();
+  const backup = await lost.app.backUp();
+  await lost.stop();
+  const anna = await startPhone();
+  const shown = () => anna.app.restoredIdentity.restored();
+
+  const orvelId = await anna.app.restoreFromPhrase(phrase);
+  await anna.restart();
+  expect(await shown()).toEqual({ orvelId, backupAt: null });
+  await anna.app.restore(backup);
+  const { backupAt } = (await shown()) ?? {};
+  expect(backupAt).toBeGreaterThanOrEqual(before);
+  expect(backupAt).toBeLessThan(Date.now());
+
+  await anna.app.lock.showDecoy();
+  expect(await shown()).toBeNull();
+  await anna.app.lock.showReal();
+  expect(await shown()).toEqual({ orvelId, backupAt });
+  const work = await anna.app.profiles.createProfile("Work", "#3b82f6");
+  await anna.app.profiles.switchProfile(work.slotId);
+  expect(await shown()).toBeNull();
+  await anna.app.profiles.switchProfile("self");
+  expect(await shown()).toEqual({ orvelId, backupAt });
+
+  await anna.app.restoredIdentity.dismiss();
+  await anna.restart();
+  await anna.app.restore(backup); // it knows nobody whom this phone doesn't
+  expect(await shown()).toBeNull();
+});
+
 test("a restore only adds, and what fails changes nothing", async () => {
   const relays = await startRelays();
   const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");

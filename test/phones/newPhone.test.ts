@@ -140,3 +140,47 @@ test.each([
     await until(async () => (await app.texts(groupId)).includes("Anna: you are"));
   }
 });
+
+test.each([
+  ["", false],
+  [", which lives on another relay", true],
+])(
+  "a friend repeats a month's texts once he knows the mailboxes of the new phone%s",
+  async (_, hasMoved) => {
+    const relays = await startRelays();
+    const home = hasMoved ? relays.selfHosted : undefined;
+    const lost = await startPhone({ relays, name: "Anna", home });
+    const [ben, carl] = await startPhones(relays, "Ben", "Carl");
+    for (const peer of [lost, carl]) {
+      await ben.scan(peer);
+      await peer.scan(ben);
+    }
+    const groupId = await ben.app.makeGroup("Hikers", [lost.orvelId, carl.orvelId]);
+    await until(async () => (await lost.app.texts(groupId)).length === 1);
+    await lost.app.write(ben.orvelId, "hello");
+    await seesTexts(ben, lost, "hello");
+    const phrase = await lost.app.recoveryPhrase();
+    await lost.stop();
+    const hasNothingWaiting = async () => (await ben.app.db.countOutboxJobs()) === 0;
+    await ben.app.write(lost.orvelId, "one");
+    await ben.app.writeToGroup(groupId, "at nine");
+    await until(hasNothingWaiting);
+    await relays.jump(20 * DAY_MS);
+    await ben.app.write(lost.orvelId, "two");
+    await until(hasNothingWaiting);
+
+    const anna = await startPhone({ relays });
+    anna.orvelId = await anna.app.restoreFromPhrase(phrase);
+    await anna.isOnline();
+    await until(async () => (await anna.app.db.getAcceptedSpkKeyId()) !== null);
+    await until(() => anna.app.isMailboxAuthed());
+    await until(() => ben.app.isMailboxAuthed());
+    await anna.app.contacts.addByOrvelId(ben.orvelId);
+    await anna.app.write(ben.orvelId, "I am back"); // faster than what tells her mailboxes
+    await until(async () => (await ben.app.texts(anna.orvelId)).includes("I am back"));
+    await until(hasNothingWaiting);
+    await anna.scan(ben);
+    await seesTexts(anna, ben, "I am back", "one", "two");
+    await until(async () => (await anna.app.texts(groupId)).includes("Ben: at nine"));
+  },
+);

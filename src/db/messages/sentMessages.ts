@@ -1,17 +1,70 @@
 import type { Message } from "@/types/message";
+import type { NewJob } from "@/types/queue";
+import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
-import { IS_SHOWN, readMessageRows, toMessages } from "./rows";
+import { type JobBatch, writeOutboxBatch, writeOutboxJob } from "../outbox";
+import { IS_NEWER, IS_SHOWN, type MessageKey, readMessageRows, toMessages } from "./rows";
 
-/** Own messages that have left, or are leaving now, and of which nobody knows that they were read. */
-export const loadSentMessages = (chatId: string, since: number): Promise<Message[]> =>
+/** What is sent to a peer once more: it may have missed it. */
+
+const MESSAGES_A_STEP = 100;
+
+/**
+ * Own messages of a chat that have left, and of which nobody knows that they were read; none that waits
+ * for the peer. Oldest first, and in steps: there may be thousands.
+ */
+export async function forSentMessages(
+  chatId: string,
+  peerId: string,
+  since: number,
+  work: (messages: readonly Message[]) => Promise<void>,
+): Promise<void> {
+  let last: MessageKey | undefined = { createdAt: since, id: "" };
+  while (last) {
+    const messages: Message[] = await loadSentMessages(chatId, peerId, last);
+    if (messages.length > 0) await work(messages);
+    last = messages.length === MESSAGES_A_STEP ? messages.at(-1) : undefined;
+  }
+}
+
+const loadSentMessages = (
+  chatId: string,
+  peerId: string,
+  { createdAt, id }: MessageKey,
+): Promise<Message[]> =>
   withDb(async (db) =>
     toMessages(
       await readMessageRows(
         db,
-        `chat_id = ? AND created_at >= ? AND direction = 'out' AND deleted = 0 AND ${IS_SHOWN}
+        `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${IS_SHOWN}
          AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
-         ORDER BY created_at, rowid`,
-        [chatId, since, Date.now()],
+         AND NOT EXISTS (SELECT 1 FROM outbox
+           WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
+         ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
+        [chatId, createdAt, id, Date.now(), peerId],
       ),
     ),
   );
+
+/** All of them or none. */
+export const enqueueTogether = (all: readonly (NewJob | JobBatch)[]): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      for (const one of all) {
+        await ("jobs" in one ? writeOutboxBatch(db, one) : writeOutboxJob(db, one));
+      }
+    }),
+  );
+
+/**
+ * Lets the messages that wait for the peer begin anew, after all that is older than `createdAt`. One that
+ * is leaving at this moment, for where nobody may get it, leaves once more: its end doesn't find the job.
+ */
+export const restartJobsTo = (peerId: string, createdAt: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      `UPDATE outbox SET job_id = lower(hex(randomblob(16))), created_at = ?
+       WHERE recipient_orvel_id = ? AND EXISTS (SELECT 1 FROM messages WHERE id = bubble_id)`,
+      [createdAt, peerId],
+    );
+  });

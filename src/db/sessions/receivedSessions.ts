@@ -7,6 +7,7 @@ import { getActiveDbSlot, withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { writeOutboxJob } from "../outbox";
 import { findHandledEnvelopes, isEnvelopeHandled, noteHandledEnvelopes } from "./handledEnvelopes";
+import { latestReadAt } from "./unheard";
 
 /**
  * What receiving knows of a peer beside its current session: the sessions before it, in which
@@ -17,19 +18,15 @@ import { findHandledEnvelopes, isEnvelopeHandled, noteHandledEnvelopes } from ".
 const MAX_FORMER_SESSIONS = 8;
 /** Longer than any relay keeps an envelope. */
 const KEPT_MS = 32 * DAY_MS;
-
-/**
- * A `read_at` later than this is from a clock that has been put back since. It doesn't count, or it
- * would hold off the peer's new sessions for as long as the clock was ahead.
- */
-const latestReadAt = (): number => Date.now() + 10 * 60_000;
+/** What came a month ago may be repeated now, and wait for another month. */
+const ENVELOPES_KEPT_MS = 2 * KEPT_MS;
 
 /** Forgets what is only there for mail that no relay has any more. */
 export const forgetOldMail = (): Promise<void> =>
   withDb(async (db) => {
-    const before = [Date.now() - KEPT_MS];
-    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", before);
-    await db.run("DELETE FROM former_sessions WHERE used_at < ?", before);
+    const now = Date.now();
+    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [now - ENVELOPES_KEPT_MS]);
+    await db.run("DELETE FROM former_sessions WHERE used_at < ?", [now - KEPT_MS]);
   });
 
 interface CurrentSession {
@@ -254,5 +251,6 @@ export const deleteAllSessions = (peerId: string): Promise<void> =>
     inTransaction(db, async () => {
       await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [peerId]);
       await db.run("DELETE FROM former_sessions WHERE orvel_id = ?", [peerId]);
+      await db.run("DELETE FROM unheard_peers WHERE orvel_id = ?", [peerId]);
     }),
   );

@@ -32,9 +32,10 @@ const VAULT_LIMIT_MS = 5_000;
 /** The keys come first: without them the profile's data are noise. */
 const itemsOf = (slot: string): string[] => [
   ...[dbEncKeySlot(slot), secretKeySlot(slot), signSecretKeySlot(slot)],
-  ...["displayName", "avatarColor", "avatarImage", "profileStatus", "backup.lastAt"].map((name) =>
+  ...["displayName", "avatarColor", "avatarImage", "profileStatus"].map((name) =>
     slotItem(slot, name),
   ),
+  ...["backup.lastAt", "backup.restored"].map((name) => slotItem(slot, name)),
   ...[`orvel.published.${slot}`, `orvel.notifyKeys.${slot}`],
   ...["homeRelay", "deviceId", "mailboxRoot.lastEpoch"].map((name) => itemOfSlot(name, slot)),
 ];

@@ -20,6 +20,10 @@ export const chats = {
     registering: "REGISTERING IDENTITY…",
     notifBlocked: "Notifications are off — you won't be alerted about new messages. Tap to enable.",
     notifEnable: "ENABLE",
+    restoredBackup:
+      "Your backup is from {{date}}. Add everyone you have met since then again: only then can their messages reach you.",
+    restoredAlone:
+      "Your contacts didn't come back. Add everyone again: only then can their messages reach you.",
     registrationFailed: "IDENTITY REGISTRATION FAILED",
     retry: "RETRY",
     registrationRateLimited: "Too many registration attempts. Automatic retry in {{minutes}} min",

@@ -24,6 +24,10 @@ export const chats: Translation<typeof english> = {
     notifBlocked:
       "Las notificaciones están desactivadas: no recibirás avisos de mensajes nuevos. Toca para activarlas.",
     notifEnable: "ACTIVAR",
+    restoredBackup:
+      "Tu copia de seguridad es del {{date}}. Vuelve a añadir a quienes has conocido después: solo entonces llegarán sus mensajes.",
+    restoredAlone:
+      "Tus contactos no han vuelto con tu identidad. Vuelve a añadirlos a todos: solo entonces llegarán sus mensajes.",
     registrationFailed: "NO SE PUDO REGISTRAR LA IDENTIDAD",
     retry: "REINTENTAR",
     registrationRateLimited:

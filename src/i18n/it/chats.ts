@@ -24,6 +24,10 @@ export const chats: Translation<typeof english> = {
     notifBlocked:
       "Le notifiche sono disattivate: non riceverai avvisi dei nuovi messaggi. Tocca per attivarle.",
     notifEnable: "ATTIVA",
+    restoredBackup:
+      "Data del tuo backup: {{date}}. Aggiungi di nuovo chi hai conosciuto dopo: solo allora arriveranno i suoi messaggi.",
+    restoredAlone:
+      "I tuoi contatti non sono tornati con la tua identità. Aggiungi di nuovo tutti: solo allora arriveranno i loro messaggi.",
     registrationFailed: "REGISTRAZIONE IDENTITÀ NON RIUSCITA",
     retry: "RIPROVA",
     registrationRateLimited:

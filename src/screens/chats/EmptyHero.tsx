@@ -13,6 +13,7 @@ import { AppText } from "@/components/AppText";
 import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import type { ThemePalette } from "@/theme";
+import { useRestored } from "./list/RestoredNotice";
 
 const RING_DELAYS_MS = [0, 400, 800];
 const RING_MS = 2_400;
@@ -27,6 +28,7 @@ interface EmptyHeroProps {
 /** The chats tab before there is anybody to talk to. */
 export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
+  const isFirst = useRestored() === null;
   return (
     <View style={styles.all}>
       <ScrollView
@@ -44,12 +46,16 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
               <OrvelMark t={t} size={36} mono />
             </View>
           </View>
-          <AppText t={t} kind="title" style={styles.centred}>
-            {translate("home.emptyPersonalTitle")}
-          </AppText>
-          <AppText t={t} color={t.textDim} style={styles.centred}>
-            {translate("home.emptyPersonalDesc")}
-          </AppText>
+          {isFirst ? (
+            <>
+              <AppText t={t} kind="title" style={styles.centred}>
+                {translate("home.emptyPersonalTitle")}
+              </AppText>
+              <AppText t={t} color={t.textDim} style={styles.centred}>
+                {translate("home.emptyPersonalDesc")}
+              </AppText>
+            </>
+          ) : null}
         </View>
       </ScrollView>
       <View style={styles.next}>

@@ -20,6 +20,7 @@ import { ContactRow } from "./list/ContactRow";
 import { MostUrgentNotice, Notices } from "./list/Notices";
 import { NotifPreviewPrompt } from "./list/NotifPreviewPrompt";
 import { listChats } from "./list/order";
+import { RestoredNotice } from "./list/RestoredNotice";
 import { UpdateBanner } from "./list/UpdateBanner";
 import { usePublishRetry } from "./list/usePublishRetry";
 import { useRowMenu } from "./list/useRowMenu";
@@ -80,6 +81,7 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
   // They scroll with the chats, or would leave them no room on a small screen.
   const notices = (
     <>
+      <RestoredNotice />
       <UpdateBanner />
       <NotifPreviewPrompt />
       <IdentityStrip t={t} ownId={ownId} />

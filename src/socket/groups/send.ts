@@ -3,9 +3,10 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
   enqueueOutboxBatch,
+  enqueueTogether,
+  forSentMessages,
   getGroup,
   type JobBatch,
-  loadSentMessages,
   membershipsOf,
   perProfile,
   tryForProfile,
@@ -87,13 +88,14 @@ function signedToSend(identity: Identity, group: Group): Group {
 
 interface Recipients extends Pick<OutgoingGroupMessage, "bubbleId" | "alsoTo"> {
   onlyTo?: readonly string[];
+  createdAt?: number;
 }
 
 async function jobsFor(
   identity: Identity,
   group: Group,
   content: GroupContent,
-  { bubbleId = randomUuid(), alsoTo = [], onlyTo }: Recipients,
+  { bubbleId = randomUuid(), alsoTo = [], onlyTo, createdAt = Date.now() }: Recipients,
 ): Promise<JobBatch> {
   const { id: groupId, members } = group;
   const isSteering = isControlBody(content.body);
@@ -106,7 +108,6 @@ async function jobsFor(
   const signed = signedToSend(identity, group);
   const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
-  const createdAt = Date.now();
   const recipients = new Set(onlyTo ?? [...members, ...alsoTo]);
   recipients.delete(identity.orvelId);
   const jobOf = async (recipientOrvelId: string): Promise<NewJob> => ({
@@ -212,24 +213,32 @@ const repeatList = (identity: Identity, groupId: string, memberId: string): Prom
     await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata", onlyTo }));
   });
 
-/** To a member whose phone may be a new one. Nothing that was written before they came. */
+/**
+ * To a member whose phone may be a new one. Nothing that was written before they came. `createdAt`: the
+ * place of the jobs among those that wait.
+ */
 export async function repeatToMember(
   identity: Identity,
   memberId: string,
   since: number,
+  createdAt: number,
 ): Promise<void> {
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
     if (knownSince >= since) await repeatList(identity, groupId, memberId);
-    for (const message of await loadSentMessages(groupId, Math.max(since, knownSince))) {
-      const { id: bubbleId, type: msgType, mediaUri = null } = message;
-      const text = textOfSent(message);
-      if (text === null) continue;
-      const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
-      const recipients = { bubbleId, onlyTo: [memberId] };
-      await enqueueOutboxBatch(await jobsFor(identity, group, contentOf(sent), recipients));
-    }
+    await forSentMessages(groupId, memberId, Math.max(since, knownSince), async (messages) => {
+      const batches: JobBatch[] = [];
+      for (const message of messages) {
+        const { id: bubbleId, type: msgType, mediaUri = null } = message;
+        const text = textOfSent(message);
+        if (text === null) continue;
+        const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
+        const recipients = { bubbleId, onlyTo: [memberId], createdAt };
+        batches.push(await jobsFor(identity, group, contentOf(sent), recipients));
+      }
+      await enqueueTogether(batches);
+    });
   }
 }
 

@@ -44,7 +44,7 @@ export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(as
 
 /** Registered by the groups: what was written there since, once more to one of the members. */
 export const repeatInGroups = hook<
-  (identity: Identity, memberId: string, since: number) => Promise<void>
+  (identity: Identity, memberId: string, since: number, createdAt: number) => Promise<void>
 >(async () => {});
 
 const isViewOnce = ({ type, body }: Message): boolean =>

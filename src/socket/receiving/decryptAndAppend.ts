@@ -106,19 +106,19 @@ async function take(
   message: ReceivedEnvelope,
   context: LockContext,
 ): Promise<boolean> {
-  const { inner, identity } = message;
+  const { identity } = message;
   const payload = parseReceivedPayload(text);
   const writes = payload.type === "message";
   const isMember = payload.type === "group_msg";
   const isSigned = message.envelope.epk !== undefined;
   const facts = { writes, isMember, isLate, isSigned };
-  const contact = await keepSender(inner, message.contact, facts);
+  if (unheardSince !== null) await repeatMessages(message.contact, identity, unheardSince);
+  const contact = await keepSender(message, facts);
   if (contact.blocked) {
     await saveReceipt(reading.receipt); // blocked while it waited for its turn
     return true;
   }
   const received = { ...message, contact };
-  if (unheardSince !== null) await repeatMessages(contact, identity, unheardSince);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
   const isReset = asksUsToReset(payload, received);
   const receipt = { ...reading.receipt, ...(opened && !isReset && { answer }) };

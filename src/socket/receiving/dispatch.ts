@@ -11,7 +11,6 @@ import {
   type Receipt,
   saveReceipt,
 } from "@/db/local";
-import { setContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { dispatchSealedCallSignal } from "@/runtime/services";
@@ -24,6 +23,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { receivedAvatar } from "../profile/broadcast";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
+import { keepAddress } from "./address";
 import { storeReceivedMessage } from "./bubbles";
 import type {
   Content,
@@ -152,15 +152,13 @@ async function applyProfileUpdate(
   if (isOutdated(received)) return;
   const senderId = received.contact.orvelId;
   updatedAt().set(senderId, sentAtOf(received.envelope));
-  const { updateContactRelay, updateContactCaps } = useContacts.getState();
   const relay = relayRefFromOnion(mailboxRelay);
-  if (mailboxRelay === null || relay) {
-    await updateContactRelay(senderId, canonicalRelay(relay)?.onion ?? null);
-  }
+  const isTold = mailboxRelay === null || relay !== null;
+  const relayOnion = isTold ? (canonicalRelay(relay)?.onion ?? null) : undefined;
+  await keepAddress(received, { relayOnion, mailboxRoot });
   const caps = sanitizeCaps(update.caps);
-  if (caps) await updateContactCaps(senderId, caps);
+  if (caps) await useContacts.getState().updateContactCaps(senderId, caps);
   if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
-  if (mailboxRoot) await setContactMailboxRoot(senderId, mailboxRoot);
 }
 
 /** Only what we wrote to that peer: the ids are its choice. */

@@ -1,10 +1,11 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { getRemovedContact, guardProfile } from "@/db/local";
-import { setContactMailboxRoot } from "@/net/mailboxId";
+import { getRemovedContact } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { findContact, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
+import { keepAddress } from "./address";
+import type { ReceivedEnvelope } from "./readInSession";
 
 /**
  * What a sender says of itself in a sealed envelope that opens a session. Anyone can name another's identity key and
@@ -35,6 +36,8 @@ interface ReadFacts {
   isLate: boolean;
   /** By the sender, and not by its relay. */
   isSigned: boolean;
+  /** With others, while a group may be in use. */
+  isTogether?: boolean;
 }
 
 /**
@@ -43,10 +46,10 @@ interface ReadFacts {
  * later message has told stays.
  */
 export async function keepSender(
-  opened: OpenedMessage,
-  contact: Contact,
-  { writes, isMember, isLate, isSigned }: ReadFacts,
+  received: ReceivedEnvelope,
+  { writes, isMember, isLate, isSigned, isTogether }: ReadFacts,
 ): Promise<Contact> {
+  const { inner: opened, contact } = received;
   const { from, fc, tofuSigningKeyB64 } = opened;
   const known = (await findContact(from)) ?? (await addSender(contact, writes, isMember));
   const proven = isSigned ? (tofuSigningKeyB64 ?? contact.signingPublicKeyB64) : undefined;
@@ -54,13 +57,12 @@ export async function keepSender(
   const introduced = isLate ? null : introducedContact(opened);
   const told = introduced?.publicKeyB64 === contact.publicKeyB64 ? introduced : null;
   if (fc && told) {
-    const checkProfile = guardProfile();
-    await setContactMailboxRoot(from, fc.root);
-    checkProfile();
+    const { relayOnion } = told;
+    const address = { relayOnion, mailboxRoot: fc.root };
+    await keepAddress({ ...received, contact: known }, address, isTogether);
   }
   if (!told && !tofuSigningKeyB64 && isProven) return known;
   const changed = await useContacts.getState().changeContact(from, () => ({
-    ...(told && { relayOnion: told.relayOnion }),
     ...(tofuSigningKeyB64 && { signingPublicKeyB64: tofuSigningKeyB64 }),
     ...(proven && { provenSigningKeyB64: proven }),
   }));

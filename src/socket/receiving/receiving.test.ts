@@ -175,6 +175,18 @@ it("forgets the keys of old mail once no relay can have any", async () => {
   expect([await keptAfterDays(31), await keptAfterDays(33)]).toEqual([1, 0]);
 });
 
+it("doesn't bring back a deleted text that is repeated after a month", async () => {
+  await send(a, b, "deleted");
+  await receive(b);
+  await db.withDb((connection) => connection.execute("DELETE FROM messages"));
+  vi.spyOn(Date, "now").mockReturnValue(relay.time + 33 * DAY_MS);
+  await db.forgetOldMail();
+  resetEnvelopeDedupe();
+  await send(a, b, "deleted");
+  expect(await receive(b)).toEqual(["persisted"]);
+  expect(await texts(b, a)).toEqual([]);
+});
+
 it("loses nothing when envelopes get lost, come twice and in any order", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   const random = randomFrom(Number(process.env.SEED ?? 7));

@@ -1,14 +1,19 @@
 import { beforeEach, expect, it } from "vitest";
+import { encryptMessageV2 } from "@/crypto/envelope";
+import type { RatchetSession } from "@/crypto/ratchet";
 import * as db from "@/db/local";
+import { generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
+import { fromB64, toB64 } from "@/utils/encoding";
 import {
   introduce,
   newPerson,
   type Person,
   receive,
   receiveAtOnce,
+  relay,
   send,
   sendPayload,
   startFakeRelay,
@@ -16,6 +21,7 @@ import {
   texts,
   use,
 } from "../../../test/people";
+import { encryptInSession } from "../sending/transmit";
 
 let own: Person;
 let peer: Person;
@@ -112,4 +118,51 @@ it("keeps back only the one that can't be stored, until it can", async () => {
   await run("DROP TRIGGER full");
   expect(new Set(await receiveAtOnce(own, envelopes))).toEqual(new Set(["persisted"]));
   expect((await received()).sort()).toEqual(sent.sort());
+});
+
+it("hears of new mailboxes from texts to a group that were written before any answer", async () => {
+  const [ana, ben] = [await newPerson(), await newPerson()];
+  await introduce(ana, ben);
+  await introduce(ben, ana);
+  const members = [ana.identity.orvelId, ben.identity.orvelId];
+  const group = {
+    id: "group_abcdefghi",
+    name: "Hikers",
+    members,
+    createdAt: 1,
+    adminId: members[0],
+  };
+  const write = async (id: string, root: Uint8Array, fields: object) => {
+    await use(ben);
+    const { orvelId, publicKeyB64, signingPublicKey, signingSecretKey } = ben.identity;
+    const block = { ik: publicKeyB64, relay: null, root: toB64(root) };
+    const introduction = { block, senderSigningPublicKey: signingPublicKey };
+    const key = fromB64(ana.identity.publicKeyB64);
+    const payload = JSON.stringify(fields);
+    const build = (session: RatchetSession) => ({
+      event: "envelope:v2" as const,
+      ...encryptMessageV2(
+        payload,
+        orvelId,
+        key,
+        signingSecretKey,
+        session,
+        relay.time,
+        introduction,
+      ),
+    });
+    const { wire } = await encryptInSession(members[0] ?? "", toB64(key), ben.identity, build);
+    ana.waiting.push({ id, to: members[0] ?? "", ...wire, createdAt: ++relay.time });
+  };
+  const [before, after] = [generateMailboxRoot(), generateMailboxRoot()];
+  await write("first", before, { type: "direct_msg", text: "hello" });
+  await receive(ana);
+  await db.saveGroup(group);
+  for (const id of ["one", "two", "three"]) {
+    const { id: groupId, name: groupName } = group;
+    const told = { groupId, groupName, members, groupCreatedAt: 1, adminId: members[0] };
+    await write(id, after, { type: "group_msg", ...told, senderName: "Ben", body: id });
+  }
+  expect(await receiveAtOnce(ana)).toEqual(Array(3).fill("persisted"));
+  expect(await getContactMailboxRoot(members[1] ?? "")).toEqual(after);
 });

@@ -203,11 +203,12 @@ async function textOf<T extends Text>(
 ): Promise<{ text: T; contact: Contact } | null> {
   const payload = parseReceivedPayload(plaintext);
   if (payload.type !== chat.type || !isMessageId(received.envelope.id)) return null;
-  const contact = await keepSender(received.inner, received.contact, {
+  const contact = await keepSender(received, {
     writes: payload.type === "message",
     isMember: payload.type === "group_msg",
     isLate: false,
     isSigned: received.envelope.epk !== undefined,
+    isTogether: true,
   });
   if (contact.blocked) return null;
   const known = { ...received, contact };

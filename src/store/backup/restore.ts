@@ -51,6 +51,7 @@ import { DEFAULT_AVATAR_COLOR } from "../identity/state";
 import { isDuress, rememberShownData } from "../shownData";
 import { findPicture, textOr, timeOr, toContact, toGroup, toMessage } from "./fromRecords";
 import { forgetLastBackup } from "./lastBackup";
+import { noteRestored } from "./restoredIdentity";
 import { restoreSettings } from "./settings";
 
 /**
@@ -100,6 +101,7 @@ export async function restoreBackup(
       await restoreProfile(slot, backup, isOther);
     },
     restoredContacts: () => written,
+    backupAt: Math.min(timeOr(backup.createdAt, 0), Date.now()) || null,
   });
   return orvelId === null ? null : { orvelId, contacts: backup.contacts.length, language };
 }
@@ -141,11 +143,14 @@ async function restoreIdentity({
   mayReplace,
   before = async () => {},
   restoredContacts = () => [],
+  backupAt = null,
 }: {
   open: (slot: string) => Identity;
   mayReplace: MayReplace;
   before?: (slot: string, isOther: boolean, orvelId: string) => Promise<void>;
   restoredContacts?: () => readonly string[];
+  /** Epoch ms. */
+  backupAt?: number | null;
 }): Promise<string | null> {
   const slot = getActiveDbSlot();
   const isStillShown = rememberShownData();
@@ -164,6 +169,8 @@ async function restoreIdentity({
     if (isOther && !(await mayReplace(present, orvelId))) return null;
     checkShown();
     await before(slot, isOther, orvelId);
+    checkShown();
+    await noteRestored(slot, { orvelId, backupAt }, present !== orvelId);
     checkShown();
     if (present !== orvelId) await storeIdentity(slot, restored, isOther);
     checkShown();

@@ -1,3 +1,4 @@
+import { forgetRestored, useRestoredIdentity } from "../backup/restoredIdentity";
 import { resetContacts, useContacts } from "../contacts";
 import { forgetDistribution } from "../distribution";
 import { resetMessages, useMessages } from "../messages";
@@ -9,6 +10,7 @@ import { emptyChannelFeeds, emptyGroups, hydrateChannels, hydrateGroups } from "
 
 export function emptyProfileStores(): void {
   forgetDistribution();
+  forgetRestored();
   resetContacts();
   emptyGroups();
   emptyChannelFeeds();
@@ -28,5 +30,6 @@ export async function loadProfileStores(): Promise<void> {
     hydrateGroups(),
     useMessages.getState().loadAllEphemeralTimers(),
     useScheduledMessages.getState().loadPending(),
+    useRestoredIdentity.getState().load(),
   ]);
 }

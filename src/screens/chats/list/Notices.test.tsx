@@ -1,6 +1,7 @@
-import { act, screen } from "@testing-library/react";
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { useAppVersion } from "@/store/appVersion";
+import { noteRestored, useRestoredIdentity } from "@/store/backup/restoredIdentity";
 import { useIdentity } from "@/store/identity";
 import { homeLeads } from "../../../../test/homeLeads";
 import { addPerson, renderScreen } from "../../../../test/renderScreen";
@@ -24,3 +25,24 @@ test("before the first contact only the most urgent notice shows, and without pr
   await act(() => addPerson("Ben"));
   expect(shown().length).toBeGreaterThan(1);
 });
+
+test.each([
+  ["the 32 words", null, /Your contacts didn't come back/],
+  ["a backup", Date.UTC(2026, 4, 3, 12), /backup is from.*3.*2026.*have met since/],
+])(
+  "after a restore from %s it says whom to add again, until that is closed",
+  async (_, backupAt, text) => {
+    await renderScreen(async ({ orvelId }) => {
+      await noteRestored("self", { orvelId, backupAt }, true);
+      await useRestoredIdentity.getState().load();
+      return <HomeScreen showArchived={false} {...homeLeads} />;
+    });
+    screen.getByText(text);
+    await act(() => addPerson("Ben"));
+    screen.getByText(text);
+    fireEvent.click(screen.getByRole("button", { name: "Close" }));
+    expect(screen.queryByText(text)).toBeNull();
+    await act(() => useRestoredIdentity.getState().load());
+    expect(screen.queryByText(text)).toBeNull();
+  },
+);

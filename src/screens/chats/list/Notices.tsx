@@ -9,6 +9,7 @@ import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailur
 import { useIdentity } from "@/store/identity";
 import { type ThemePalette, useTheme } from "@/theme";
 import { NotifPreviewPrompt, useAsksForPreview } from "./NotifPreviewPrompt";
+import { RestoredNotice, useRestored } from "./RestoredNotice";
 import { UpdateBanner, useNewVersion } from "./UpdateBanner";
 
 /** What stands between the user and new messages, above the list. */
@@ -31,10 +32,12 @@ export function Notices() {
 export function MostUrgentNotice({ children }: { children: ReactNode }) {
   const { t } = useTheme();
   const hasFailed = useRegistrationFailure() !== null;
+  const isRestored = useRestored() !== null;
   const notifications = useBlockedNotifications();
   const hasUpdate = useNewVersion() !== null;
   const asksForPreview = useAsksForPreview();
   if (hasFailed) return <RegistrationFailed t={t} />;
+  if (isRestored) return <RestoredNotice />;
   if (notifications.areBlocked) return <NotificationsBlocked t={t} {...notifications} />;
   if (hasUpdate) return <UpdateBanner />;
   if (asksForPreview) return <NotifPreviewPrompt />;

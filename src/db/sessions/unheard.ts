@@ -1,0 +1,46 @@
+import { withDb } from "../core";
+
+/**
+ * Since when a peer may have missed what we write: it has lost the session, perhaps with its phone. That
+ * is noted until the peer tells its mailboxes, for what is repeated before may go astray too.
+ */
+
+/**
+ * A `read_at` later than this is from a clock that has been put back since. It doesn't count, or it
+ * would hold off the peer's new sessions for as long as the clock was ahead.
+ */
+export const latestReadAt = (): number => Date.now() + 10 * 60_000;
+
+/** The first loss counts. */
+export const noteUnheard = (peerId: string, since: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      "INSERT INTO unheard_peers (orvel_id, since) VALUES (?, ?) ON CONFLICT DO NOTHING",
+      [peerId, since],
+    );
+  });
+
+export const forgetUnheard = (peerId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM unheard_peers WHERE orvel_id = ?", [peerId]);
+  });
+
+type Hearing = {
+  /** Null: nothing is noted. */
+  unheardSince: number | null;
+  /** When the relay got the peer's latest message that was read, in whatever session; 0 when none was. */
+  readAt: number;
+};
+
+export const loadHearing = (peerId: string): Promise<Hearing> =>
+  withDb(async (db) => {
+    const row = await db.first<Hearing>(
+      `SELECT (SELECT since FROM unheard_peers WHERE orvel_id = ?1) AS unheardSince,
+              coalesce(max(read_at), 0) AS readAt
+       FROM (SELECT read_at FROM ratchet_sessions WHERE orvel_id = ?1
+             UNION ALL SELECT read_at FROM former_sessions WHERE orvel_id = ?1)
+       WHERE read_at <= ?2`,
+      [peerId, latestReadAt()],
+    );
+    return row ?? { unheardSince: null, readAt: 0 };
+  });

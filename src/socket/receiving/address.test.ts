@@ -1,0 +1,91 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createIdentity, type Identity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
+import { endOutboxJob, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
+import { generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
+import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
+import { toB64 } from "@/utils/encoding";
+import { ss } from "@/utils/secureStore";
+import { addPeer } from "../../../test/fakeRelay";
+import { keepAddress } from "./address";
+import type { ReceivedEnvelope } from "./readInSession";
+
+let me: Identity;
+let ana: Contact;
+
+beforeAll(async () => {
+  await vault.unlock("self");
+  me = createIdentity();
+});
+beforeEach(async () => {
+  await withDb((db) =>
+    db.execute("DELETE FROM outbox; DELETE FROM messages; DELETE FROM contacts"),
+  );
+  ana = await addPeer();
+  await move();
+});
+
+const move = (mailboxRoot = toB64(generateMailboxRoot())) =>
+  keepAddress({ contact: ana, identity: me, envelope: {} } as ReceivedEnvelope, { mailboxRoot });
+
+const write = (id: string, createdAt: number, fields: Partial<Message> = {}) =>
+  saveMessage({
+    ...{ id, chatId: ana.orvelId, direction: "out", body: id, type: "text", createdAt },
+    ...{ deliveryStatus: "sent", ...fields },
+  });
+
+const waiting = async () => (await loadOutboxJobs()).map(({ msgId }) => msgId);
+
+/** A relay has taken all that waits. */
+async function sendAll() {
+  const jobs = await loadOutboxJobs();
+  for (const job of jobs) await endOutboxJob(job, job.msgId, "sent");
+  return jobs.length;
+}
+
+test("what went to the mailboxes of before waits again in its order, for as long as it can be read", async () => {
+  const now = Date.now();
+  const ids = Array.from({ length: 230 }, (_, i) => `m${i}`);
+  for (const [i, id] of ids.entries()) await write(id, now - 29 * DAY_MS + i);
+  await write("too old", now - 31 * DAY_MS);
+  await write("read", now - 5_000, { deliveryStatus: "read" });
+  await write("over", now - 4_000, { expiresAt: now - 1 });
+  await write("with a timer", now - 3_000, { expiresAt: now + 60_000 });
+  await move();
+  expect(await waiting()).toEqual([...ids, "with a timer"]);
+});
+
+test("one that is just leaving for the mailboxes of before leaves once more", async () => {
+  await write("leaving", Date.now());
+  await move();
+  const [job] = await loadOutboxJobs();
+  await move();
+  if (job) await endOutboxJob(job, "leaving", "sent");
+  expect(await waiting()).toEqual(["leaving"]);
+});
+
+test("a kill before the new mailboxes are stored costs nothing", async () => {
+  await write("sent", Date.now());
+  const root = generateMailboxRoot();
+  vi.spyOn(ss, "set").mockRejectedValueOnce(new Error("killed"));
+  await expect(move(toB64(root))).rejects.toThrow("killed");
+  await sendAll(); // still to those of before
+  await move(toB64(root));
+  expect(await waiting()).toEqual(["sent"]);
+  expect(await getContactMailboxRoot(ana.orvelId)).toEqual(root);
+  await sendAll();
+  await move(toB64(root));
+  expect(await waiting()).toEqual([]);
+});
+
+test("a peer that moves all the time isn't sent a whole month again each time", async () => {
+  for (let i = 0; i < 20; i++) await write(`m${i}`, Date.now() - DAY_MS);
+  let sent = 0;
+  for (let i = 0; i < 100; i++) {
+    await move();
+    sent += await sendAll();
+  }
+  expect(sent).toBeLessThanOrEqual(20 * 10);
+});

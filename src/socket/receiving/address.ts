@@ -1,0 +1,47 @@
+import { forgetUnheard, guardProfile, loadHearing } from "@/db/local";
+import { getContactMailboxRoot, parseMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
+import { useContacts } from "@/store/contacts";
+import { toB64 } from "@/utils/encoding";
+import { repeatAfterMove } from "../outbox/repeatMessages";
+import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+
+/** Where a peer says that its mail goes. Undefined: it doesn't say. */
+interface Address {
+  /** Null: the official relay. */
+  relayOnion?: string | null;
+  mailboxRoot?: string;
+}
+
+/**
+ * What went to another place may never be read there: after the loss of a phone nobody empties its
+ * mailboxes. So it is repeated, and that is stored before the address: killed in between, the envelope
+ * comes again, and finds the old one. Fails where that is due and a group is in use (`isTogether`), for
+ * which the repeats would wait.
+ */
+export async function keepAddress(
+  { contact, identity, envelope }: ReceivedEnvelope,
+  { relayOnion = contact.relayOnion ?? null, mailboxRoot }: Address,
+  isTogether = false,
+): Promise<void> {
+  const { orvelId } = contact;
+  const checkProfile = guardProfile();
+  const known = await getContactMailboxRoot(orvelId);
+  checkProfile();
+  const root = parseMailboxRoot(mailboxRoot ?? null);
+  const isNewRoot = root !== null && (known === null || toB64(known) !== toB64(root));
+  const hasMoved = relayOnion !== (contact.relayOnion ?? null) || (known !== null && isNewRoot);
+  const { readAt, unheardSince } = await loadHearing(orvelId);
+  const isLatest = sentAtOf(envelope) >= readAt;
+  // Another profile of this phone may have been told before.
+  const isFirstWord = known !== null && root !== null && unheardSince !== null && isLatest;
+  if (hasMoved || isFirstWord) {
+    if (isTogether) throw new Error("has to be read alone");
+    await repeatAfterMove(contact, identity, unheardSince ?? readAt);
+  }
+
+  await useContacts.getState().updateContactRelay(orvelId, relayOnion);
+  if (!root) return;
+  if (isNewRoot) await setContactMailboxRoot(orvelId, toB64(root));
+  checkProfile();
+  if (unheardSince !== null && isLatest) await forgetUnheard(orvelId);
+}
