@@ -44,6 +44,7 @@ test("a text that was taken without an answer isn't there once more after its ti
   const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
   await anna.scan(ben);
   await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 30);
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0); // she has introduced herself
   relays.selfHosted.spoil("envelope:mb", { lost: true, times: 100 });
   void anna.app.write(ben.orvelId, "once").catch(() => {});
   await until(() => newest(ben, anna));
