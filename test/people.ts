@@ -6,7 +6,6 @@ import { moveToProfile } from "@/runtime/profileWork";
 import { handleIncoming, handleIncomingV2 } from "@/socket/receiving/intake";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { encryptAndDeliver } from "@/socket/sending/transmit";
-import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
 import "@/start/hookOwners";
 import { resetContacts, useContacts } from "@/store/contacts";
 import { resetMessages } from "@/store/messages";
@@ -60,8 +59,6 @@ export function startFakeRelay(): void {
   relay.isLossy = false;
   setRelaySocket(relay.socket.asSocket());
   setLoggedIn(true);
-  sendProfileToHook.register(async () => {});
-  flushOutboxHook.register(async () => {});
 }
 
 export async function use({ slot, identity }: Person): Promise<void> {

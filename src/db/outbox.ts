@@ -54,9 +54,9 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     group_id: job.groupId ?? null,
     created_at: job.createdAt,
     attempts: 0,
-    next_attempt_at: 0,
+    next_attempt_at: job.notBefore ?? 0,
     bubble_id: job.bubbleId ?? job.msgId,
-    holds_others: 1,
+    holds_others: flag(job.notBefore === undefined),
   });
 
 /** Jobs that share a payload: it is written once, under the name that they give it. */

@@ -38,7 +38,6 @@ import {
   setRelaySocket,
 } from "./relaySocket";
 import { avatarSentTo } from "./send";
-import { stopRecovery } from "./sessions/recovery";
 
 export { useConnection } from "@/store/connection";
 export { getSocket, isConnected } from "./relaySocket";
@@ -162,7 +161,6 @@ export function disconnect(): void {
   cancelOutboxScheduler();
   avatarSentTo().clear();
   groupAvatarSentTo().clear();
-  stopRecovery();
 }
 
 let isForegroundArmed = false;

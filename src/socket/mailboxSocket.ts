@@ -24,7 +24,7 @@ import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
-import { emptyMailboxes } from "./mailbox/drain";
+import { emptyMailboxes, noteForgotten } from "./mailbox/drain";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 import { onLogin } from "./relaySocket";
@@ -282,8 +282,9 @@ function planRotation({ mailbox }: Login): void {
 async function take(own: Login, envelope: WireEnvelope): Promise<void> {
   if (!handler || login !== own) return;
   const acknowledge = () => {
+    if (!own.waiting.delete(envelope.id)) return; // it came twice, or comes again
     own.socket.emit("envelope:ack", { id: envelope.id });
-    own.waiting.delete(envelope.id);
+    noteForgotten(envelope);
     noteEmptied(own);
   };
   await deliver({ envelope, handler, acknowledge });

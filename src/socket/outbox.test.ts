@@ -32,7 +32,6 @@ import {
   storeAndSend,
 } from "./outbox";
 import { PROFILE_FOR_LATER } from "./profile/ownProfile";
-import { enterRecovery, leaveRecovery } from "./sessions/recoveryState";
 
 /** Other relays let everybody wait until a test ends that. */
 const hanging = vi.hoisted(() => [] as (() => void)[]);
@@ -365,18 +364,14 @@ describe("a flush", () => {
     expect(await loadOutboxJobs()).toMatchObject([{ payload: "[DECRYPTION_ERROR]", attempts: 1 }]);
   });
 
-  test("passes over a peer whose changed key isn't confirmed, and one about to open anew", async () => {
-    const greater = await addPeer({ orvelId: `~${ana.orvelId}` });
+  test("passes over a peer whose changed key isn't confirmed", async () => {
     await waiting("untrusted");
-    await waiting("awaited", greater);
     await useContacts.getState().setZeroTrust(ana.orvelId, true);
     useContacts.getState().noteDirectoryKey(ana.orvelId, "another key");
-    enterRecovery(greater.orvelId);
     const { envelopes } = logInToFakeRelay();
     await flushOutbox(me);
-    leaveRecovery(greater.orvelId);
     expect(envelopes()).toEqual([]);
-    expect((await loadOutboxJobs()).map(({ attempts }) => attempts)).toEqual([0, 0]);
+    expect(await loadOutboxJobs()).toMatchObject([{ attempts: 0 }]);
 
     useContacts.getState().noteDirectoryKey(ana.orvelId, ana.publicKeyB64);
     await flushOutbox(me);

@@ -29,7 +29,6 @@ import { type LockContext, withSessionLock } from "./sessions/lock";
 import { type FetchedBundle, fetchBundle } from "./sessions/preKeyBundle";
 
 export { type LockContext, withSessionLock } from "./sessions/lock";
-export { amInitiatorFor, isInRecovery } from "./sessions/recoveryState";
 
 /** The ratchet sessions with peers: one current session for each. */
 

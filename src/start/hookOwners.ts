@@ -36,13 +36,12 @@ import {
   sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
-import { flushOutbox, repeatInGroups, sendGroupHook } from "@/socket/outbox";
+import { repeatInGroups, sendGroupHook } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
   greetRestoredContacts,
   introduceTo,
-  sendProfileTo,
 } from "@/socket/profile/broadcast";
 import { handleGroupMessage } from "@/socket/receiving/dispatch";
 import { openChannel } from "@/socket/scheduled/channelPost";
@@ -50,7 +49,6 @@ import { sendDueMessages } from "@/socket/scheduled/due";
 import { makeEnvelope } from "@/socket/scheduled/envelope";
 import { sendPostPart } from "@/socket/scheduled/groupPost";
 import { endSessions, withSessionLock } from "@/socket/sessions";
-import { flushOutboxHook, sendProfileToHook } from "@/socket/sessions/recovery";
 import { emptyFeeds, forgetChannels, loadChannels } from "@/store/channels";
 import { channelRelay, notifyOfPosts } from "@/store/channels/relay";
 import { openChannelToPost } from "@/store/channels/scheduledPosts";
@@ -113,8 +111,6 @@ engine.greetRestored.register(greetRestoredContacts);
 welcomeContact.register(introduceTo);
 dropSession.register(endSessions);
 holdBack.register(withSessionLock);
-sendProfileToHook.register(sendProfileTo);
-flushOutboxHook.register(flushOutbox);
 encryptForLater.register(makeEnvelope);
 sendDue.register(sendDueMessages);
 

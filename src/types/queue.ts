@@ -18,7 +18,10 @@ export interface OutboxJob {
   bubbleId?: string | null;
 }
 
-export type NewJob = Omit<OutboxJob, "attempts" | "nextAttemptAt">;
+export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt"> {
+  /** Epoch ms: no attempt before then, and the others don't wait for it. */
+  notBefore?: number;
+}
 
 /** What is stored in one step with the end of a job. */
 export interface JobEnd {

@@ -1,8 +1,9 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 
 /**
- * The ids of envelopes that were handled, by sender: ids are the senders' choice. They are written
- * together with what handling an envelope changed, so that a repeat finds both or neither.
+ * The ids of envelopes that were handled, and the nonces of their messages, by sender: both are the
+ * senders' choice. They are written together with what handling an envelope changed, so that a repeat
+ * finds both or neither.
  */
 
 /** `names`: those under which it may have been noted. */

@@ -33,6 +33,8 @@ interface CurrentSession {
   text: string;
   /** When the relay got the peer's latest message that was read in it. */
   readAt: number | null;
+  /** What we wrote until then the peer has surely read. */
+  heardAt: number;
 }
 
 interface PeerState {
@@ -52,27 +54,34 @@ export interface ReadSession {
   /** The session before it is kept as a former one. */
   becomesCurrent: boolean;
   readAt: number;
+  /** See `CurrentSession`. */
+  heardAt?: number;
 }
 
 /** All that handling an envelope changes, apart from its content. */
 export interface Receipt {
   senderId: string;
   envelopeId: string;
+  /** That of its message, which stays the same when a relay gives the envelope another id. */
+  nonce?: string;
   session?: ReadSession;
+  /** The current session is of no use any more. What the peer wrote in it can still be read. */
+  endsSession?: boolean;
   usedOpening?: X3dhInit;
-  /** A message to the peer, which no end of the process can keep back. */
+  /** A message to the peer, which no end of the process can keep back. One that waits is left as it is. */
   answer?: NewJob;
 }
 
 async function readCurrent(db: SqliteConnection, peerId: string): Promise<CurrentSession | null> {
-  const row = await db.first<{ state_json: string; read_at: number | null }>(
-    "SELECT state_json, read_at FROM ratchet_sessions WHERE orvel_id = ?",
-    [peerId],
+  const latest = latestReadAt();
+  const row = await db.first<{ state_json: string; read_at: number | null; heard_at: number }>(
+    `SELECT state_json, CASE WHEN read_at > ?2 THEN 0 ELSE read_at END AS read_at,
+       CASE WHEN heard_at > ?2 THEN 0 ELSE coalesce(heard_at, read_at, 0) END AS heard_at
+     FROM ratchet_sessions WHERE orvel_id = ?1`,
+    [peerId, latest],
   );
   const text = row && (await decryptSecretOrNull(row.state_json));
-  if (!text) return null;
-  const { read_at: readAt } = row;
-  return { text, readAt: readAt !== null && readAt > latestReadAt() ? 0 : readAt };
+  return text ? { text, readAt: row.read_at, heardAt: row.heard_at } : null;
 }
 
 /** Of several messages that were read one after another in one session: as it is after the last. */
@@ -118,17 +127,17 @@ export const loadFormerSessions = (peerId: string): Promise<FormerSession[]> =>
   });
 
 /**
- * When the relay got the peer's latest message that was read in a session that we wrote in before
- * the current one; 0 when none was, and null when there is no such session.
+ * What we wrote until then the peer has surely read, in a session before the current one; 0 when that
+ * isn't known, and null when there is no such session.
  */
-export const lastReadInFormerSessions = (peerId: string): Promise<number | null> =>
+export const heardInFormerSessions = (peerId: string): Promise<number | null> =>
   withDb(async (db) => {
-    const row = await db.first<{ read_at: number | null }>(
-      `SELECT max(CASE WHEN read_at > ?2 THEN 0 ELSE read_at END) AS read_at
+    const row = await db.first<{ heard_at: number | null }>(
+      `SELECT max(CASE WHEN heard_at > ?2 THEN 0 ELSE coalesce(heard_at, read_at) END) AS heard_at
        FROM former_sessions WHERE orvel_id = ?1`,
       [peerId, latestReadAt()],
     );
-    return row?.read_at ?? null;
+    return row?.heard_at ?? null;
   });
 
 export const isOpeningUsed = (peerId: string, { aliceEKB64 }: X3dhInit): Promise<boolean> =>
@@ -146,11 +155,12 @@ export const forgetOpeningsBelow = (spkId: number): Promise<void> =>
     await db.run("DELETE FROM answered_openings WHERE spk_id < ?", [spkId]);
   });
 
-/** The current session becomes a former one. */
+/** The current session becomes a former one. Older versions noted only when it was read last. */
 async function setAside(db: SqliteConnection, peerId: string): Promise<void> {
   await db.run(
-    `INSERT INTO former_sessions (orvel_id, state_json, used_at, read_at)
-     SELECT orvel_id, state_json, ?, COALESCE(read_at, 0) FROM ratchet_sessions WHERE orvel_id = ?`,
+    `INSERT INTO former_sessions (orvel_id, state_json, used_at, read_at, heard_at)
+     SELECT orvel_id, state_json, ?, read_at, coalesce(heard_at, read_at, 0)
+     FROM ratchet_sessions WHERE orvel_id = ?`,
     [Date.now(), peerId],
   );
   await db.run("DELETE FROM ratchet_sessions WHERE orvel_id = ?", [peerId]);
@@ -167,26 +177,25 @@ async function forgetOldest(db: SqliteConnection, peerId: string): Promise<void>
 async function saveRead(
   db: SqliteConnection,
   peerId: string,
-  { from, becomesCurrent, readAt }: ReadSession,
+  { from, becomesCurrent, readAt, heardAt = 0 }: ReadSession,
   sealed: string,
 ): Promise<void> {
   if (from === "current") {
     await db.run(
       `UPDATE ratchet_sessions SET state_json = ?1,
-         read_at = CASE WHEN read_at BETWEEN ?2 AND ?3 THEN read_at ELSE ?2 END
+         read_at = CASE WHEN read_at BETWEEN ?2 AND ?3 THEN read_at ELSE ?2 END, heard_at = ?5
        WHERE orvel_id = ?4`,
-      [sealed, readAt, latestReadAt(), peerId],
+      [sealed, readAt, latestReadAt(), peerId, heardAt],
     );
     return;
   }
   if (becomesCurrent) {
     if (from !== null) await db.run("DELETE FROM former_sessions WHERE id = ?", [from]);
     await setAside(db, peerId);
-    await db.run("INSERT INTO ratchet_sessions (orvel_id, state_json, read_at) VALUES (?, ?, ?)", [
-      peerId,
-      sealed,
-      readAt,
-    ]);
+    await db.run(
+      `INSERT INTO ratchet_sessions (orvel_id, state_json, read_at, heard_at) VALUES (?, ?, ?, ?)`,
+      [peerId, sealed, readAt, heardAt],
+    );
   } else if (from !== null) {
     await db.run("UPDATE former_sessions SET state_json = ?, used_at = ? WHERE id = ?", [
       sealed,
@@ -203,12 +212,19 @@ async function saveRead(
   await forgetOldest(db, peerId);
 }
 
+const isJobWaiting = async (db: SqliteConnection, jobId: string): Promise<boolean> =>
+  (await db.first("SELECT 1 FROM outbox WHERE job_id = ?", [jobId])) !== null;
+
 /** Part of a transaction. */
 export async function writeReceipt(
   db: SqliteConnection,
-  { senderId, envelopeId, session, usedOpening, answer }: Receipt,
+  { senderId, envelopeId, nonce, session, endsSession, usedOpening, answer }: Receipt,
 ): Promise<void> {
   if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
+  if (endsSession) {
+    await setAside(db, senderId);
+    await forgetOldest(db, senderId);
+  }
   if (usedOpening) {
     await db.run(
       `INSERT INTO answered_openings (orvel_id, opening, spk_id) VALUES (?, ?, ?)
@@ -220,8 +236,8 @@ export async function writeReceipt(
       usedOpening.opkId,
     ]);
   }
-  if (answer) await writeOutboxJob(db, answer);
-  await noteHandledEnvelopes(db, senderId, [envelopeId]);
+  if (answer && !(await isJobWaiting(db, answer.jobId))) await writeOutboxJob(db, answer);
+  await noteHandledEnvelopes(db, senderId, nonce ? [envelopeId, nonce] : [envelopeId]);
 }
 
 /** Part of a transaction. */

@@ -30,17 +30,21 @@ type Hearing = {
   unheardSince: number | null;
   /** When the relay got the peer's latest message that was read, in whatever session; 0 when none was. */
   readAt: number;
+  /** What we wrote until then the peer has surely read. */
+  heardAt: number;
 };
 
 export const loadHearing = (peerId: string): Promise<Hearing> =>
   withDb(async (db) => {
     const row = await db.first<Hearing>(
       `SELECT (SELECT since FROM unheard_peers WHERE orvel_id = ?1) AS unheardSince,
-              coalesce(max(read_at), 0) AS readAt
-       FROM (SELECT read_at FROM ratchet_sessions WHERE orvel_id = ?1
-             UNION ALL SELECT read_at FROM former_sessions WHERE orvel_id = ?1)
-       WHERE read_at <= ?2`,
+              coalesce(max(CASE WHEN read_at <= ?2 THEN read_at END), 0) AS readAt,
+              coalesce(max(CASE WHEN heard_at <= ?2 THEN heard_at END), 0) AS heardAt
+       FROM (SELECT read_at, coalesce(heard_at, read_at) AS heard_at
+             FROM ratchet_sessions WHERE orvel_id = ?1
+             UNION ALL SELECT read_at, coalesce(heard_at, read_at)
+             FROM former_sessions WHERE orvel_id = ?1)`,
       [peerId, latestReadAt()],
     );
-    return row ?? { unheardSince: null, readAt: 0 };
+    return row ?? { unheardSince: null, readAt: 0, heardAt: 0 };
   });

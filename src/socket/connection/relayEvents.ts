@@ -32,7 +32,7 @@ export function listenToRelay(socket: RelaySocket, identity: Identity): void {
       const handler = (one: typeof envelope) => handle(one, identity);
       waiting.add(envelope.id);
       const acknowledge = () => {
-        waiting.delete(envelope.id);
+        if (!waiting.delete(envelope.id)) return; // it came twice, or comes again
         socket.emit("envelope:ack", { id: envelope.id });
       };
       void deliver({ envelope, handler, acknowledge });

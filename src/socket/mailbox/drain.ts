@@ -28,10 +28,27 @@ interface DrainOptions {
 const HEADERS = { "content-type": "application/json" };
 
 /**
- * Envelopes handled by the last drain of a mailbox. The next one tells the relay to forget them,
- * for whichever profile it is: all of them share the mailboxes.
+ * Envelopes handled by the last visit to a mailbox. The next one tells the relay to forget them, for
+ * whichever profile it is: all of them share the mailboxes.
  */
-const handledIds = new Map<string, string[]>();
+const handled = new Map<string, EnvelopeName[]>();
+
+type EnvelopeName = Pick<WireEnvelope, "id" | "nonce">;
+const textOf = ({ id, nonce }: EnvelopeName): string => `${id} ${nonce}`;
+
+const FORGOTTEN_CAP = 1000;
+/** What the connection has told the relay to forget. */
+const forgotten = new Set<string>();
+
+/** No visit names it again: what it held may have come once more by then, under the same id. */
+export function noteForgotten(envelope: EnvelopeName): void {
+  forgotten.add(textOf(envelope));
+  const [oldest = ""] = forgotten;
+  if (forgotten.size > FORGOTTEN_CAP) forgotten.delete(oldest);
+}
+
+const isKept = (envelope: EnvelopeName): boolean => !forgotten.has(textOf(envelope));
+
 /** By profile slot, for each drain reads what is for its own profile. */
 const running = new Map<string, Promise<number>>();
 
@@ -50,12 +67,24 @@ export function fetchMailboxOverTor(
   return run;
 }
 
+/**
+ * The relay hears at once of what it may forget: while it keeps something that couldn't be read, it may
+ * not take the repeat of it.
+ */
+const MOST_VISITS_OF_DRAIN = 3;
+
 async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<number> {
   const baseUrl = options.onionUrl ?? homeRelayOnionUrl();
   if (!baseUrl || !MAILBOX_ENABLED || !isTorAvailable()) return 0;
   try {
     const epochs = options.epochs ?? [epochFor(relayNow())];
-    return (await visit(handler, baseUrl, epochs)).handled;
+    let count = 0;
+    for (let i = 0; i < MOST_VISITS_OF_DRAIN; i++) {
+      const { handled, hasToForget } = await visit(handler, baseUrl, epochs);
+      count += handled;
+      if (!hasToForget) break;
+    }
+    return count;
   } catch {
     return 0;
   }
@@ -85,6 +114,8 @@ interface Visit {
   handled: number;
   /** What this profile can't read. */
   left: number;
+  /** The relay still keeps some of them. */
+  hasToForget: boolean;
   /** Every mailbox has answered, and nothing failed that may succeed later. */
   isComplete: boolean;
 }
@@ -97,14 +128,15 @@ async function visit(
   await startTor();
   const mailboxes = await getOwnMailboxesForEpochs(epochs);
   const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
-  const result = { handled: 0, left: 0, isComplete: true };
+  const result: Visit = { handled: 0, left: 0, hasToForget: false, isComplete: true };
   const letOthersGoOn = takeTurns();
   for (const { key, envelopes } of mail) {
     if (!envelopes) result.isComplete = false;
-    const handled: string[] = [];
+    const names: EnvelopeName[] = [];
     const take = async (envelope: WireEnvelope) => {
+      const { id, nonce } = envelope;
       try {
-        if ((await handler(envelope)) !== "retry") handled.push(envelope.id);
+        if ((await handler(envelope)) !== "retry") names.push({ id, nonce });
       } catch {
         result.isComplete = false;
       }
@@ -115,9 +147,10 @@ async function visit(
       await letOthersGoOn();
     }
     await Promise.all(taken);
-    if (handled.length > 0) handledIds.set(key, handled);
-    result.handled += handled.length;
-    result.left += taken.length - handled.length;
+    if (names.length > 0) handled.set(key, names);
+    result.handled += names.length;
+    result.left += taken.length - names.length;
+    result.hasToForget ||= names.some(isKept);
   }
   return result;
 }
@@ -135,14 +168,19 @@ async function fetchMail(baseUrl: string, mailbox: Mailbox): Promise<Mail> {
   const nonce = challengeNonce(await post(`${baseUrl}/mailbox/challenge`, claim));
   if (nonce?.length !== MAILBOX_NONCE_BYTES) return { key, envelopes: null };
 
+  // Only once, also without an answer: what the relay still has then comes again.
+  const ackIds = handled
+    .get(key)
+    ?.filter(isKept)
+    .map(({ id }) => id);
+  handled.delete(key);
   const answer = await post(`${baseUrl}/mailbox/fetch`, {
     ...claim,
     nonce: toB64(nonce),
     sig: toB64(mailboxAuthProof(mailbox.signSecretKey, nonce)),
-    ackIds: handledIds.get(key),
+    ackIds,
   });
   if (answer === null) return { key, envelopes: null };
-  handledIds.delete(key);
   const delivered = isRecord(answer) && Array.isArray(answer.envelopes) ? answer.envelopes : [];
   const envelopes = delivered.map(parseReceivedEnvelope).filter((envelope) => envelope !== null);
   return { key, envelopes };

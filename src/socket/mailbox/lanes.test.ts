@@ -90,6 +90,7 @@ it("drains a mailbox without a connection, and has handled mail forgotten", asyn
     undefined,
     undefined,
     [envelope.id],
+    undefined,
   ]);
 });
 

@@ -15,7 +15,12 @@ import {
 import { foreignHostOf } from "@/net/homeRelay";
 import { NotReachedError } from "@/net/notReached";
 import { runForProfile } from "@/runtime/profileWork";
-import { findContact, UnreachableMemberError, useContacts } from "@/store/contacts";
+import {
+  findContact,
+  UnreachableMemberError,
+  useContacts,
+  zeroTrustBlocks,
+} from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
@@ -35,7 +40,6 @@ import {
   directJob,
   isTooLate,
   messageOfJob,
-  mustWait,
   postpone,
 } from "./jobs";
 
@@ -126,7 +130,7 @@ async function sendWithNextPass(
 
 async function sendUnstored(job: NewJob, identity: Identity, own: AwaitedJob): Promise<void> {
   const { recipientOrvelId: peerId } = job;
-  if (!canReach(identity, peerId)) throw new Error("message_not_queued");
+  if (!canReach(peerId)) throw new Error("message_not_queued");
   await inTurn(locks.outboxTo(peerId), async () => {
     await deliverAndEnd(job, await messageOfJob(job), identity, { hints: own.hints });
   });
@@ -146,7 +150,7 @@ function joinNextPass(peerId: string, identity: Identity, checkProfile: () => vo
   const begin = async () => {
     passes.delete(peerId);
     checkProfile();
-    if (!canReach(identity, peerId)) return;
+    if (!canReach(peerId)) return;
     const now = Date.now();
     const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
     const jobs = waiting.filter((job) => !isTooLate(job, now));
@@ -213,7 +217,7 @@ async function sendDueJobs(
     if (relayOfPeer !== relay) otherRelays.add(relayOfPeer);
     else if (isTooLate(job, now) || isForNobody(job, contact)) {
       await endJob(job, "failed");
-    } else if (mustWait(identity, peerId)) hasWaiting = true;
+    } else if (zeroTrustBlocks(peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
   }
   if (relay === "") for (const other of otherRelays) void flushTo(other, identity);
@@ -251,7 +255,7 @@ async function runPass(
   checkProfile: () => void,
 ): Promise<void> {
   for (const [at, job] of jobs.entries()) {
-    if (!canReach(identity, job.recipientOrvelId)) return;
+    if (!canReach(job.recipientOrvelId)) return;
     // The time of a message that disappears begins after it. A failure comes again with the delivery.
     await awaitWay(job.recipientOrvelId, identity).catch(() => {});
     checkProfile();

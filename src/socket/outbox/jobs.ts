@@ -22,7 +22,6 @@ import { needsWakeUp, type RelayHints } from "../sending/routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "../sending/selfCopies";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
 import { planWakeUps, settleWakeUp } from "../sending/wakeUps";
-import { amInitiatorFor, isInRecovery } from "../sessions";
 import { endJob } from "./bubbles";
 
 /** One job of the outbox: a payload for one peer, always under the same envelope id. */
@@ -77,14 +76,9 @@ export function isTooLate(job: OutboxJob, now: number): boolean {
     : isOutboxJobExpired(createdAt, now);
 }
 
-/** The peer is about to open a new session, or its key isn't the one that the user trusts. */
-export const mustWait = ({ orvelId }: Identity, peerId: string): boolean =>
-  zeroTrustBlocks(peerId) || (isInRecovery(peerId) && !amInitiatorFor(orvelId, peerId));
-
 export const canSend = (): boolean => isConnected() && !isDuress();
 
-export const canReach = (identity: Identity, peerId: string): boolean =>
-  canSend() && !mustWait(identity, peerId);
+export const canReach = (peerId: string): boolean => canSend() && !zeroTrustBlocks(peerId);
 
 type Manner = Pick<Transmission, "hints" | "marksOpening">;
 
@@ -154,7 +148,7 @@ export async function deliverAndEnd(
 
 /** For what is of no use later. */
 export async function sendNow(job: NewJob, identity: Identity, hints: RelayHints): Promise<void> {
-  if (!canReach(identity, job.recipientOrvelId)) throw new NotReachedError("offline");
+  if (!canReach(job.recipientOrvelId)) throw new NotReachedError("offline");
   const { needsWakeUp } = await deliver(job, identity, { hints });
   if (needsWakeUp !== undefined) await settleWakeUp(job.recipientOrvelId, identity, needsWakeUp);
 }

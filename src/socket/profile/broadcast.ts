@@ -25,7 +25,6 @@ import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
 import { encryptAndDeliver } from "../sending/transmit";
-import type { LockContext } from "../sessions";
 import { type OwnProfile, PROFILE_FOR_LATER, profilePayload, readOwnProfile } from "./ownProfile";
 
 export { avatarFieldsFor } from "./ownProfile";
@@ -66,7 +65,6 @@ const deliverProfile = (
   identity: Identity,
   payload: string,
   wakeHint?: WireEnvelope["wakeHint"],
-  context?: LockContext,
 ): Promise<unknown> =>
   encryptAndDeliver(
     {
@@ -78,7 +76,6 @@ const deliverProfile = (
       marksOpening: true,
     },
     identity,
-    context,
   );
 
 const profileBroadcastHashKey = (orvelId: string): string => `orvel.pbh.${orvelId}`;
@@ -126,7 +123,7 @@ async function broadcast(
     try {
       checkProfile();
       if (!(await loadRatchetSession(orvelId))) throw new Error("no session");
-      if (!canReach(identity, orvelId)) throw new Error("offline");
+      if (!canReach(orvelId)) throw new Error("offline");
       const sent = deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
       if (!isForeign(contact)) return void (await sent);
       missed.push(orvelId); // until its relay has answered, however long that takes
@@ -154,19 +151,15 @@ const noteTold = (peerId: string, identity: Identity, fingerprint: string): Prom
   );
 
 /** To one peer, in a new session if there is none; or later, from the outbox. Never fails. */
-export async function sendProfileTo(
-  contact: Contact,
-  identity: Identity,
-  context?: LockContext,
-): Promise<void> {
+export async function sendProfileTo(contact: Contact, identity: Identity): Promise<void> {
   if (isDuress()) return;
   const send = async (checkProfile: () => void) => {
     const known = await findContact(contact.orvelId);
     const payload = profilePayload(await readOwnProfile(), known);
     checkProfile();
     try {
-      if (!canReach(identity, contact.orvelId)) throw new Error("offline");
-      await deliverProfile(known ?? contact, identity, payload, undefined, context);
+      if (!canReach(contact.orvelId)) throw new Error("offline");
+      await deliverProfile(known ?? contact, identity, payload);
     } catch {
       checkProfile();
       await enqueueForRetry(identity, contact, payload);

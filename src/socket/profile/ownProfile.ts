@@ -87,6 +87,7 @@ export type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
 export const profilePayload = (
   { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
   contact: MaybeContact,
+  asksForReset = false,
 ): string =>
   JSON.stringify({
     type: "profile_update",
@@ -95,10 +96,16 @@ export const profilePayload = (
     senderStatus,
     ...reach,
     ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined }),
+    ...(asksForReset && { sessionReset: true }),
   });
 
+const unwritten = { type: "profile_update", senderName: "" };
+
 /** A profile update that is written when it is sent. */
-export const PROFILE_FOR_LATER = JSON.stringify({ type: "profile_update", senderName: "" });
+export const PROFILE_FOR_LATER = JSON.stringify(unwritten);
+
+/** Such a one for a peer in whose session nothing can be read. */
+export const PROFILE_ASKING_FOR_RESET = JSON.stringify({ ...unwritten, sessionReset: true });
 
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or
@@ -111,7 +118,9 @@ export async function withCurrentProfile(
   const fields = parseRecord(payload);
   if (!isText(fields?.senderName)) return payload;
   const contact = await findContact(recipientOrvelId);
-  if (fields.type === "profile_update") return profilePayload(await readOwnProfile(), contact);
+  if (fields.type === "profile_update") {
+    return profilePayload(await readOwnProfile(), contact, fields.sessionReset === true);
+  }
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const isDue = fields.type === "group_msg" && !avatarSentTo().has(recipientOrvelId);
   if (isDue) avatarSentTo().add(recipientOrvelId);

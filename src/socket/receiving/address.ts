@@ -30,13 +30,13 @@ export async function keepAddress(
   const root = parseMailboxRoot(mailboxRoot ?? null);
   const isNewRoot = root !== null && (known === null || toB64(known) !== toB64(root));
   const hasMoved = relayOnion !== (contact.relayOnion ?? null) || (known !== null && isNewRoot);
-  const { readAt, unheardSince } = await loadHearing(orvelId);
+  const { readAt, heardAt, unheardSince } = await loadHearing(orvelId);
   const isLatest = sentAtOf(envelope) >= readAt;
   // Another profile of this phone may have been told before.
   const isFirstWord = known !== null && root !== null && unheardSince !== null && isLatest;
   if (hasMoved || isFirstWord) {
     if (isTogether) throw new Error("has to be read alone");
-    await repeatAfterMove(contact, identity, unheardSince ?? readAt);
+    await repeatAfterMove(contact, identity, unheardSince ?? heardAt);
   }
 
   await useContacts.getState().updateContactRelay(orvelId, relayOnion);

@@ -8,12 +8,13 @@ import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
+import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
 import { repeatMessages } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
-import { type LockContext, withSessionLock } from "../sessions/lock";
-import { noteOpeningRead, tryRecoverDesync } from "../sessions/recovery";
-import { amInitiatorFor } from "../sessions/recoveryState";
+import { withSessionLock } from "../sessions/lock";
+import { amInitiatorFor } from "../sessions/rules";
+import { askForRepeat } from "./askForRepeat";
 import { applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepSender } from "./introduction";
@@ -25,7 +26,6 @@ import {
   type ReceivedEnvelope,
   readInSession,
   sentAtOf,
-  unreadableName,
 } from "./readInSession";
 import { joinWaiting } from "./together";
 
@@ -56,9 +56,9 @@ export async function decryptAndAppend(
     checkProfile();
     const isHandled = await withSessionLock(
       senderId,
-      async (context) =>
+      async () =>
         (await place.readTogether()) ||
-        decryptAndAppendLocked(envelope, inner, contact, identity, context),
+        decryptAndAppendLocked({ envelope, inner, contact, identity }),
     );
     if (isHandled) void tryWaitingMessages(senderId);
     return isHandled;
@@ -69,42 +69,36 @@ export async function decryptAndAppend(
 
 /** The caller holds the sender's lock. */
 async function decryptAndAppendLocked(
-  envelope: WireEnvelope,
-  inner: OpenedMessage,
-  contact: Contact,
-  identity: Identity,
-  context: LockContext,
+  received: ReceivedEnvelope,
   options?: ReadOptions,
 ): Promise<boolean> {
-  const received = { envelope, inner, contact, identity };
+  const { envelope, inner, contact } = received;
   const reading = await readInSession(received, options);
   switch (reading.kind) {
     case "known":
       return true;
     case "read":
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
-      return take(reading, received, context);
+      return take(reading, received);
     case "too_far_ahead":
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
         read: (acceptLoss) => readLater(received, acceptLoss),
       });
       return false;
-    case "other_session":
+    case "lost":
       if (inner.tofuSigningKeyB64) return false; // written by anyone
-      if (!(await tryRecoverDesync(contact, reading.current, identity, false, context))) {
-        return false;
-      }
-      return noteUnreadable(received);
-    case "spent":
-      return noteUnreadable(received);
+      await askForRepeat(received, reading.endsSession);
+      return true;
+    case "of_no_use":
+      await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
+      return true;
   }
 }
 
 async function take(
   { text, missing, isLate, opened, unheardSince, ...reading }: ReadMessage,
   message: ReceivedEnvelope,
-  context: LockContext,
 ): Promise<boolean> {
   const { identity } = message;
   const payload = parseReceivedPayload(text);
@@ -119,21 +113,20 @@ async function take(
     return true;
   }
   const received = { ...message, contact };
+  const endsSession = asksForOtherSession(payload, received);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
-  const isReset = asksUsToReset(payload, received);
-  const receipt = { ...reading.receipt, ...(opened && !isReset && { answer }) };
-  if (isReset) await saveReceipt(receipt);
+  const receipt = { ...reading.receipt, endsSession, ...((opened || endsSession) && { answer }) };
+  if (endsSession) await saveReceipt(receipt);
   else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
   noteMissing(contact.orvelId, missing);
   const opkId = receipt.usedOpening?.opkId ?? null;
   if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
-  if (opened) noteOpeningRead(contact.orvelId, identity, opened === "adopted");
-  if (isReset) await tryRecoverDesync(contact, null, identity, true, context);
+  if (receipt.answer) void armOutboxScheduler(identity);
   return true;
 }
 
-/** Only the one who opens sessions anew does as it is asked. */
-const asksUsToReset = (
+/** Only the one who holds on to its openings does as it is asked. */
+const asksForOtherSession = (
   payload: ReceivedPayload,
   { identity, contact }: ReceivedEnvelope,
 ): boolean =>
@@ -141,18 +134,9 @@ const asksUsToReset = (
   payload.asksForReset &&
   amInitiatorFor(identity.orvelId, contact.orvelId);
 
-const readLater = (
-  { envelope, inner, contact, identity }: ReceivedEnvelope,
-  acceptLoss: boolean,
-): Promise<boolean> =>
-  runForProfile(identity.secretKey.slot, () =>
-    withSessionLock(contact.orvelId, (context) =>
-      decryptAndAppendLocked(envelope, inner, contact, identity, context, { acceptLoss }),
+const readLater = (received: ReceivedEnvelope, acceptLoss: boolean): Promise<boolean> =>
+  runForProfile(received.identity.secretKey.slot, () =>
+    withSessionLock(received.contact.orvelId, () =>
+      decryptAndAppendLocked(received, { acceptLoss }),
     ),
   );
-
-/** It needn't come again as it is. */
-async function noteUnreadable({ envelope, contact }: ReceivedEnvelope): Promise<true> {
-  await saveReceipt({ senderId: contact.orvelId, envelopeId: unreadableName(envelope) });
-  return true;
-}

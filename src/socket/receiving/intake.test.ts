@@ -242,6 +242,6 @@ describe("a payload", () => {
     const before = await receipts();
     await tell({ type: "msg_delete", text: "x".repeat(65) }, "2");
     await tell({ type: "msg_delete", text: "no id" }, "3");
-    expect(await receipts()).toHaveLength(before.length + 2); // their own
+    expect(await receipts()).toHaveLength(before.length + 4); // their own, by two names each
   });
 });

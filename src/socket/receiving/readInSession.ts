@@ -2,8 +2,8 @@ import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState, type X3dhInit } from "@/crypto/ratchet";
 import {
+  heardInFormerSessions,
   isOpeningUsed,
-  lastReadInFormerSessions,
   loadFormerSessions,
   loadPeerState,
   type ReadSession,
@@ -12,10 +12,10 @@ import {
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
+import { equalBytes } from "@/utils/encoding";
 import { sessionText } from "../sessions";
 import { answerOpening } from "../sessions/openingKeys";
-import { amInitiatorFor, isInRecovery } from "../sessions/recoveryState";
-import { isFromBefore, type Place, placeSession } from "../sessions/rules";
+import { amInitiatorFor, isFromBefore, type Place, placeSession } from "../sessions/rules";
 import { type OpenedText, Trial } from "../sessions/trial";
 import { roomForMissing } from "./missingMessages";
 
@@ -47,12 +47,15 @@ export interface ReadMessage {
 type Reading =
   | ({ kind: "read" } & ReadMessage)
   | { kind: "known" }
-  /** It can never be read, and says nothing about the session. */
-  | { kind: "spent" }
+  /** It can never be read, and nothing is lost with it. */
+  | { kind: "of_no_use" }
   /** Messages before it would be lost if it were read now. */
   | { kind: "too_far_ahead" }
-  /** The peer writes in a session that isn't here. `current`: the one that is, if any. */
-  | { kind: "other_session"; current: RatchetSession | null };
+  /**
+   * It can never be read, for the peer writes in a session that isn't here, or is further on here.
+   * `endsSession`: the current one is of no use to the peer either.
+   */
+  | { kind: "lost"; endsSession: boolean };
 
 export interface ReadOptions {
   /** Reads a message however far ahead it is. */
@@ -62,8 +65,14 @@ export interface ReadOptions {
 /** When the relay got it, by this phone's clock. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
 
-/** The name of an envelope that can't be read. What it held may come again under the same id. */
-export const unreadableName = ({ id, nonce }: WireEnvelope): string => `${id} ${nonce}`;
+/**
+ * Two names, for what an envelope held may come again under the same id, and a relay can give the
+ * same message another one.
+ */
+export const namesOf = ({ envelope, inner }: ReceivedEnvelope): [id: string, nonce: string] => [
+  envelope.id,
+  inner.ratchet.nonceB64,
+];
 
 /** Reads a message in its session. Changes nothing. The caller holds the peer's lock. */
 export async function readInSession(
@@ -71,10 +80,10 @@ export async function readInSession(
   { acceptLoss = false }: ReadOptions = {},
 ): Promise<Reading> {
   const { envelope, inner, contact, identity } = received;
-  const stored = await loadPeerState(contact.orvelId, [envelope.id, unreadableName(envelope)]);
+  const stored = await loadPeerState(contact.orvelId, namesOf(received));
   if (stored.isHandled) return { kind: "known" };
   const trial = startTrial(inner, acceptLoss);
-  if (!trial) return { kind: "spent" };
+  if (!trial) return { kind: "of_no_use" };
 
   const readAt = stored.current?.readAt ?? null;
   const current = stored.current
@@ -85,28 +94,36 @@ export async function readInSession(
   if (!found) {
     if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
     const isOld = current && isFromBefore(sentAt, { readAt, createdAt: current.createdAtMs ?? 0 });
-    return trial.isSpent || isOld ? { kind: "spent" } : { kind: "other_session", current };
+    if (isOld && !trial.isSpentIn(current)) return { kind: "of_no_use" };
+    // An opening that the peer hasn't answered yet is as good as a new one.
+    return { kind: "lost", endsSession: current !== null && !current.x3dhInit };
   }
 
   const { from, usedOpening, text, session, missing } = found;
   const competing = current && { isHeld: holdsOn(received, current), readAt };
   const place = placeSession(from === "current", competing, sentAt);
+  const since = await unheardSince(contact.orvelId, place, stored.current);
   return {
     kind: "read",
     text,
     missing,
     isLate: missing < 0 || (place === "aside" && readAt !== null && sentAt < readAt),
     opened: usedOpening ? place : null,
-    unheardSince: await unheardSince(contact.orvelId, place, stored.current),
+    unheardSince: since,
     receipt: {
       senderId: contact.orvelId,
       envelopeId: envelope.id,
+      nonce: inner.ratchet.nonceB64,
       usedOpening,
       session: {
         text: sessionText(session),
         from,
         becomesCurrent: place !== "aside",
         readAt: sentAt,
+        heardAt:
+          place === "current" && current && readAt !== null
+            ? heardAfter(session, current, { readAt, heardAt: stored.current?.heardAt ?? 0 })
+            : (since ?? 0),
       },
     },
   };
@@ -121,16 +138,26 @@ export function readNext(
   return read?.missing === 0 ? read : null;
 }
 
+/**
+ * Until when the peer has surely read what we wrote, once a message has advanced the session. It writes
+ * with a new key when it has read something since we got its last one.
+ */
+export const heardAfter = (
+  { info: after }: RatchetSession,
+  { info: before }: RatchetSession,
+  { readAt, heardAt }: { readAt: number; heardAt: number },
+): number => (before.dhr && after.dhr && equalBytes(before.dhr, after.dhr) ? heardAt : readAt);
+
 /** Asked when a session gets its first message. */
 async function unheardSince(
   peerId: string,
   place: Place,
-  current: { readAt: number | null } | null,
+  current: { readAt: number | null; heardAt: number } | null,
 ): Promise<number | null> {
   if (place === "aside" || (place === "current" && current?.readAt !== null)) return null;
-  const before = await lastReadInFormerSessions(peerId);
+  const before = await heardInFormerSessions(peerId);
   if (place === "current" || !current) return before;
-  return Math.max(before ?? 0, current.readAt ?? 0);
+  return Math.max(before ?? 0, current.heardAt);
 }
 
 /** Null for a message whose parts aren't what they have to be. */
@@ -164,10 +191,7 @@ async function findSession(
 
   const { x3dh, ratchet } = inner;
   if (!x3dh || trial.isSpent) return null;
-  if (await isOpeningUsed(peerId, x3dh)) {
-    trial.isSpent = true;
-    return null;
-  }
+  if (await isOpeningUsed(peerId, x3dh)) return null;
   const answer = await answerOpening(
     identity,
     contact.publicKeyB64,
@@ -180,10 +204,8 @@ async function findSession(
   return { ...answer.result, from: null, usedOpening: x3dh };
 }
 
-/** This side's own opening, made or about to be made, wins over the peer's. */
+/** This side's own opening wins over the peer's. */
 const holdsOn = (
   { contact, identity }: ReceivedEnvelope,
   current: RatchetSession | null,
-): boolean =>
-  amInitiatorFor(identity.orvelId, contact.orvelId) &&
-  (current?.x3dhInit !== undefined || isInRecovery(contact.orvelId));
+): boolean => amInitiatorFor(identity.orvelId, contact.orvelId) && current?.x3dhInit !== undefined;

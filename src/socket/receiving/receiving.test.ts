@@ -19,7 +19,7 @@ import {
   texts,
   use,
 } from "../../../test/people";
-import { sendProfileToHook } from "../sessions/recovery";
+import { flushOutbox } from "../outbox";
 import { resetEnvelopeDedupe } from "./intake";
 
 /** The same numbers for the same seed. */
@@ -233,10 +233,11 @@ describe("an envelope that comes again", () => {
     resetEnvelopeDedupe();
     await send(a, b, "once");
     expect(await receive(b)).toEqual(["persisted"]);
-    // The relay gives it another id: it was read, and can't be read again.
-    expect(await receive(b, [{ ...(envelope as WireEnvelope), id: "other" }])).toEqual([
-      "persisted",
-    ]);
+    // The relay gives it another id and time: it was read, and nobody is asked for it.
+    const again = { ...(envelope as WireEnvelope), id: "other", createdAt: relay.time + 1 };
+    expect(await receive(b, [again])).toEqual(["persisted"]);
+    const asked = (await db.loadOutboxJobs()).filter(({ jobId }) => jobId.startsWith("ask"));
+    expect(asked).toEqual([]);
     expect(await texts(b, a)).toEqual(["once"]);
     await talk();
   });
@@ -283,8 +284,11 @@ describe("a message far ahead of the others", () => {
 });
 
 describe("a session that one side has lost", () => {
-  it("is opened anew after one nudge, and works again", async () => {
+  it("is opened anew at once, and only once, and works again", async () => {
     await talk();
+    await use(b);
+    await flushOutbox(b.identity);
+    await receive(a);
     await use(b);
     const peerId = a.identity.orvelId;
     const backup = String(await db.loadRatchetSession(peerId));
@@ -292,23 +296,22 @@ describe("a session that one side has lost", () => {
     await use(b);
     await db.deleteAllSessions(peerId);
     await db.saveRatchetSession(peerId, backup);
-    const aheadMs = Date.now() - relay.time + 60_000;
-    vi.spyOn(Date, "now").mockImplementation(() => relay.time + aheadMs);
 
+    const { length } = a.preKeys.oneTimePreKeys;
     await send(a, b, "unreadable");
-    const [unreadable] = b.waiting as [WireEnvelope];
-    expect(await receive(b)).toEqual(["persisted"]);
-    await vi.waitFor(() => expect(a.waiting).toMatchObject([{ wakeHint: "silent" }]));
-    expect(await receive(b, [unreadable])).toEqual(["persisted"]);
+    await send(a, b, "another one");
+    const mail = [...b.waiting];
+    expect(await receive(b)).toEqual(["persisted", "persisted"]);
+    await flushOutbox(b.identity);
+    expect(await receive(b, mail)).toEqual(["persisted", "persisted"]);
+    expect(a.waiting).toHaveLength(1);
+    expect(a.preKeys.oneTimePreKeys).toHaveLength(length - 1);
 
-    const sendProfile = vi.fn(async () => {});
-    sendProfileToHook.register(sendProfile);
     expect(await receive(a)).toEqual(["persisted"]);
-    expect(sendProfile).toHaveBeenCalledOnce();
     await talk();
     await send(a, b, "unreadable"); // once more, under the same id
     expect(await receive(b)).toEqual(["persisted"]);
-    expect(await texts(b, a)).toHaveLength(4);
+    expect(await texts(b, a)).toContain("unreadable");
   });
 
   it("is opened with other keys when those it was made for are gone", async () => {
@@ -317,7 +320,7 @@ describe("a session that one side has lost", () => {
     await db.clearPrekeySecrets(); // another phone, with the same identity
     b.preKeys = await ensureDevicePreKeys(b.identity);
     expect(await receive(b)).toEqual(["persisted"]);
-    await vi.waitFor(() => expect(a.waiting).toHaveLength(1));
+    await flushOutbox(b.identity);
     expect(await receive(a)).toEqual(["persisted"]);
     await talk();
     expect(await texts(b, a)).toEqual([expect.stringContaining("a asks")]);

@@ -15,7 +15,7 @@ import { showProfile } from "./dispatch";
 import { type Arrival, addArrival, afterEarlier, othersGoOnAt } from "./inHand";
 import { keepSender } from "./introduction";
 import { isMessageId, parseReceivedPayload, type ReceivedPayload } from "./payload";
-import { type ReceivedEnvelope, readNext, sentAtOf, unreadableName } from "./readInSession";
+import { heardAfter, namesOf, type ReceivedEnvelope, readNext, sentAtOf } from "./readInSession";
 
 /**
  * Texts of one sender that wait together: after a day without the app they come by the hundred. What
@@ -74,11 +74,12 @@ async function storeTexts(
   if (!first) return 0;
   const { contact, identity } = first;
   const senderId = contact.orvelId;
-  const names = all.flatMap(({ envelope }) => [envelope.id, unreadableName(envelope)]);
+  const names = all.flatMap(namesOf);
   const { handled, current } = await loadPeerStateForAll(senderId, names);
   if (!current || current.readAt === null) return 0; // what the session's first message brings is more
   const session = reviveRatchetState(current.text, identity.secretKey.slot);
-  const run: Run = { all, handled, session, readAt: current.readAt, checkProfile };
+  const { readAt, heardAt } = current;
+  const run: Run = { all, handled, session, readAt, heardAt, checkProfile };
   const group = groupOfNext(run);
   if (!group) return storeInChat(run, directChat(senderId));
   const lock = locks.sessionWith(senderId);
@@ -100,11 +101,12 @@ interface Run {
   handled: Set<string>;
   session: RatchetSession;
   readAt: number;
+  heardAt: number;
   checkProfile: () => void;
 }
 
-const isHandled = ({ handled }: Run, { envelope }: ReceivedEnvelope): boolean =>
-  handled.has(envelope.id) || handled.has(unreadableName(envelope));
+const isHandled = ({ handled }: Run, received: ReceivedEnvelope): boolean =>
+  namesOf(received).some((name) => handled.has(name));
 
 /** Where the first one goes, and when it was sent; null for what isn't for a group. */
 function groupOfNext(run: Run): { id: string; sentAt: number } | null {
@@ -117,11 +119,12 @@ function groupOfNext(run: Run): { id: string; sentAt: number } | null {
 
 async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<number> {
   const { all, handled, checkProfile } = run;
-  let { session, readAt } = run;
+  let { session, readAt, heardAt } = run;
   let count = 0;
   let chars = 0;
   let contact: Contact | null = null;
   const texts: T[] = [];
+  const names: string[] = [];
   const letOthersGoOn = takeTurns();
   for (const received of all) {
     if (chars >= ENOUGH_CHARS) break;
@@ -130,11 +133,13 @@ async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<num
       const read = readNext(inner, session);
       const taken = read && (await textOf(read.text, received, chat));
       if (!taken) break;
+      heardAt = heardAfter(read.session, session, { readAt, heardAt });
       session = read.session;
       readAt = Math.max(readAt, sentAtOf(envelope));
       contact = taken.contact;
       texts.push(taken.text);
       handled.add(envelope.id); // an unanswered one is sent again, in a new envelope
+      names.push(...namesOf(received));
       chars += taken.text.text.length;
       await letOthersGoOn();
       checkProfile();
@@ -146,8 +151,8 @@ async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<num
   const messages = texts.map(({ message }) => message);
   await useMessages.getState().appendReceivedTogether(chat.id, messages, {
     senderId,
-    envelopeIds: messages.map(({ id }) => id),
-    session: { text: sessionText(session), from: "current", becomesCurrent: true, readAt },
+    envelopeIds: names,
+    session: { text: sessionText(session), from: "current", becomesCurrent: true, readAt, heardAt },
   });
   chat.followUp(contact, texts);
   return count;

@@ -9,12 +9,7 @@ import { notifyKeyFromCaps } from "@/utils/caps";
 import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import { awaitClock } from "../connection/clockWatch";
-import {
-  getOrCreateSession,
-  type LockContext,
-  saveSessionState,
-  withSessionLock,
-} from "../sessions";
+import { getOrCreateSession, saveSessionState, withSessionLock } from "../sessions";
 import {
   awaitMailboxRoute,
   buildOutgoingEnvelope,
@@ -56,19 +51,14 @@ export const encryptInSession = (
   peerPublicKeyB64: string,
   identity: Identity,
   build: (session: RatchetSession) => OutgoingEnvelope | Promise<OutgoingEnvelope>,
-  context?: LockContext,
 ): Promise<OutgoingEnvelope & { isOpening: boolean }> =>
-  withSessionLock(
-    peerId,
-    async (lock) => {
-      const session = await sessionWith(peerId, peerPublicKeyB64, identity, lock);
-      const isOpening = session.x3dhInit !== undefined;
-      const envelope = await build(session);
-      await saveSessionState(peerId, envelope.newState);
-      return { ...envelope, isOpening };
-    },
-    context,
-  );
+  withSessionLock(peerId, async (lock) => {
+    const session = await sessionWith(peerId, peerPublicKeyB64, identity, lock);
+    const isOpening = session.x3dhInit !== undefined;
+    const envelope = await build(session);
+    await saveSessionState(peerId, envelope.newState);
+    return { ...envelope, isOpening };
+  });
 
 /** For some seconds at most: the mailbox that is named is the day's, and our own login may be under way. */
 export const awaitWay = (peerId: string, identity: Identity): Promise<unknown> =>
@@ -79,11 +69,7 @@ export const awaitWay = (peerId: string, identity: Identity): Promise<unknown> =
  * when a relay has accepted it, with the way that it went. The connection is the active profile's, and
  * carries nothing that another one has written.
  */
-export const encryptAndDeliver = (
-  transmission: Transmission,
-  identity: Identity,
-  context?: LockContext,
-): Promise<Route> =>
+export const encryptAndDeliver = (transmission: Transmission, identity: Identity): Promise<Route> =>
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
@@ -97,7 +83,6 @@ export const encryptAndDeliver = (
         peerKeyB64,
         identity,
         build,
-        context,
       );
       const preview = await notifyPreviewField(payload, peerId, identity, hints.wakeHint);
       checkProfile();

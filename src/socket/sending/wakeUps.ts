@@ -9,7 +9,6 @@ import { useIdentity } from "@/store/identity";
 import { DAY_MS } from "@/utils/durations";
 import { pause } from "@/utils/pause";
 import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
-import { isInRecovery } from "../sessions";
 import type { MessagePayload } from "./payload";
 import { encryptAndDeliver } from "./transmit";
 
@@ -64,7 +63,7 @@ const wake = (peerId: string, identity: Identity): Promise<void> =>
     checkProfile();
     const isPossible = contact && hasMailbox && !isForeign(contact) && !zeroTrustBlocks(peerId);
     if (!isPossible || Date.now() - sentAt > MAX_AGE_MS) return endWakeUp(peerId, sentAt);
-    if (!isMailboxAuthed() || isInRecovery(peerId)) return;
+    if (!isMailboxAuthed()) return;
     const { displayName, avatarColor } = useIdentity.getState();
     const payload: MessagePayload = {
       type: "typing",

@@ -4,10 +4,13 @@
  * whatever session it was written in, and only then decides.
  */
 
+/** The greater Orvel ID's opening wins when both open a session at once. */
+export const amInitiatorFor = (ownId: string, peerId: string): boolean => ownId > peerId;
+
 interface CurrentSession {
   /**
    * This side holds on to it, for it opened the session, waits for the answer, and has the greater
-   * Orvel ID; or it is about to do so.
+   * Orvel ID.
    */
   isHeld: boolean;
   /** When the relay got the peer's latest message that was read in it. */
@@ -38,8 +41,8 @@ export function placeSession(
 export const CLOCK_MARGIN_MS = 5 * 60_000;
 
 /**
- * For a message that no session opens. True: it is from before the current one, and says nothing
- * about it. False: the peer writes in a session that this side doesn't have.
+ * For a message that no session opens. True: it is from before the current one, and was written once
+ * more when that began. False: the peer writes in a session that this side doesn't have.
  */
 export function isFromBefore(
   sentAt: number,

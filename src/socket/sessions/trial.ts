@@ -16,7 +16,7 @@ export interface OpenedText {
 export class Trial {
   /** In a session that was tried, too many would have to be passed over. */
   isTooFarAhead = false;
-  /** It was read already, or given up. */
+  /** In a session that was tried, its number is used up: read already, or given up. */
   isSpent = false;
   private readonly header: RatchetHeader;
   private readonly ciphertext: Uint8Array;
@@ -32,6 +32,11 @@ export class Trial {
     this.nonce = fromB64(ratchet.nonceB64);
   }
 
+  isSpentIn({ info: { dhr, Nr } }: RatchetSession): boolean {
+    const { ratchetKey, n } = this.header;
+    return dhr !== undefined && equalBytes(dhr, ratchetKey) && n < Nr;
+  }
+
   /** Null when the message can't be read in the session, which stays as it is. */
   in(stored: RatchetSession): OpenedText | null {
     const session = cloneState(stored);
@@ -39,8 +44,7 @@ export class Trial {
     try {
       const plaintext = ratchetDecrypt(session, header, ciphertext, nonce);
       if (!plaintext) {
-        const { dhr, Nr } = stored.info;
-        this.isSpent ||= dhr !== undefined && equalBytes(dhr, header.ratchetKey) && header.n < Nr;
+        this.isSpent ||= this.isSpentIn(stored);
         return null;
       }
       const text = fromUtf8(plaintext);

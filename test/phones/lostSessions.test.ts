@@ -1,0 +1,157 @@
+import { cpSync, rmSync } from "node:fs";
+import { expect, test } from "vitest";
+import { type Phone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+const HOUR_MS = 3_600_000;
+
+const seesTexts = (phone: Phone, peer: Phone, texts: readonly string[]) =>
+  until(async () => {
+    expect((await phone.app.texts(peer.orvelId)).sort()).toEqual([...texts].sort());
+    return true;
+  });
+
+/** Two who know each other, and have written. The first one's Orvel ID is the greater one if `isGreater`. */
+async function startFriends(relays: Relays, isGreater: boolean): Promise<[Phone, Phone]> {
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "hello");
+  await seesTexts(ben, anna, ["hello"]);
+  await ben.app.write(anna.orvelId, "hi");
+  await seesTexts(anna, ben, ["hello", "hi"]);
+  for (const { app } of [anna, ben])
+    await until(async () => (await app.db.countOutboxJobs()) === 0);
+  return anna.orvelId > ben.orvelId === isGreater ? [anna, ben] : [ben, anna];
+}
+
+/** Keeps its storage as it is now. Gives what puts it back. */
+async function copyStorage(phone: Phone): Promise<() => Promise<void>> {
+  await phone.stop();
+  const copy = `${phone.folder}-copy`;
+  cpSync(phone.folder, copy, { recursive: true });
+  await phone.start();
+  return async () => {
+    await phone.stop();
+    rmSync(phone.folder, { recursive: true });
+    cpSync(copy, phone.folder, { recursive: true });
+    rmSync(copy, { recursive: true });
+    await phone.start();
+    await phone.isOnline();
+  };
+}
+
+const ways = [
+  ["the greater ID", true],
+  ["the lower ID", false],
+] as const;
+
+test.each(ways)(
+  "a text that can't be read is asked for until it is there: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays({ takesIdsOnce: true });
+    const [loser, peer] = await startFriends(relays, isGreater);
+    await relays.jump(50_000);
+    await loser.app.db.deleteAllSessions(peer.orvelId);
+    for (const name of ["prekeys:fetch", "envelope", "envelope:v2"]) {
+      relays.official.spoil(name, { answer: { ok: false, error: "busy" } });
+    }
+    await peer.app.write(loser.orvelId, "read me");
+    await seesTexts(loser, peer, ["hello", "hi", "read me"]);
+  },
+);
+
+test.each(ways)(
+  "killed before it could ask, a phone asks at its next start: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays();
+    const [loser, peer] = await startFriends(relays, isGreater);
+    await relays.jump(50_000);
+    await loser.app.db.deleteAllSessions(peer.orvelId);
+    relays.official.spoil("prekeys:fetch", { dropped: true });
+    const acknowledged = () =>
+      relays.official.log.filter(({ name }) => name === "envelope:ack").length;
+    const before = acknowledged();
+    await peer.app.write(loser.orvelId, "read me");
+    await until(() => acknowledged() > before);
+    await loser.kill();
+    relays.official.spoil("prekeys:fetch", { delayMs: 0 });
+    await loser.start();
+    await seesTexts(loser, peer, ["hello", "hi", "read me"]);
+  },
+);
+
+test("a text that came by two ways is deleted once, and not the repeat of it", async () => {
+  const relays = await startRelays({ takesIdsOnce: true });
+  const [loser, peer] = await startFriends(relays, true);
+  await loser.app.db.deleteAllSessions(peer.orvelId);
+  await loser.stop();
+  const id = await peer.app.write(loser.orvelId, "read me");
+  await relays.jump(50_000);
+  await peer.cut();
+  const { log } = relays.official;
+  const start = log.length;
+  const hasSeen = (name: RegExp, key = "", value = "") =>
+    log
+      .slice(start)
+      .some((one) => name.test(one.name) && (!key || Object(one.body)[key] === value));
+  await loser.start();
+  await until(() => hasSeen(/^POST .mailbox.fetch$/) && hasSeen(/^envelope:ack$/, "id", id));
+  await until(() => hasSeen(/^envelope$/, "to", peer.orvelId)); // it has asked
+  await loser.cut();
+  await peer.restore();
+  await peer.background();
+  await peer.foreground();
+  await until(() => hasSeen(/^envelope:(mb|v2)$/, "id", id));
+
+  relays.official.spoil("mailbox:auth:response", { delayMs: 500 }); // the mailbox is visited first
+  await loser.restore();
+  await loser.background();
+  await loser.foreground();
+  await seesTexts(loser, peer, ["hello", "hi", "read me"]);
+});
+
+/** Gives what writes to the reader, in the middle of what it has to say. */
+async function startStory(relays: Relays, isGreater: boolean) {
+  const [writer, reader] = await startFriends(relays, isGreater);
+  const known = ["hello", "hi"];
+  const tell = async (...texts: string[]) => {
+    for (const text of texts) await writer.app.write(reader.orvelId, text);
+    known.push(...texts);
+  };
+  await tell("1");
+  await seesTexts(reader, writer, known);
+  const putBack = await copyStorage(writer);
+  await tell("2", "3", "4", "5", "6", "7", "8", "9");
+  await seesTexts(reader, writer, known);
+  await relays.jump(50_000);
+  await putBack();
+  return { writer, reader, known, tell };
+}
+
+test.each(ways)(
+  "what is written after the storage went back to a copy is read: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays({ takesIdsOnce: true });
+    const { writer, reader, known, tell } = await startStory(relays, isGreater);
+    await tell("a", "b");
+    await seesTexts(reader, writer, known);
+    await tell("c");
+    await seesTexts(reader, writer, known);
+  },
+);
+
+test("also by somebody who was away, and writes before having read it", async () => {
+  const relays = await startRelays();
+  const { writer, reader, known, tell } = await startStory(relays, true);
+  await reader.cut();
+  await tell("a", "b");
+  const own = ["c", "d"];
+  for (const text of own) await reader.app.write(writer.orvelId, text).catch(() => {});
+  await relays.jump(HOUR_MS);
+  await reader.restore();
+  await reader.background();
+  await reader.foreground();
+  await seesTexts(reader, writer, [...known, ...own]);
+});
