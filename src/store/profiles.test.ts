@@ -64,6 +64,9 @@ test("profiles come and go while messages for the first arrive, and each stays i
     displayName: "Work",
   });
   expect(await storedIds()).toEqual([]);
+  void app.profiles().switchProfile("self");
+  await app.profiles().switchProfile(first.slotId); // where it still is, but no longer will be
+  expect(app.identity().activeSlotId).toBe(first.slotId);
   await app.profiles().switchProfile(second);
   await app.profiles().hydrate();
   expect(shown()).toEqual([

@@ -114,6 +114,9 @@ async function reconcileProfiles(
   return JSON.stringify(profiles) === JSON.stringify(stored) ? stored : profiles;
 }
 
+/** The switch that was asked for last, while it lasts. */
+let switching: { slot: string; done: Promise<void> } | null = null;
+
 /** The profile switcher's list. The identity store knows which profile is the active one. */
 export const useProfiles = create<ProfilesState>()((set, get) => {
   async function persistProfiles(
@@ -190,7 +193,14 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
 
     switchProfile: async (slot) => {
       const { activeSlotId, switchSlot } = useIdentity.getState();
-      if (slot !== activeSlotId) await switchSlot(slot);
+      if (slot === (switching?.slot ?? activeSlotId)) return switching?.done;
+      const own = { slot, done: switchSlot(slot) };
+      switching = own;
+      const end = () => {
+        if (switching === own) switching = null;
+      };
+      own.done.then(end, end);
+      return own.done;
     },
 
     removeProfile: async (slot) => {

@@ -138,6 +138,7 @@ export class Ledger {
     const now = Date.now() + this.relays.aheadMs;
     for (const [chatId, messages] of await this.read(phone)) {
       const failed = messages.filter(({ deliveryStatus }) => deliveryStatus === "failed");
+      const hasTimer = (await phone.app.messages.getEphemeralTimer(chatId)) > 0;
       for (const { body, createdAt } of failed) {
         const text = this.texts.find((one) => one.body === body);
         if (!text) continue;
@@ -146,6 +147,7 @@ export class Ledger {
           this.faultsOnTheWay.push(`given up before its day was over: ${body}`);
         }
         text.isRetried = true;
+        text.hasTimer ||= hasTimer; // it goes by the chat's
       }
       if (failed.length > 0) await phone.app.retryFailed(chatId);
     }
