@@ -1,6 +1,7 @@
 import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { deriveOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
+import { inTransaction } from "@/db/connection/transaction";
 import { addMissingContacts, addMissingMessages, withDb } from "@/db/local";
 import { files } from "@/platform/files";
 import { restoreBackup, writeBackup } from "@/store/backup";
@@ -27,7 +28,7 @@ export async function benchBackup(): Promise<BenchResult[]> {
   process.env.HEAVY_BUNDLE = heavy.file;
   await useIdentity.getState().generate();
   const contacts = Array.from({ length: CONTACTS }, makeContact);
-  await addMissingContacts(contacts);
+  await withDb((db) => addMissingContacts(db, contacts));
   await useContacts.getState().hydrate();
   const messages = Array.from(
     { length: MESSAGES },
@@ -39,7 +40,7 @@ export async function benchBackup(): Promise<BenchResult[]> {
       createdAt: i,
     }),
   );
-  await addMissingMessages(messages);
+  await withDb((db) => inTransaction(db, () => addMissingMessages(db, messages)));
 
   let uri = "";
   const writing = await microsOnce(async () => {

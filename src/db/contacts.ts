@@ -1,4 +1,4 @@
-import type { SqlRow } from "@/platform/sqlite/types";
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
@@ -108,24 +108,24 @@ export const saveContact = (contact: Contact): Promise<void> =>
  * Of a backup: who is a contact already stays as they are, and only a request becomes what the backup
  * knows. Gives the Orvel IDs of those that were written.
  */
-export const addMissingContacts = (contacts: readonly Contact[]): Promise<string[]> =>
-  withDb((db) =>
-    inTransaction(db, async () => {
-      const written: string[] = [];
-      for (const contact of contacts) {
-        const { orvelId } = contact;
-        const known = await db.first<Pick<ContactRow, "pending" | "blocked">>(
-          "SELECT pending, blocked FROM contacts WHERE orvel_id = ?",
-          [orvelId],
-        );
-        if (known && (!known.pending || known.blocked || contact.pending)) continue;
-        await replaceRow(db, "contacts", toRow(contact));
-        await forgetRemoved(db, orvelId);
-        written.push(orvelId);
-      }
-      return written;
-    }),
-  );
+export async function addMissingContacts(
+  db: SqliteConnection,
+  contacts: readonly Contact[],
+): Promise<string[]> {
+  const written: string[] = [];
+  for (const contact of contacts) {
+    const { orvelId } = contact;
+    const known = await db.first<Pick<ContactRow, "pending" | "blocked">>(
+      "SELECT pending, blocked FROM contacts WHERE orvel_id = ?",
+      [orvelId],
+    );
+    if (known && (!known.pending || known.blocked || contact.pending)) continue;
+    await replaceRow(db, "contacts", toRow(contact));
+    await forgetRemoved(db, orvelId);
+    written.push(orvelId);
+  }
+  return written;
+}
 
 /** The latest added first. */
 export const loadContacts = (profile?: "personal" | "work"): Promise<Contact[]> =>

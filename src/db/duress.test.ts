@@ -39,6 +39,8 @@ const WITHOUT_ROWS = [
     "writeJointReceipt",
     "advanceDelivery",
   ],
+  ...["addMissingContacts", "addMissingGroups", "addMissingMessages", "addMissingTimers"],
+  ...["writeIdentityRow", "saveSecrets"],
   ...["isEnvelopeHandled", "findHandledEnvelopes", "noteHandledEnvelopes"],
 ];
 const hasRows = (name: string) => /^with(Slot)?Db$/.test(name) || !WITHOUT_ROWS.includes(name);

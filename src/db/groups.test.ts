@@ -78,7 +78,8 @@ test("a member counts as one from behind the newest text, and in a restored grou
   await saveMessage(text);
   await saveGroup({ ...small, members: ["new"] });
   expect(await membershipsOf("new")).toEqual([{ groupId: small.id, knownSince: createdAt + 1 }]);
-  await addMissingGroups([{ ...small, id: "group_old", members: ["old"] }]);
+  const restored = [{ ...small, id: "group_old", members: ["old"] }];
+  await withDb((db) => addMissingGroups(db, restored));
   resetDbConnection();
   expect(await membershipsOf("old")).toMatchObject([{ groupId: "group_old" }]);
 });

@@ -134,12 +134,12 @@ export const membershipsOf = (
   );
 
 /** Of a backup: a group that is there already stays as it is. */
-export const addMissingGroups = (groups: readonly Group[]): Promise<void> =>
-  withDb((db) =>
-    inTransaction(db, async () => {
-      for (const group of groups) await insertNewRow(db, "groups", toRow(group));
-    }),
-  );
+export async function addMissingGroups(
+  db: SqliteConnection,
+  groups: readonly Group[],
+): Promise<void> {
+  for (const group of groups) await insertNewRow(db, "groups", toRow(group));
+}
 
 /** Newest first. A damaged row is left out, so that it doesn't hide the other groups. */
 export const loadGroups = (): Promise<Group[]> =>

@@ -15,24 +15,25 @@ type IdentityRow = {
   created_at: number;
 };
 
+export type SealedSecrets = Pick<StoredIdentity, "secretKeyStored" | "signingSecretKeyStored">;
+
 const inSlot = <T>(slot: string, work: (db: SqliteConnection) => Promise<T>): Promise<T> =>
   slot === getActiveDbSlot() ? withDb(work) : withSlotDb(slot, work);
 
 /**
  * An identity that takes another one's place can't go on in its sessions, or with its prekeys and mail,
- * and has left no group. The secrets go first: cut off here, the profile has no identity, and not half of each.
+ * and has left no group. True when there was another one.
  */
 async function forgetOtherIdentity(
   db: SqliteConnection,
   slot: string,
   orvelId: string,
-): Promise<void> {
+): Promise<boolean> {
   const other = await db.first("SELECT 1 FROM identity WHERE slot = ? AND orvel_id <> ?", [
     slot,
     orvelId,
   ]);
-  if (!other) return;
-  await deleteSecrets(slot);
+  if (!other) return false;
   await db.execute(`
     DELETE FROM ratchet_sessions;
     DELETE FROM former_sessions;
@@ -46,6 +47,24 @@ async function forgetOtherIdentity(
     UPDATE messages SET delivery_status = 'failed'
       WHERE delivery_status = 'pending' AND direction = 'out';
   `);
+  return true;
+}
+
+/** Without its secrets. True when it takes another one's place. */
+export async function writeIdentityRow(
+  db: SqliteConnection,
+  slot: string,
+  identity: StoredIdentity,
+): Promise<boolean> {
+  const hasReplaced = await forgetOtherIdentity(db, slot, identity.orvelId);
+  await replaceRow(db, "identity", {
+    slot,
+    orvel_id: identity.orvelId,
+    public_key_b64: identity.publicKeyB64,
+    signing_public_key_b64: identity.signingPublicKeyB64 ?? "",
+    created_at: identity.createdAt,
+  });
+  return hasReplaced;
 }
 
 async function deleteSecrets(slot: string): Promise<void> {
@@ -59,25 +78,23 @@ export async function saveIdentity(
 ): Promise<void> {
   await inSlot(slot, (db) =>
     inTransaction(db, async () => {
-      await forgetOtherIdentity(db, slot, identity.orvelId);
-      await replaceRow(db, "identity", {
-        slot,
-        orvel_id: identity.orvelId,
-        public_key_b64: identity.publicKeyB64,
-        signing_public_key_b64: identity.signingPublicKeyB64 ?? "",
-        created_at: identity.createdAt,
-      });
+      // Cut off here, the profile has no identity, and not half of each.
+      if (await writeIdentityRow(db, slot, identity)) await deleteSecrets(slot);
     }),
   );
-  const saveSecrets = async () => {
+  await saveSecrets(slot, identity);
+}
+
+export async function saveSecrets(slot: string, identity: SealedSecrets): Promise<void> {
+  const save = async () => {
     await ss.set(secretKeySlot(slot), identity.secretKeyStored);
     await ss.set(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
   };
   try {
-    await saveSecrets();
+    await save();
   } catch {
     await deleteSecrets(slot).catch(() => {});
-    await saveSecrets();
+    await save();
   }
 }
 

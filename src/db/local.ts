@@ -33,6 +33,7 @@ export * from "./polls";
 export * from "./prekeys";
 export { changeRemovedContact, getRemovedContact } from "./removedContacts";
 export * from "./replacedSigningKeys";
+export * from "./restores";
 export * from "./scheduledMessages";
 export * from "./sessions/handledEnvelopes";
 export * from "./sessions/prekeySets";

@@ -16,6 +16,11 @@ CREATE TABLE IF NOT EXISTS identity (
   signing_public_key_b64 TEXT NOT NULL,
   created_at INTEGER NOT NULL
 );
+CREATE TABLE IF NOT EXISTS unfinished_restores (
+  slot TEXT PRIMARY KEY,
+  contacts TEXT NOT NULL,
+  items TEXT
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS contacts (
   orvel_id TEXT PRIMARY KEY,
   public_key_b64 TEXT NOT NULL,

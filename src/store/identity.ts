@@ -22,6 +22,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { withTimeLimit } from "@/utils/timeLimit";
+import { greetAfterRestore, storeRestoredItems } from "./backup/restoredItems";
 import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
 import { enterProfile, failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
@@ -72,6 +73,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
     if (load !== loads) return;
     set({ ...loaded, hydrated: true });
     begin();
+    const { identity } = get();
+    if (identity && !isDuress()) void greetAfterRestore(identity).catch(() => {});
   },
 
   generate: async () => {
@@ -215,6 +218,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 async function makeIdentity(slot: string): Promise<Identity | null> {
   if (getDbFatalError()) restartDb(); // the storage may open by now
   await withDb(() => {}); // while the storage is locked, no key may be made
+  await storeRestoredItems(slot);
   if (await loadIdentity(slot)) return null;
   await vault.unlock(slot);
   const identity = createIdentity(slot);

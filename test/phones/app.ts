@@ -26,6 +26,7 @@ import { useCall } from "@/store/call";
 import { useChannels } from "@/store/channels";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
+import { hasToWriteFirst } from "@/store/contacts/firstWriter";
 import { useDistribution } from "@/store/distribution";
 import { useGroupCall } from "@/store/groupCall";
 import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
@@ -101,7 +102,7 @@ export { boot } from "@/start/boot";
 export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";
-export { resolveMedia };
+export { hasToWriteFirst, resolveMedia };
 
 export const lock = { ...pin, ...panicConfig, judgePin, showDecoy, showReal, wipeEverything };
 
@@ -384,3 +385,4 @@ export const texts = async (chatId: string): Promise<string[]> =>
 
 export * from "./appCalls";
 export * from "./appChannels";
+export { countWrites, dieAfter, fillDiskAfter } from "./lastWrite";

@@ -38,12 +38,11 @@ test("a lost phone's account lives on: whoever writes first is read", async () =
   await anna.kill();
   await cutShort;
   await anna.start();
-  expect(await anna.app.identity.identity()).toBeNull();
-  anna.orvelId = await anna.app.restore(backup);
-  expect(anna.orvelId).toBe(lost.orvelId);
+  anna.orvelId = (await anna.app.identity.identity())?.orvelId ?? "";
+  expect(anna.orvelId).toBe(lost.orvelId); // its contacts are there, so all the rest is
   expect(await anna.app.identity.displayName()).toBe("Anna");
-  expect(await anna.app.contacts.get(ben.orvelId)).toMatchObject({ name: "Benny" });
-  expect(await anna.app.groups.groups()).toMatchObject([{ id: groupId, name: "Hikers" }]);
+  expect(await anna.app.db.getContact(ben.orvelId)).toMatchObject({ name: "Benny" });
+  expect(await anna.app.db.loadGroups()).toMatchObject([{ id: groupId, name: "Hikers" }]);
   await reads(anna, ben.orvelId, "hello", "hi");
   await anna.isOnline();
   await until(async () => (await anna.app.db.countOutboxJobs()) === 0); // they know the new phone
@@ -59,7 +58,10 @@ test("a lost phone's account lives on: whoever writes first is read", async () =
   await until(async () => (await anna.app.texts(groupId)).includes("Ben: to the top"));
 });
 
-test("the phrase first and the file later: contacts learn of the new phone all the same", async () => {
+test.each([
+  ["", false],
+  [", also when the phone dies before it has told them", true],
+])("the phrase first and the file later: contacts learn of the new phone%s", async (_, isCut) => {
   const relays = await startRelays();
   const [lost, ben] = await startPhones(relays, "Anna", "Ben");
   await befriend(lost, ben);
@@ -67,12 +69,19 @@ test("the phrase first and the file later: contacts learn of the new phone all t
   const phrase = await lost.app.recoveryPhrase();
   await lost.stop();
 
-  const anna = await startPhone({ relays });
+  const anna = await startPhone({ relays, hasSlowStorage: isCut });
   anna.orvelId = await anna.app.restoreFromPhrase(phrase);
   expect(anna.orvelId).toBe(lost.orvelId);
   await anna.isOnline();
   await until(() => anna.app.db.getAcceptedSpkKeyId());
-  expect(await anna.app.restore(backup)).toBe(anna.orvelId);
+  const restoring = anna.app.restore(backup).catch(() => {});
+  if (isCut) {
+    await until(async () => (await anna.app.db.loadContacts()).length > 0);
+    await anna.kill();
+  }
+  await restoring;
+  await anna.start();
+  await until(async () => (await anna.app.db.loadUnfinishedRestore()) === null);
   await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
   await ben.app.write(anna.orvelId, "are you there?");
   await reads(anna, ben.orvelId, "hello", "hi", "are you there?");
@@ -157,6 +166,26 @@ test("a restore only adds, and what fails changes nothing", async () => {
     15,
     false,
   ]);
+});
+
+test("timers come back, and texts with their own times, also where the clock is behind", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(lost, ben);
+  await lost.app.messages.setChatEphemeralTimer(ben.orvelId, 300);
+  const times = async ({ app }: Phone) =>
+    (await app.db.loadMessagesByChat(ben.orvelId)).map(({ createdAt }) => createdAt);
+  const before = await times(lost);
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const anna = await startPhone({ clockAheadMs: -3_600_000 });
+  await anna.app.restore(backup);
+  expect(await times(anna)).toEqual(before);
+  expect(await anna.app.messages.getEphemeralTimer(ben.orvelId)).toBe(300);
+  await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 0);
+  await anna.app.restore(backup);
+  expect(await anna.app.messages.getEphemeralTimer(ben.orvelId)).toBe(0);
 });
 
 test("a group that the user was removed from stays closed after a restore", async () => {

@@ -43,6 +43,22 @@ test("two who scan each other's codes on different relays can both write", async
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 2);
 });
 
+test("a text from an own relay leaves once its recipient on the official one has written", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna", home: relays.selfHosted });
+  const ben = await startPhone({ relays, name: "Ben" });
+  const contact = await anna.app.contacts.addByOrvelId(ben.orvelId);
+  expect(await anna.app.hasToWriteFirst(contact)).toBe(true);
+  await anna.app.write(ben.orvelId, "one").catch(() => {});
+  expect(await ben.app.hasToWriteFirst({ ...contact, orvelId: anna.orvelId })).toBe(false);
+
+  await ben.scan(anna);
+  await ben.app.write(anna.orvelId, "two");
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("two"));
+  expect(await anna.app.hasToWriteFirst(contact)).toBe(false);
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("one"));
+});
+
 test("a phone that comes back from a backup is understood again, from relay to relay", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });

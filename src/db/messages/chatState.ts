@@ -1,5 +1,7 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { insertNewRow } from "../rows";
 
 /** What belongs to a chat and not to a message: its draft, and the timer of disappearing messages. */
 
@@ -69,3 +71,13 @@ export const getAllChatEphemeralTimers = (): Promise<Record<string, number>> =>
     );
     return Object.fromEntries(rows.map((row) => [row.chat_id, row.ephemeral_timer]));
   });
+
+/** Of a backup: a chat that has a draft or a timer, or had one, stays as it is. */
+export async function addMissingTimers(
+  db: SqliteConnection,
+  timers: Readonly<Record<string, number>>,
+): Promise<void> {
+  for (const [chatId, seconds] of Object.entries(timers)) {
+    await insertNewRow(db, "chat_state", { chat_id: chatId, ephemeral_timer: seconds });
+  }
+}

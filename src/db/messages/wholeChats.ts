@@ -1,12 +1,12 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Message } from "@/types/message";
 import { pause } from "@/utils/pause";
-import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { insertNewRow } from "../rows";
 import { IS_CLEARED } from "./clearedChats";
 import { type MessageRow, toMessageRow, toMessages } from "./rows";
 
-/** Chats of any length, in steps: others get at the database in between. */
+/** Chats of any length, in steps. */
 
 const ROWS_A_STEP = 250;
 
@@ -30,16 +30,14 @@ export async function loadWholeChat(chatId: string): Promise<Message[]> {
   }
 }
 
-/** Messages without media. One whose id is there already stays as it is. */
-export async function addMissingMessages(messages: readonly Message[]): Promise<void> {
+/** Of a backup, without media. One whose id is there already stays as it is. */
+export async function addMissingMessages(
+  db: SqliteConnection,
+  messages: readonly Message[],
+): Promise<void> {
   for (let at = 0; at < messages.length; at += ROWS_A_STEP) {
-    const step = messages.slice(at, at + ROWS_A_STEP);
-    await withDb(async (db) => {
-      const rows = await Promise.all(step.map(toMessageRow));
-      await inTransaction(db, async () => {
-        for (const row of rows) await insertNewRow(db, "messages", row);
-      });
-    });
+    const rows = await Promise.all(messages.slice(at, at + ROWS_A_STEP).map(toMessageRow));
+    for (const row of rows) await insertNewRow(db, "messages", row);
     await pause();
   }
 }

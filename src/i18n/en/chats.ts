@@ -88,6 +88,7 @@ export const chats = {
     verifyNudgeDismiss: "Later",
     queued: "QUEUED · WILL SEND ON RECONNECT",
     sendingNow: "SENDING…",
+    writesFirst: "{{name}} has to write first, with your link or QR code",
     sendFailed: "NOT SENT · TAP TO RETRY",
     deliverySent: "Sent",
     deliveryDelivered: "Delivered",

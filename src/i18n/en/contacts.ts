@@ -100,6 +100,9 @@ export const contacts = {
     unblockDesc: "They will be able to message and call you again.",
   },
   addContact: {
+    writesFirstTitle: "{{name}} has to write first",
+    writesFirstDesc:
+      "From your own relay, nothing reaches {{name}} until they have written to you. Send your link or show your QR code.",
     title: "Add contact",
     orvelIdLabel: "ORVEL ID",
     idPlaceholder: "XXX-XXXX-XXXX",

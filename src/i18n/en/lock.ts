@@ -129,7 +129,9 @@ export const lock = {
     duressPinAction: "Opens a seeded decoy account — real data preserved",
     remoteTriggerSection: "REMOTE TRIGGER",
     remoteTriggerDesc:
-      "Store this link outside the phone (password manager, trusted device). Opening it instantly wipes all data.",
+      "Store this link outside the phone (password manager, trusted device). Opening it instantly wipes all data. It works only while the profile is open in which it was made.",
+    linkOfOther:
+      "This link was made in another profile, so it can't be copied here. “Regenerate” makes one for this profile, and the link of the other one stops working.",
     copyLink: "Copy Link",
     copied: "Copied!",
     regenerate: "Regenerate",

@@ -219,6 +219,8 @@ export const privacy = {
     enter: "Enter",
     restoreComplete: "Restore complete",
     recoveredCompleteMsg: "Identity {{orvelId}} restored with {{count}} contact(s).",
+    timersOff:
+      "Disappearing messages are off in the restored chats: this backup is too old to know the timers. Turn them on again where you want them.",
     invalidMnemonic: "Invalid mnemonic",
     mnemonicExactly32: "The recovery phrase must be exactly 32 words.",
     wordNotInDict: 'Word "{{word}}" is not in the dictionary.',

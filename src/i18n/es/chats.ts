@@ -93,6 +93,7 @@ export const chats: Translation<typeof english> = {
     verifyNudgeDismiss: "Más tarde",
     queued: "EN COLA · SE ENVIARÁ AL RECONECTAR",
     sendingNow: "ENVIANDO…",
+    writesFirst: "Tiene que empezar {{name}}, con tu enlace o código QR",
     sendFailed: "NO ENVIADO · TOCA PARA REINTENTAR",
     deliverySent: "Enviado",
     deliveryDelivered: "Entregado",

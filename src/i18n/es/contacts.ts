@@ -103,6 +103,9 @@ export const contacts: Translation<typeof english> = {
     unblockDesc: "Podrá volver a escribirte y llamarte.",
   },
   addContact: {
+    writesFirstTitle: "Tiene que empezar {{name}}",
+    writesFirstDesc:
+      "Desde tu relay nada llega a {{name}} antes de que te haya escrito. Envía tu enlace o muestra tu código QR.",
     title: "Añadir contacto",
     orvelIdLabel: "ORVEL ID",
     idPlaceholder: "XXX-XXXX-XXXX",

@@ -133,7 +133,9 @@ export const lock: Translation<typeof english> = {
     duressPinAction: "Abre una cuenta señuelo; tus datos reales se conservan",
     remoteTriggerSection: "ACTIVACIÓN REMOTA",
     remoteTriggerDesc:
-      "Guarda este enlace fuera del teléfono (gestor de contraseñas, dispositivo de confianza). Al abrirlo se borran todos los datos al instante.",
+      "Guarda este enlace fuera del teléfono (gestor de contraseñas, dispositivo de confianza). Al abrirlo se borran todos los datos al instante. Solo funciona mientras está abierto el perfil en el que se creó.",
+    linkOfOther:
+      "Este enlace se creó en otro perfil, por eso no se puede copiar aquí. «Regenerar» crea uno para este perfil, y el del otro deja de funcionar.",
     copyLink: "Copiar enlace",
     copied: "Copiado",
     regenerate: "Regenerar",

@@ -223,6 +223,8 @@ export const privacy: Translation<typeof english> = {
     enter: "Entrar",
     restoreComplete: "Restauración completa",
     recoveredCompleteMsg: "Identidad {{orvelId}} restaurada. Contactos: {{count}}.",
+    timersOff:
+      "En los chats restaurados, los mensajes temporales están desactivados: esta copia es demasiado antigua para incluir sus tiempos. Actívalos de nuevo donde los quieras.",
     invalidMnemonic: "Frase no válida",
     mnemonicExactly32: "La frase de recuperación debe tener exactamente 32 palabras.",
     wordNotInDict: 'La palabra "{{word}}" no está en el diccionario.',

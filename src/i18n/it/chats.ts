@@ -93,6 +93,7 @@ export const chats: Translation<typeof english> = {
     verifyNudgeDismiss: "Più tardi",
     queued: "IN CODA · PARTIRÀ APPENA ONLINE",
     sendingNow: "INVIO…",
+    writesFirst: "Deve iniziare {{name}}, con il tuo link o codice QR",
     sendFailed: "NON INVIATO · TOCCA PER RIPROVARE",
     deliverySent: "Inviato",
     deliveryDelivered: "Consegnato",

@@ -103,6 +103,9 @@ export const contacts: Translation<typeof english> = {
     unblockDesc: "Potrà di nuovo scriverti e chiamarti.",
   },
   addContact: {
+    writesFirstTitle: "Deve iniziare {{name}}",
+    writesFirstDesc:
+      "Dal tuo relay nulla raggiunge {{name}} prima che ti abbia scritto. Invia il tuo link o mostra il tuo codice QR.",
     title: "Aggiungi contatto",
     orvelIdLabel: "ORVEL ID",
     idPlaceholder: "XXX-XXXX-XXXX",

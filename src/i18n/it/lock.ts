@@ -133,7 +133,9 @@ export const lock: Translation<typeof english> = {
     duressPinAction: "Apre un account di copertura; i dati veri restano",
     remoteTriggerSection: "COMANDO A DISTANZA",
     remoteTriggerDesc:
-      "Conserva questo link fuori dal telefono (gestore di password, dispositivo fidato). Aprirlo cancella subito tutti i dati.",
+      "Conserva questo link fuori dal telefono (gestore di password, dispositivo fidato). Aprirlo cancella subito tutti i dati. Funziona solo mentre è aperto il profilo in cui è stato creato.",
+    linkOfOther:
+      "Questo link è stato creato in un altro profilo, quindi qui non si può copiare. «Rigenera» ne crea uno per questo profilo, e quello dell'altro smette di funzionare.",
     copyLink: "Copia link",
     copied: "Copiato",
     regenerate: "Rigenera",

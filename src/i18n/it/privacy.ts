@@ -222,6 +222,8 @@ export const privacy: Translation<typeof english> = {
     enter: "Entra",
     restoreComplete: "Ripristino completato",
     recoveredCompleteMsg: "Identità {{orvelId}} ripristinata. Contatti: {{count}}.",
+    timersOff:
+      "Nelle chat ripristinate i messaggi effimeri sono disattivati: questo backup è troppo vecchio per contenerne i tempi. Riattivali dove li vuoi.",
     invalidMnemonic: "Frase non valida",
     mnemonicExactly32: "La frase di recupero deve avere esattamente 32 parole.",
     wordNotInDict: 'La parola "{{word}}" non è nel dizionario.',

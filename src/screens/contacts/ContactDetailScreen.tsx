@@ -14,6 +14,7 @@ import { ConversationRows } from "./detail/ConversationRows";
 import { FarewellRows } from "./detail/FarewellRows";
 import { KeyChangeBanner } from "./detail/KeyChangeBanner";
 import { PublicKeySection } from "./detail/PublicKeySection";
+import { FirstWriterBox } from "./FirstWriterBox";
 
 interface ContactDetailScreenProps {
   /** As it was when the page was opened. */
@@ -57,6 +58,7 @@ export function ContactDetailScreen({ contact: opened, ...leads }: ContactDetail
         <>
           <ContactHeader contact={contact} />
           <ContactActions contact={contact} onChat={onChat} onCall={onCall} />
+          <FirstWriterBox orvelId={contact.orvelId} />
           {changedKey ? (
             <KeyChangeBanner contact={contact} changedKey={changedKey} onVerify={onVerify} />
           ) : null}

@@ -10,6 +10,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { FirstWriterBox } from "./FirstWriterBox";
 
 interface FirstContactScreenProps {
   contact: Contact;
@@ -41,6 +42,7 @@ export function FirstContactScreen({
         {translate(verified ? "firstContact.verifiedTitle" : "addContact.addedTitle")}
       </AppText>
       <ContactCard contact={contact} />
+      <FirstWriterBox orvelId={contact.orvelId} />
       <AppText t={t} color={t.textDim} style={[styles.centred, styles.description]}>
         {translate(verified ? "firstContact.verifiedDesc" : "addContact.verifyWarningBody")}
       </AppText>

@@ -17,7 +17,7 @@ import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
 import { useCopy } from "@/components/useCopy";
-import { activeDuressHash, type PanicConfig } from "@/store/lock/panicConfig";
+import { activeDuressHash, type PanicConfig, panicLinkOf } from "@/store/lock/panicConfig";
 import { hasStoredPIN } from "@/store/lock/pin";
 import { readAgain } from "@/store/lock/readAgain";
 import { usePreferences } from "@/store/preferences";
@@ -202,6 +202,11 @@ function RemoteTrigger({ config, onRenew }: { config: PanicConfig; onRenew: () =
         <AppText t={t} kind="mono" selectable style={[styles.link, { borderColor: t.border }]}>
           {link ? `${PANIC_LINK}?token=${config.remoteToken}` : "..."}
         </AppText>
+        {panicLinkOf(config) && !link ? (
+          <AppText t={t} kind="secondary" color={t.warn}>
+            {translate("panic.linkOfOther")}
+          </AppText>
+        ) : null}
         <ButtonRow>
           <PrimaryButton
             t={t}

@@ -4,6 +4,7 @@ import { page } from "vitest/browser";
 import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
+import { makePanicLink } from "@/store/lock/panicConfig";
 import { setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
@@ -53,6 +54,24 @@ test("the decoy is on only with a PIN that opens it", async () => {
   await press("Save PIN");
   await waitFor(() => expect(isOn(name)).toBe("true"));
   expect(await judgePin("654321")).toBe("decoy");
+});
+
+test("the wipe link of another profile can't be copied, and the page says why", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    await makePanicLink();
+    const { createSlot, switchSlot } = useIdentity.getState();
+    await switchSlot(await createSlot());
+    return <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
+  });
+  const isGrey = () => screen.getByRole("button", { name: "Copy Link" }).ariaDisabled === "true";
+  await screen.findByText(/^This link was made in another profile/);
+  expect(isGrey()).toBe(true);
+  await press("Regenerate");
+  fireEvent.click(screen.getAllByRole("button", { name: "Regenerate" }).at(-1) as Element);
+  await waitFor(() => expect(isGrey()).toBe(false));
+  expect(screen.queryByText(/^This link was made in another profile/)).toBeNull();
 });
 
 test("a double tap is one step towards the wipe, not both", async () => {

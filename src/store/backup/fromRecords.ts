@@ -111,8 +111,22 @@ export async function toGroup(record: unknown): Promise<Group | null> {
   };
 }
 
-/** `note` stands where an attachment was. */
-export function toMessage(record: unknown, note: string): Message | null {
+/** The longest that one can choose. */
+const MAX_TIMER_S = 30 * 86_400;
+
+/** How long the messages of each chat last, in seconds. */
+export function toTimers(record: unknown): Record<string, number> {
+  const entries = Object.entries(isRecord(record) ? record : {});
+  const isTimer = (entry: [string, unknown]): entry is [string, number] =>
+    isTime(entry[1]) && entry[1] > 0 && entry[1] <= MAX_TIMER_S;
+  return Object.fromEntries(entries.filter(isTimer));
+}
+
+/**
+ * `note` stands where an attachment was. `backupAt` is by the clock of the phone before, epoch ms: this
+ * one's may be behind.
+ */
+export function toMessage(record: unknown, note: string, backupAt = Date.now()): Message | null {
   if (!isRecord(record)) return null;
   const { id, chatId, direction, createdAt, expiresAt } = record as Partial<BackupMessage>;
   if (!isText(id) || !isText(chatId) || !isTime(createdAt)) return null;
@@ -125,7 +139,7 @@ export function toMessage(record: unknown, note: string): Message | null {
     chatId,
     direction,
     body: hadAttachment ? [text, note].filter(Boolean).join("\n") : text,
-    createdAt: Math.min(createdAt, Date.now()), // one of tomorrow would stay below all others
+    createdAt: Math.min(createdAt, backupAt), // one of tomorrow would stay below all others
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),

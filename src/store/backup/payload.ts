@@ -1,5 +1,6 @@
 import { BACKUP_VERSION } from "@/crypto/backup";
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
+import { getAllChatEphemeralTimers } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
@@ -9,6 +10,7 @@ import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
 import { useIdentity } from "../identity";
 import type { OwnProfile } from "../identity/state";
+import { useMessages } from "../messages";
 import { type Preferences, usePreferences } from "../preferences";
 import { isDuress } from "../shownData";
 import { chatReader } from "./chats";
@@ -42,6 +44,8 @@ export interface BackupPayload {
   messages: BackupMessage[];
   /** By Orvel ID, of contacts on other relays: nothing else leads to them. */
   mailboxRoots: Record<string, string>;
+  /** Of disappearing messages, in seconds, by chat id. */
+  timers: Record<string, number>;
 }
 
 function exportIdentity(identity: Identity): BackupIdentity {
@@ -85,6 +89,9 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
   const exported = exportIdentity(identity);
   const { read, finish } = chatReader();
   const mailboxRoots = await readMailboxRoots();
+  const timers = isDuress()
+    ? useMessages.getState().ephemeralTimers
+    : await getAllChatEphemeralTimers();
   const messages: BackupMessage[] = [];
   const takeTurn = takeTurns();
   for (const chatId of [...contacts.map(({ orvelId }) => orvelId), ...groups.map(({ id }) => id)]) {
@@ -105,6 +112,7 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       preferences,
       messages,
       mailboxRoots,
+      timers,
     },
     unread: finish(),
   };

@@ -13,51 +13,31 @@ import {
 } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import {
-  addMissingContacts,
-  addMissingGroups,
-  addMissingMessages,
-  countAtLeaving,
   DbKeyMismatchError,
   getActiveDbSlot,
-  loadContacts,
-  loadGroups,
   loadIdentity,
   ProfileChangedError,
-  saveIdentity,
+  saveRestored,
 } from "@/db/local";
-import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { translate } from "@/runtime/services";
-import type { Contact } from "@/types/contact";
-import type { Group } from "@/types/group";
 import type { Locale } from "@/types/locale";
-import type { Message } from "@/types/message";
 import { isRecord, isText } from "@/utils/json";
-import { takeTurns } from "@/utils/takeTurns";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
-import { countOf } from "../groups/roster";
 import { openStored, useIdentity } from "../identity";
-import { goOffline, greetRestored, withdrawPush } from "../identity/engineHooks";
-import {
-  forgetPublished,
-  readProfile,
-  saveLook,
-  savePhoto,
-  saveStatus,
-} from "../identity/profileItems";
+import { goOffline, goOnline, withdrawPush } from "../identity/engineHooks";
+import { readProfile } from "../identity/profileItems";
 import { loadProfileStores } from "../identity/profileStores";
 import { readSlots } from "../identity/slots";
-import { DEFAULT_AVATAR_COLOR } from "../identity/state";
 import { isDuress, rememberShownData } from "../shownData";
-import { findPicture, textOr, timeOr, toContact, toGroup, toMessage } from "./fromRecords";
-import { forgetLastBackup } from "./lastBackup";
-import { noteRestored } from "./restoredIdentity";
-import { restoreSettings } from "./settings";
+import { type Belongings, NO_BELONGINGS, readBelongings } from "./belongings";
+import { timeOr } from "./fromRecords";
+import { greetAfterRestore, type RestoredItems, storeRestoredItems } from "./restoredItems";
+import { languageOf } from "./settings";
 
 /**
- * Brings an identity back, and with a file what belonged to it. The keys are checked first and the
- * identity is stored last: wherever the phone dies, a second try does the rest. What the phone has
- * already is newer than the file, and stays.
+ * Brings an identity back, and with a file what belonged to it: all of it or nothing, wherever the
+ * phone dies. What the phone has already is newer than the file, and stays.
  */
 
 export interface Restored {
@@ -65,6 +45,8 @@ export interface Restored {
   /** As many as the file has. */
   contacts: number;
   language: Locale | null;
+  /** The file is of an earlier version: messages no longer disappear in the chats that came back. */
+  lacksTimers: boolean;
 }
 
 /** Asked when the profile has another identity, which would be gone for good. */
@@ -88,22 +70,19 @@ export async function restoreBackup(
 ): Promise<Restored | null> {
   const backup = await decryptBackup(envelope, passphrase);
   if (isDuress()) throw new WrongPassphraseError(); // after as long as for a wrong one
-  let written: string[] = [];
-  let language: Locale | null = null;
   const orvelId = await restoreIdentity({
     open: (slot) => identityFromStored(storedIdentityOf(backup), slot),
     mayReplace,
-    before: async (slot, isOther, restoredId) => {
-      written = await restoreContacts(backup);
-      await restoreGroups(backup, restoredId, isOther);
-      language = await restoreSettings(backup.preferences);
-      await restoreMessages(backup);
-      await restoreProfile(slot, backup, isOther);
-    },
-    restoredContacts: () => written,
+    read: (ownId, isOther) => readBelongings(backup, ownId, isOther),
     backupAt: Math.min(timeOr(backup.createdAt, 0), Date.now()) || null,
   });
-  return orvelId === null ? null : { orvelId, contacts: backup.contacts.length, language };
+  if (orvelId === null) return null;
+  return {
+    orvelId,
+    contacts: backup.contacts.length,
+    language: languageOf(backup.preferences),
+    lacksTimers: backup.timers === undefined,
+  };
 }
 
 /** The identity alone. Gives its Orvel ID. */
@@ -141,14 +120,12 @@ function storedIdentityOf({ identity }: OpenedBackup): StoredIdentity {
 async function restoreIdentity({
   open,
   mayReplace,
-  before = async () => {},
-  restoredContacts = () => [],
+  read = async () => NO_BELONGINGS,
   backupAt = null,
 }: {
   open: (slot: string) => Identity;
   mayReplace: MayReplace;
-  before?: (slot: string, isOther: boolean, orvelId: string) => Promise<void>;
-  restoredContacts?: () => readonly string[];
+  read?: (orvelId: string, isOther: boolean) => Promise<Belongings>;
   /** Epoch ms. */
   backupAt?: number | null;
 }): Promise<string | null> {
@@ -157,6 +134,7 @@ async function restoreIdentity({
   const checkShown = () => {
     if (!isStillShown()) throw new ProfileChangedError();
   };
+  await storeRestoredItems(slot);
   const present = (await loadIdentity(slot))?.orvelId;
   await vault.unlock(slot);
   checkShown();
@@ -168,18 +146,36 @@ async function restoreIdentity({
     const isOther = present !== undefined && present !== orvelId;
     if (isOther && !(await mayReplace(present, orvelId))) return null;
     checkShown();
-    await before(slot, isOther, orvelId);
+    const { rows, items } = await read(orvelId, isOther);
     checkShown();
-    await noteRestored(slot, { orvelId, backupAt }, present !== orvelId);
-    checkShown();
-    if (present !== orvelId) await storeIdentity(slot, restored, isOther);
+    const isNew = present !== orvelId;
+    const { secretKeyStored, signingSecretKeyStored } = restored;
+    const secrets = isNew ? { secretKeyStored, signingSecretKeyStored } : null;
+    const allItems: RestoredItems = { ...items, secrets, restored: { orvelId, backupAt } };
+    const save = () => saveRestored(isNew ? restored : null, rows, JSON.stringify(allItems));
+    await (isOther ? offline(save) : save());
     checkShown();
     const identity = await openStored();
     await loadProfileStores();
-    await greetRestored(identity, restoredContacts()).catch(() => {}); // the next login tries again
+    await greetAfterRestore(identity).catch(() => {}); // the next start tries again
     return orvelId;
   } finally {
     releaseIdentity(restored);
+  }
+}
+
+/** The present identity writes and receives nothing any more, unless it stays after all. */
+async function offline<T>(replace: () => Promise<T>): Promise<T> {
+  await withdrawPush().catch(() => {});
+  goOffline();
+  try {
+    return await replace();
+  } catch (error) {
+    const { identity } = useIdentity.getState();
+    try {
+      if (identity) goOnline(identity);
+    } catch {} // not without Tor
+    throw error;
   }
 }
 
@@ -193,86 +189,4 @@ async function refuseOfOtherProfile(orvelId: string, slot: string): Promise<void
     if (identity?.orvelId !== orvelId) continue;
     throw new IdentityInUseError(other, (await readProfile(other, orvelId)).displayName);
   }
-}
-
-async function storeIdentity(slot: string, identity: Identity, isOther: boolean): Promise<void> {
-  if (isOther) {
-    await withdrawPush().catch(() => {});
-    goOffline();
-    await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]);
-  }
-  await saveIdentity(identity, slot);
-}
-
-const isThere = <T>(value: T | null): value is T => value !== null;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
-const CONTACTS_A_STEP = 50;
-
-/** Gives those that were written. */
-async function restoreContacts(backup: OpenedBackup): Promise<string[]> {
-  const contacts: Contact[] = backup.contacts.map(toContact).filter(isThere);
-  const roots = isRecord(backup.mailboxRoots) ? backup.mailboxRoots : {};
-  const written: string[] = [];
-  for (let at = 0; at < contacts.length; at += CONTACTS_A_STEP) {
-    written.push(...(await addMissingContacts(contacts.slice(at, at + CONTACTS_A_STEP))));
-  }
-  for (const { orvelId } of contacts) {
-    const root = roots[orvelId];
-    if (!isText(root) || (await getContactMailboxRoot(orvelId))) continue;
-    await setContactMailboxRoot(orvelId, root);
-  }
-  return written;
-}
-
-async function hasLeft(group: Group, ownId: string): Promise<boolean> {
-  const countWhenLeft = await countAtLeaving(group.id, group.adminId ?? "");
-  return countWhenLeft !== null && countOf(group, ownId) <= countWhenLeft;
-}
-
-/** But for those that the user has left since. `isOther`: what was left here was another's. */
-async function restoreGroups(
-  { groups }: OpenedBackup,
-  ownId: string,
-  isOther: boolean,
-): Promise<void> {
-  const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
-  const restored: Group[] = [];
-  for (const group of known.filter(isThere)) {
-    if (!isOther && (await hasLeft(group, ownId))) continue;
-    // A backup doesn't say who was removed, and nobody would read what they write.
-    restored.push(group.members.includes(ownId) ? group : { ...group, removed: true });
-  }
-  await addMissingGroups(restored);
-}
-
-/** Only of chats that there are: nobody could open, or delete, the others. */
-async function restoreMessages({ messages }: OpenedBackup): Promise<void> {
-  const chats = new Set<string>();
-  for (const { orvelId } of await loadContacts()) chats.add(orvelId);
-  for (const { id } of await loadGroups()) chats.add(id);
-  const note = translate("backup.attachmentNotIncluded");
-  const restored: Message[] = [];
-  const takeTurn = takeTurns();
-  for (const record of listOf(messages)) {
-    const message = toMessage(record, note);
-    if (message && chats.has(message.chatId)) restored.push(message);
-    await takeTurn();
-  }
-  await addMissingMessages(restored);
-}
-
-async function restoreProfile(
-  slot: string,
-  { profile }: OpenedBackup,
-  isOther: boolean,
-): Promise<void> {
-  if (!isRecord(profile)) return;
-  const { displayName, avatarColor, profileStatus } = profile;
-  if (isText(displayName)) {
-    await saveLook(slot, displayName, textOr(avatarColor, DEFAULT_AVATAR_COLOR));
-  }
-  if (isText(profileStatus)) await saveStatus(slot, profileStatus);
-  const present = isOther ? null : useIdentity.getState().avatarImage;
-  await savePhoto(slot, (await findPicture(profile.avatarImage)) ?? present);
 }

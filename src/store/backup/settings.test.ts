@@ -7,7 +7,7 @@ test("a backup's mutes join those of the phone, and only what has a meaning is t
   await set("mutedChats", ["other profile", "both"]);
   await set("mutedChatsUntil", { both: 5, unmuted: 6 });
   await set("mutedChannels", ["news"]);
-  const language = await restoreSettings({
+  await restoreSettings({
     mutedChats: ["both", "restored", "unmuted", 7],
     mutedChatsUntil: { both: 9, restored: 8, "other profile": 9 },
     mutedChannels: "all",
@@ -15,7 +15,6 @@ test("a backup's mutes join those of the phone, and only what has a meaning is t
     language: "xx",
     readReceipts: true,
   });
-  expect(language).toBeNull();
   expect(usePreferences.getState()).toMatchObject({
     mutedChats: ["other profile", "both", "restored", "unmuted"],
     mutedChatsUntil: { both: 5, restored: 8 },

@@ -28,14 +28,16 @@ function joinMutes(present: Mutes, restored: Record<string, unknown>): Mutes {
   };
 }
 
-/** Gives the language, where the backup names one. */
-export async function restoreSettings(preferences: unknown): Promise<Locale | null> {
+/** Null where the backup names none. */
+export const languageOf = (preferences: unknown): Locale | null =>
+  SUPPORTED_LOCALES.find((one) => isRecord(preferences) && one === preferences.language) ?? null;
+
+export async function restoreSettings(preferences: unknown): Promise<void> {
   const settings = restorablePreferences(isRecord(preferences) ? preferences : null);
-  if (Object.keys(settings).length === 0) return null;
+  if (Object.keys(settings).length === 0) return;
   const { hydrate, restoreFrom } = usePreferences.getState();
   await hydrate();
   const present = usePreferences.getState();
   if (!present.hydrated) throw new Error("the present settings can't be read");
   await restoreFrom({ ...settings, ...joinMutes(present, settings) });
-  return SUPPORTED_LOCALES.find((one) => one === settings.language) ?? null;
 }

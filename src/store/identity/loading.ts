@@ -5,6 +5,7 @@ import { finishInterruptedWipe, getActiveDbSlot, loadIdentity, saveIdentity } fr
 import { hydrateHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { moveToProfile } from "@/runtime/profileWork";
 import { messageOf } from "@/utils/messageOf";
+import { storeRestoredItems } from "../backup/restoredItems";
 import { readProfile } from "./profileItems";
 import { emptyProfileStores } from "./profileStores";
 import { readCooldown } from "./registration";
@@ -35,6 +36,7 @@ export async function loadDecoy(): Promise<Partial<IdentityData>> {
 }
 
 async function openActiveIdentity(slot: string): Promise<Identity | null> {
+  await storeRestoredItems(slot);
   const stored = await loadIdentity();
   if (!stored) return null;
   await vault.unlock(slot);

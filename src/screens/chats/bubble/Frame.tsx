@@ -69,6 +69,7 @@ export function Frame(props: FrameProps) {
       )}
       <TimestampRow
         t={ground}
+        chatId={m.chatId}
         sendState={sendState}
         time={timeOfDay(m.createdAt)}
         starred={m.starred ?? false}

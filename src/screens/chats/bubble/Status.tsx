@@ -4,6 +4,7 @@ import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { useFirstWriter } from "@/components/useFirstWriter";
 import type { ThemePalette } from "@/theme";
 import type { DeliveryStatus, Message } from "@/types/message";
 import type { SendState } from "./kind";
@@ -22,6 +23,7 @@ const TICKS: Partial<Record<DeliveryStatus, { icon: IconName; key: string }>> = 
 
 interface TimestampRowProps {
   t: ThemePalette;
+  chatId: string;
   sendState: SendState | null;
   time: string;
   starred: boolean;
@@ -33,7 +35,7 @@ interface TimestampRowProps {
 
 /** Under a message: its star, its time, and how far an own one has come. */
 export function TimestampRow(props: TimestampRowProps) {
-  const { t, sendState, time, starred, deliveryStatus, onFailed } = props;
+  const { t, chatId, sendState, time, starred, deliveryStatus, onFailed } = props;
   const { t: translate } = useTranslation();
   const state = sendState && STATES[sendState];
   const ticks = !state && deliveryStatus && TICKS[deliveryStatus];
@@ -45,7 +47,11 @@ export function TimestampRow(props: TimestampRowProps) {
         <StateLine onFailed={sendState === "failed" ? onFailed : undefined}>
           <Icon name={state.icon} size={11} color={ink} />
           <AppText t={t} kind="label" color={ink} style={styles.state}>
-            {translate(state.key)}
+            {sendState === "failed" ? (
+              translate(state.key)
+            ) : (
+              <Waiting chatId={chatId} textKey={state.key} />
+            )}
           </AppText>
         </StateLine>
       ) : (
@@ -64,6 +70,13 @@ export function TimestampRow(props: TimestampRowProps) {
       ) : null}
     </View>
   );
+}
+
+/** What a message waits for. */
+function Waiting({ chatId, textKey }: { chatId: string; textKey: string }) {
+  const { t: translate } = useTranslation();
+  const name = useFirstWriter(chatId);
+  return name === null ? translate(textKey) : translate("chat.writesFirst", { name });
 }
 
 const StateLine = ({ onFailed, children }: { onFailed?: () => void; children: ReactNode }) =>
@@ -105,8 +118,8 @@ export function ReactionPills({ t, reactions, me }: ReactionPillsProps) {
 
 const styles = StyleSheet.create({
   row: { flexDirection: "row", alignItems: "center", gap: 4, paddingHorizontal: 4, minHeight: 18 },
-  line: { flexDirection: "row", alignItems: "center", gap: 4 },
-  state: { fontSize: 10, lineHeight: 14, letterSpacing: 0.6 },
+  line: { flexShrink: 1, flexDirection: "row", alignItems: "center", gap: 4 },
+  state: { flexShrink: 1, fontSize: 10, lineHeight: 14, letterSpacing: 0.6 },
   time: { fontSize: 11, lineHeight: 14 },
   reactions: { flexDirection: "row", flexWrap: "wrap", gap: 4 },
   own: { justifyContent: "flex-end" },

@@ -1,11 +1,16 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { decryptBackup, type OpenedBackup } from "@/crypto/backup";
 import { recoveryPhrase } from "@/store/backup";
+import { buildPayload } from "@/store/backup/payload";
 import { useIdentity } from "@/store/identity";
 import { markPublished } from "@/store/identity/profileItems";
 import { useProfiles } from "@/store/profiles";
 import { renderScreen } from "../../../../test/renderScreen";
 import { BackupScreen } from "../BackupScreen";
+
+vi.mock("@/crypto/backup", { spy: true });
+vi.mock("./pickBackup", () => ({ pickBackup: async () => ({}) }));
 
 test("an identity that another profile has isn't restored: that profile is opened", async () => {
   const onBack = vi.fn();
@@ -29,4 +34,21 @@ test("an identity that another profile has isn't restored: that profile is opene
     activeSlotId: "self",
     identity: { orvelId: identity.orvelId },
   });
+});
+
+test.each([
+  ["one that is too old to know the timers", true],
+  ["a new one", false],
+])("after a restore from %s, it says when messages no longer disappear", async (_, isOld) => {
+  await renderScreen(<BackupScreen onBack={() => {}} />);
+  const { timers, ...payload } = (await buildPayload()).payload;
+  const file = JSON.parse(JSON.stringify(isOld ? payload : { ...payload, timers }));
+  vi.mocked(decryptBackup).mockResolvedValueOnce(file as OpenedBackup);
+  fireEvent.click(screen.getByRole("button", { name: "Restore from .orvelbak file" }));
+  const passphrase = await screen.findByLabelText("Passphrase");
+  fireEvent.change(passphrase, { target: { value: "a horse in the rain" } });
+  fireEvent.click(screen.getByRole("button", { name: "Decrypt & restore" }));
+  const outcome = await screen.findByText(/restored with 0 contact/);
+  expect(/Disappearing messages are off/.test(outcome.textContent ?? "")).toBe(isOld);
+  fireEvent.click(screen.getByRole("button", { name: "OK" }));
 });

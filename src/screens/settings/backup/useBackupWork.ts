@@ -129,16 +129,13 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
       if (!restored || !isStillShown()) return;
       await showSettings(restored.language);
       setLastAt(await readLastBackup(slot));
-      const { orvelId, contacts: count } = restored;
-      if (onRestored) {
-        tell(
-          translate("backup.accountRestored"),
-          translate("backup.recoveredMsg", { orvelId, count }),
-        );
-      } else {
-        const text = translate("backup.recoveredCompleteMsg", { orvelId, count });
-        tell(translate("backup.restoreComplete"), text);
-      }
+      const { orvelId, contacts: count, lacksTimers } = restored;
+      const [title, text] = onRestored
+        ? ["backup.accountRestored", "backup.recoveredMsg"]
+        : ["backup.restoreComplete", "backup.recoveredCompleteMsg"];
+      const outcome = translate(text, { orvelId, count });
+      const warning = lacksTimers ? `\n\n${translate("backup.timersOff")}` : "";
+      tell(translate(title), outcome + warning);
     });
 
   return {

@@ -1,0 +1,88 @@
+import type { StoredIdentity } from "@/crypto/identity";
+import type { Contact } from "@/types/contact";
+import type { Group } from "@/types/group";
+import type { Message } from "@/types/message";
+import { isText, parseList } from "@/utils/json";
+import { inTransaction } from "./connection/transaction";
+import { addMissingContacts } from "./contacts";
+import { guardProfile, withDb } from "./core";
+import { addMissingGroups } from "./groups";
+import { writeIdentityRow } from "./identityRows";
+import { addMissingTimers } from "./messages/chatState";
+import { addMissingMessages } from "./messages/wholeChats";
+import { replaceRow } from "./rows";
+import { getActiveDbSlot } from "./slots";
+
+/**
+ * An identity that comes back, with what belonged to it: all of it or nothing, wherever the phone
+ * dies, or the next person would have this one's contacts and texts. The key store has no
+ * transactions, so what belongs there waits beside the rows until it has been stored.
+ */
+
+export interface RestoredRows {
+  contacts: readonly Contact[];
+  groups: readonly Group[];
+  messages: readonly Message[];
+  /** In seconds, by chat id. */
+  timers: Readonly<Record<string, number>>;
+}
+
+/** What is left to do once the rows are there. */
+interface UnfinishedRestore {
+  /** The Orvel IDs of those that were written: they don't know this phone yet. */
+  contacts: string[];
+  /** For the key store, in a text; null when they have been stored. */
+  items: string | null;
+}
+
+/** Into the active profile, whose own rows stay. `identity` is null where it has that one already. */
+export function saveRestored(
+  identity: StoredIdentity | null,
+  { contacts, groups, messages, timers }: RestoredRows,
+  items: string,
+): Promise<void> {
+  const slot = getActiveDbSlot();
+  const checkProfile = guardProfile();
+  return withDb((db) =>
+    inTransaction(db, async () => {
+      const written = await addMissingContacts(db, contacts);
+      await addMissingGroups(db, groups);
+      const chats = await db.all<{ id: string }>(
+        "SELECT orvel_id AS id FROM contacts UNION SELECT id FROM groups",
+      );
+      // Nobody could open, or delete, the others.
+      const ids = new Set(chats.map(({ id }) => id));
+      await addMissingMessages(
+        db,
+        messages.filter(({ chatId }) => ids.has(chatId)),
+      );
+      await addMissingTimers(
+        db,
+        Object.fromEntries(Object.entries(timers).filter(([chatId]) => ids.has(chatId))),
+      );
+      if (identity) await writeIdentityRow(db, slot, identity);
+      const left = { slot, contacts: JSON.stringify(written), items };
+      await replaceRow(db, "unfinished_restores", left);
+      checkProfile();
+    }),
+  );
+}
+
+/** Null when nothing is left. */
+export const loadUnfinishedRestore = (): Promise<UnfinishedRestore | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ contacts: string; items: string | null }>(
+      "SELECT contacts, items FROM unfinished_restores",
+    );
+    return row && { contacts: parseList(row.contacts, isText) ?? [], items: row.items };
+  });
+
+export const noteItemsStored = (): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE unfinished_restores SET items = NULL");
+  });
+
+export const endRestore = (): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("DELETE FROM unfinished_restores");
+  });
