@@ -1,3 +1,4 @@
+import { recallRelayTime } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { hook } from "@/runtime/hook";
 import { toHex } from "@/utils/encoding";
@@ -111,6 +112,7 @@ async function openReadyToUse(slot: string): Promise<SqliteConnection> {
   const db = await openAndInit(slot);
   try {
     await prepareMediaUses(db);
+    await recallRelayTime().catch(() => {}); // a clock that is days ahead takes nothing with it
     await deleteFirst(db).catch(() => {}); // a full disk must not lock the user out
     return db;
   } catch (error) {

@@ -11,6 +11,7 @@ const ITEM = "orvel.relayClock.v1";
 let aheadMs = 0;
 /** A relay has told it or gone by it, and no change of the clock since makes that doubtful. */
 let isKnown = false;
+let toldAt = Number.NEGATIVE_INFINITY;
 
 /** Of a time on this phone's clock. */
 export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
@@ -21,9 +22,13 @@ export const relayNow = (): number => inRelayTime(Date.now());
 /** Null unless a relay has confirmed it. */
 export const knownRelayTime = (): number | null => (isKnown ? relayNow() : null);
 
+/** When a relay last did either, by `performance.now`. */
+export const relayTimeToldAt = (): number => toldAt;
+
 /** A relay has taken a request that was signed by it. */
 export function confirmRelayTime(): void {
   isKnown = true;
+  toldAt = performance.now();
 }
 
 const listeners = new Set<() => void>();
@@ -55,7 +60,7 @@ export async function recallRelayTime(): Promise<void> {
 export function learnRelayTime(refusal: string): boolean {
   const { error, now } = parseRecord(refusal) ?? {};
   if (error !== "stale_signature" || !isNumber(now)) return false;
-  isKnown = true;
+  confirmRelayTime();
   return assume(now - Date.now());
 }
 

@@ -20,7 +20,7 @@ export {
 } from "./push/data";
 export {
   dismissNotificationsForChat,
-  showIncomingNotification,
+  dismissNotificationsOfGone,
   showIncomingNotifications,
 } from "./push/messages";
 export { getActiveChatNotificationId, setActiveChatNotificationId } from "./push/openChat";

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import type { TorSioSocket } from "@/net/torSocket";
+import type { Message } from "@/types/message";
 import { type Hook, hook } from "./hook";
 
 /** What the core asks of the layers above it: the interface, notifications and calls. */
@@ -42,24 +43,21 @@ export const userLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "e
 export const getActiveChatNotificationId = hook<() => string | null>(() => null);
 export const syncAppBadge = hook<() => Promise<void>>(nothingLater);
 export const dismissNotificationsForChat = hook<(chatId: string) => Promise<void>>(nothingLater);
-export const showIncomingNotification =
-  hook<
-    (
-      senderId: string,
-      senderLabel: string,
-      text: string,
-      isGroup: boolean,
-      groupName?: string,
-      groupId?: string,
-    ) => Promise<void>
-  >(nothingLater);
-/** The same for several texts of one person. */
+/** For those whose message was deleted, or has expired. */
+export const dismissNotificationsOfGone = hook<() => Promise<void>>(nothingLater);
+export interface IncomingText {
+  /** As it came, markers included. */
+  text: string;
+  /** As it is stored. */
+  message: Pick<Message, "id" | "expiresAt">;
+}
+/** Of texts that one person has sent together, to the user alone or to a group. */
 export const showIncomingNotifications =
   hook<
     (
       senderId: string,
       senderLabel: string,
-      texts: readonly string[],
+      texts: readonly IncomingText[],
       group?: { id: string; name: string } | null,
     ) => Promise<void>
   >(nothingLater);

@@ -1,5 +1,4 @@
 import { attachmentTypeOf } from "@/crypto/media";
-import { pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
 import { translate } from "@/runtime/services";
 import {
@@ -8,6 +7,7 @@ import {
   withContact,
   withGroup,
 } from "@/screens/chats/chat/conversation";
+import { pickFiles } from "@/screens/media/pickFiles";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { namesOf } from "@/socket/bodyMarkers";
 import { type MediaDraft, sendMedia } from "@/socket/sendMedia";
@@ -18,7 +18,7 @@ import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { MessageAttachment } from "@/types/message";
 import type { MultiPreviewAsset } from "@/types/pickedMedia";
-import { isPicking, withPickingGuard } from "@/utils/picking";
+import { isPicking } from "@/utils/picking";
 import { pop, push } from "./navigation";
 
 /** What is sent to a chat from the screens above it. */
@@ -36,7 +36,7 @@ export async function handleFilePick(
   onSeveral: (documents: PickedFile[]) => void,
 ): Promise<void> {
   if (isPicking() || refusedByZeroTrust(conversation.chatId)) return; // pressed twice
-  const documents = await withPickingGuard(pickers.pickDocuments);
+  const documents = await pickFiles();
   const [file] = documents;
   if (documents.length > 1) return onSeveral(documents);
   if (!file) return;

@@ -6,6 +6,7 @@
 export {
   isWaiting,
   markSendFailedIfNotQueued,
+  resumeUpload,
   settleOrphanedPendingOnce,
 } from "./outbox/bubbles";
 export {
@@ -28,4 +29,5 @@ export {
   repeatInGroups,
   retryFailedMessage,
   sendGroupHook,
+  uploadInterrupted,
 } from "./outbox/retryMessage";

@@ -36,7 +36,7 @@ import {
   sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
-import { repeatInGroups, sendGroupHook } from "@/socket/outbox";
+import { repeatInGroups, resumeUpload, sendGroupHook, uploadInterrupted } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
@@ -79,7 +79,7 @@ drawOnWhite.register(drawOnSheet);
 services.getActiveChatNotificationId.register(push.getActiveChatNotificationId);
 services.syncAppBadge.register(push.syncAppBadge);
 services.dismissNotificationsForChat.register(push.dismissNotificationsForChat);
-services.showIncomingNotification.register(push.showIncomingNotification);
+services.dismissNotificationsOfGone.register(push.dismissNotificationsOfGone);
 services.showIncomingNotifications.register(push.showIncomingNotifications);
 services.postLocalNotification.register((notification) =>
   post(notification).then(
@@ -111,6 +111,7 @@ engine.greetRestored.register(greetRestoredContacts);
 welcomeContact.register(introduceTo);
 dropSession.register(endSessions);
 holdBack.register(withSessionLock);
+resumeUpload.register(uploadInterrupted);
 encryptForLater.register(makeEnvelope);
 sendDue.register(sendDueMessages);
 

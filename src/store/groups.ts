@@ -354,6 +354,6 @@ export async function closeGroup(groupId: string): Promise<void> {
     },
     () => useGroups.setState(({ groups }) => ({ groups: groups.filter((g) => g.id !== groupId) })),
   );
-  await useMessages.getState().clearChat(groupId);
+  await useMessages.getState().clearChat(groupId, { keepsTimer: false });
   if (!isDuress()) groupIsGone(groupId);
 }

@@ -4,6 +4,7 @@ import {
   bringBackFromFuture,
   getAllUnreadCounts,
   getChatDraft,
+  getChatEphemeralTimer,
   getMessage,
   loadRatchetSession,
   saveContact,
@@ -12,6 +13,8 @@ import {
   setChatDraft,
   withDb,
 } from "@/db/local";
+import { expiryClock } from "@/net/expiryClock";
+import { confirmRelayTime } from "@/net/relayClock";
 import { files } from "@/platform/files";
 import { getActiveChatNotificationId } from "@/runtime/services";
 import "@/start/hookOwners";
@@ -62,7 +65,11 @@ beforeEach(async () => {
   );
   restart();
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  expiryClock();
+  confirmRelayTime(); // else so long a jump would be doubted for a minute
+});
 
 describe("pages", () => {
   test("a chat opens with its newest page, and goes on to its beginning", async () => {
@@ -435,7 +442,7 @@ test("an expired message goes everywhere, with its media", async () => {
 });
 
 describe("a cleared chat", () => {
-  test("keeps the session and what comes meanwhile", async () => {
+  test("keeps the session, the timer and what comes meanwhile", async () => {
     await saveRatchetSession("chat", "session");
     await store().saveDraft("chat", " draft ");
     await store().setChatEphemeralTimer("chat", 30);
@@ -447,10 +454,17 @@ describe("a cleared chat", () => {
     expect(shown()).toEqual(["new"]);
     expect(store()).toMatchObject({ previews: { chat: { id: "new" } }, unreadCounts: { chat: 1 } });
     expect(store().drafts).toEqual({});
-    expect(store().getEphemeralTimer("chat")).toBe(0);
     expect([await getChatDraft("chat"), await getAllUnreadCounts()]).toEqual([null, { chat: 1 }]);
     expect(await loadRatchetSession("chat")).toBe("session");
     expect((await store().loadChat("chat")).map(({ id }) => id)).toEqual(["new"]);
+
+    const timers = async () => [
+      store().getEphemeralTimer("chat"),
+      await getChatEphemeralTimer("chat"),
+    ];
+    expect(await timers()).toEqual([30, 30]);
+    await store().clearChat("chat", { keepsTimer: false }); // nobody is left to write to
+    expect(await timers()).toEqual([0, 0]);
   });
 });
 

@@ -38,6 +38,7 @@ interface NewPost<Options> {
 interface ScheduledMessagesState {
   /** Of the active profile: also what was sent or has failed. */
   scheduled: ScheduledMessage[];
+  beingChangedId: string | null;
   /** Fails with a reason that can be shown. */
   scheduleMessage(text: NewScheduledText): Promise<void>;
   scheduleGroupPost(
@@ -47,6 +48,10 @@ interface ScheduledMessagesState {
     post: NewPost<ChannelPostOptions> & { channelId: string; body: string },
   ): Promise<void>;
   cancelScheduled(id: string): Promise<void>;
+  /** All that is to go to one contact. */
+  cancelAllTo(orvelId: string): Promise<void>;
+  /** Null: none. It doesn't leave while the user is at it. */
+  noteBeingChanged(id: string | null): void;
   loadPending(): Promise<void>;
   processDue(): Promise<void>;
   /** A change that is stored already. */
@@ -94,6 +99,7 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
 
   return {
     scheduled: [],
+    beingChangedId: null,
 
     scheduleMessage: async (text) => {
       const { identity, recipientOrvelId, plaintext } = text;
@@ -135,6 +141,13 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
       );
       if (row) await deleteStagedFiles(await stagedFilesOf(row));
     },
+
+    cancelAllTo: async (orvelId) => {
+      const all = get().scheduled.filter(({ recipientOrvelId }) => recipientOrvelId === orvelId);
+      for (const { id } of all) await get().cancelScheduled(id);
+    },
+
+    noteBeingChanged: (beingChangedId) => set({ beingChangedId }),
 
     loadPending: async () => {
       if (isDuress()) return;

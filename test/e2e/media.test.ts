@@ -1,8 +1,22 @@
 import { type Browser, chromium, type Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { resolveMedia } from "@/crypto/media";
+import type { loadMessagesByChat } from "@/db/local";
+import type { files } from "@/platform/files";
+import type { push, useNavigation } from "@/shell/navigation";
+import type { ShellRoute } from "@/shell/routes";
+import type { sendGroupMessage } from "@/socket/groups/send";
+import type { useChannels } from "@/store/channels";
+import type { useContacts } from "@/store/contacts";
+import type { useGroups } from "@/store/groups";
+import type { useIdentity } from "@/store/identity";
+import type { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
 import { film } from "../media/film";
+import { asPhoto, tellsPlace } from "../media/photo";
+import { until } from "../phones/until";
+import { reachInside } from "./inside";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
 
 let network: Network;
@@ -15,6 +29,7 @@ beforeAll(async () => {
   browser = await chromium.launch(chromiumOptions());
   const open = async (port: number) => {
     const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+    await reachInside(context);
     const page = await context.newPage();
     await page.goto(network.addresses[port] ?? "");
     return page;
@@ -29,6 +44,38 @@ afterAll(async () => {
   await browser?.close();
   await network?.stop();
 });
+
+/** What others have sent to this phone, and can still be opened. */
+const receivedPictures = (page: Page) =>
+  page.evaluate(async () => {
+    const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
+    const { subscribed, loadFeed } = inApp<typeof useChannels>("useChannels").getState();
+    for (const { channelId } of subscribed) if (identity) await loadFeed(channelId, identity);
+    const { feeds } = inApp<typeof useChannels>("useChannels").getState();
+    const { contacts } = inApp<typeof useContacts>("useContacts").getState();
+    const { groups } = inApp<typeof useGroups>("useGroups").getState();
+    const chats = [...contacts.map(({ orvelId }) => orvelId), ...groups.map(({ id }) => id)];
+    const load = inApp<typeof loadMessagesByChat>("loadMessagesByChat");
+    const messages = (await Promise.all(chats.map(load))).flat();
+    const uris = [
+      ...messages.flatMap(({ mediaUri, attachments }) => [
+        mediaUri,
+        ...(attachments ?? []).map(({ uri }) => uri),
+      ]),
+      ...subscribed.flatMap(({ channelId }) =>
+        (feeds[channelId] ?? []).map(({ media }) => media?.uri),
+      ),
+    ];
+    const pictures: { uri: string; width: number; height: number; content: string }[] = [];
+    for (const uri of uris) {
+      const path = await inApp<typeof resolveMedia>("resolveMedia")(uri);
+      if (!uri || !path) continue;
+      const bytes = await inApp<typeof files>("files").readBytes(path);
+      const { width, height } = await createImageBitmap(new Blob([new Uint8Array(bytes)]));
+      pictures.push({ uri, width, height, content: inApp<typeof toB64>("toB64")(bytes) });
+    }
+    return pictures;
+  });
 
 type Chosen = Exclude<Parameters<Page["setInputFiles"]>[1], string | readonly string[]>;
 
@@ -48,6 +95,102 @@ test("several photos go out in one message, with what was written to them", asyn
   const received = message(ben, "From the lake");
   await received.locator("img").nth(1).waitFor();
   expect(await received.locator("img").count()).toBe(2);
+});
+
+describe("a photo that knows its place arrives without it", () => {
+  let photo: { name: string; mimeType: string; buffer: Buffer };
+
+  beforeAll(async () => {
+    const buffer = Buffer.from(asPhoto(await anna.screenshot({ type: "jpeg" })));
+    photo = { name: "a.jpg", mimeType: "image/jpeg", buffer };
+    const invite = await anna.evaluate(async () => {
+      const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
+      const [contact] = inApp<typeof useContacts>("useContacts").getState().contacts;
+      const { createGroup } = inApp<typeof useGroups>("useGroups").getState();
+      if (!identity || !contact) return "";
+      const members = [identity.orvelId, contact.orvelId];
+      const { id: groupId } = await createGroup("Chess", members, "#3b82f6");
+      const send = inApp<typeof sendGroupMessage>("sendGroupMessage");
+      await send({ identity, groupId, plaintext: "Hello" });
+      const { createChannel } = inApp<typeof useChannels>("useChannels").getState();
+      const made = await createChannel({ name: "News", description: "", channelType: "open" });
+      return made.ok ? made.invite : "";
+    });
+    await ben.evaluate(async (link) => {
+      const { identity } = inApp<typeof useIdentity>("useIdentity").getState();
+      const { joinViaInvite } = inApp<typeof useChannels>("useChannels").getState();
+      if (identity) await joinViaInvite(link, identity);
+    }, invite);
+  });
+
+  const open = (place: "chat" | "groupChat" | "channelFeed") =>
+    anna.evaluate((name) => {
+      const [contact] = inApp<typeof useContacts>("useContacts").getState().contacts;
+      const [group] = inApp<typeof useGroups>("useGroups").getState().groups;
+      const [channel] = inApp<typeof useChannels>("useChannels").getState().subscribed;
+      inApp<typeof useNavigation>("useNavigation").setState({ stack: [] });
+      const route = { name, contact, group, channelId: channel?.channelId };
+      inApp<typeof push>("push")(route as ShellRoute);
+    }, place);
+
+  const choose = async (button: string, chosen: Chosen) => {
+    const [chooser] = await Promise.all([anna.waitForEvent("filechooser"), press(anna, button)]);
+    await chooser.setFiles(chosen);
+  };
+
+  const WAYS: Record<string, () => Promise<void>> = {
+    async photo() {
+      await open("chat");
+      await attach("Photo", photo);
+      await anna.getByRole("button", { name: "Send message" }).last().click();
+    },
+    async file() {
+      await open("chat");
+      await attach("File", photo);
+    },
+    async "several files"() {
+      await open("chat");
+      await attach("File", [photo, photo]);
+      await press(anna, "Send");
+    },
+    async "view once"() {
+      await open("chat");
+      await press(anna, "Attach file");
+      await press(anna, "View once");
+      await choose("PHOTO ↗", photo);
+      await press(anna, /^done$/i);
+      await press(anna, "SEND");
+    },
+    async "a group's file"() {
+      await open("groupChat");
+      await attach("File", photo);
+    },
+    async "a channel's picture"() {
+      await open("channelFeed");
+      await choose("Attach image", photo);
+      await press(anna, /^Send/);
+    },
+  };
+
+  afterAll(() => open("chat"));
+
+  test.each(Object.keys(WAYS))("as %s", async (way) => {
+    const before = await receivedPictures(ben);
+    await WAYS[way]?.();
+    const added = way.startsWith("several") ? 2 : 1;
+    const all = await until(async () => {
+      const now = await receivedPictures(ben);
+      return now.length === before.length + added && now;
+    });
+    const known = before.map(({ uri }) => uri);
+    const arrived = all.filter(({ uri }) => !known.includes(uri));
+    expect(arrived).toHaveLength(added);
+    for (const { content, width, height } of arrived) {
+      expect(tellsPlace(Buffer.from(content, "base64"))).toBe(false);
+      expect(width).toBeGreaterThan(height); // as the phone was held
+      if (way.includes("file")) expect([width, height]).toEqual([915, 412]);
+    }
+  });
 });
 
 test("a trimmed video arrives as long as it was left, and with its sound", async () => {

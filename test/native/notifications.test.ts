@@ -7,7 +7,7 @@ import type {
   showMissedCallNotification,
 } from "@/notifications/push/calls";
 import type { showChannelPostNotification } from "@/notifications/push/channelPosts";
-import type { showIncomingNotification } from "@/notifications/push/messages";
+import type { showIncomingNotifications } from "@/notifications/push/messages";
 import type { showCriticalSecurityNotification } from "@/notifications/push/security";
 import type { useAppVersion } from "@/store/appVersion";
 import type { usePreferences } from "@/store/preferences";
@@ -98,14 +98,20 @@ const id = "ABC-DEFG-HJKM";
 
 function notifications(version: string | null): Record<string, () => unknown> {
   const { inApp } = app;
-  const message = inApp<typeof showIncomingNotification>("showIncomingNotification");
+  const message = (text: string, group?: { id: string; name: string }) =>
+    inApp<typeof showIncomingNotifications>("showIncomingNotifications")(
+      id,
+      "Ben",
+      [{ text, message: { id: "message" } }],
+      group,
+    );
   const call = inApp<typeof showIncomingCallNotification>("showIncomingCallNotification");
   const security = inApp<typeof showCriticalSecurityNotification>(
     "showCriticalSecurityNotification",
   );
   return {
-    ...Object.fromEntries(TEXTS.map((text) => [text, () => message(id, "Ben", text, false)])),
-    "a group's message": () => message(id, "Ben", "Hello", true, "Chess", "group_abcdefghi"),
+    ...Object.fromEntries(TEXTS.map((text) => [text, () => message(text)])),
+    "a group's message": () => message("Hello", { id: "group_abcdefghi", name: "Chess" }),
     "a call": () => call(id, "Ben", false, "call"),
     "a video call": () => call(id, "Ben", true, "call"),
     "a missed call": () =>

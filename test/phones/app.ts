@@ -99,6 +99,7 @@ export { sendDeleteForEveryone } from "@/socket/controlMessages";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";
+export { deleteChat } from "@/store/deleteChat";
 export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";

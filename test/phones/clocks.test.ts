@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { type Phone, startPhone } from "./phone";
+import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -76,6 +76,30 @@ test("somebody puts the clock days ahead and back, and texts go on as if nobody 
   await relays.jump(10 * MINUTE_MS);
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 0);
 });
+
+test.each(["with", "without"])(
+  "a clock that is days ahead for four seconds takes no text with it, %s a network",
+  async (network) => {
+    const relays = await startRelays();
+    const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+    await anna.scan(ben);
+    await ben.scan(anna);
+    await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 600);
+    await anna.app.write(ben.orvelId, "gone in ten minutes");
+    await until(async () => (await ben.app.messages.loadChat(anna.orvelId)).length === 1);
+    if (network === "without") await ben.cut();
+    await ben.setClock(2 * DAY_MS);
+    await pause(4_000);
+    if (network === "with") await ben.restart(); // it knows of it by then
+    await ben.setClock(-2 * DAY_MS);
+    await pause(NOTICING_MS);
+    expect(await ben.app.messages.loadChat(anna.orvelId)).toHaveLength(1);
+    expect(await ben.app.texts(anna.orvelId)).toHaveLength(1);
+
+    await ben.jump(10 * MINUTE_MS);
+    await until(async () => (await ben.app.texts(anna.orvelId)).length === 0);
+  },
+);
 
 test.each([2 * MINUTE_MS, -2 * MINUTE_MS])(
   "a text that comes after a start, and after later ones, stands in its place though the clock is %i ms off",

@@ -241,3 +241,21 @@ test("nothing is uploaded from the decoy, nor for a contact whose key has change
   const blobs = relays.official.log.filter(({ name }) => name.includes("/blob"));
   expect(blobs).toEqual([]);
 });
+
+test("photos that are uploading when the profile is left go out when it is entered again", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const { slotId } = await anna.app.profiles.createProfile("Work", "#3b82f6");
+  relays.official.spoil("POST /blob/upload", { delayMs: 8_000, times: 7 });
+  for (let i = 0; i < 10; i++) {
+    const mediaUri = await copyOf(anna, `${i}.jpg`, randomBytes(50_000));
+    anna.app.sendDraft(ben.orvelId, { type: "image", body: "", mediaUri }).catch(() => {});
+  }
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 10);
+  await anna.app.profiles.switchProfile(slotId);
+  relays.official.spoil("POST /blob/upload", { delayMs: 0 });
+  await anna.app.profiles.switchProfile("self");
+  await until(async () => (await ben.app.texts(anna.orvelId)).length === 10);
+});

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { type Phone, startPhone } from "./phone";
+import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -114,6 +114,22 @@ test("texts that are scheduled behind the duress PIN look sent, and leave no tra
   expect(await anna.app.db.loadAllScheduled()).toHaveLength(1);
   await relays.jump(HOUR_MS);
   await hears(ben, anna, "real");
+});
+
+test("nothing leaves for a chat that was deleted", async () => {
+  const relays = await startRelays();
+  const [anna, ben, cleo] = await startPhones(relays, "Anna", "Ben", "Cleo");
+  for (const { orvelId } of [ben, cleo]) {
+    await anna.app.contacts.addByOrvelId(orvelId);
+    await anna.app.write(orvelId, "hello");
+    await anna.app.schedule(orvelId, "later", Date.now() + HOUR_MS);
+  }
+  await anna.app.deleteChat(ben.orvelId);
+  await relays.jump(HOUR_MS);
+  await hears(cleo, anna, "later");
+  await anna.app.write(ben.orvelId, "are you there?");
+  await hears(ben, anna, "are you there?");
+  expect(await ben.app.texts(anna.orvelId)).toEqual(["hello", "are you there?"]);
 });
 
 test("a text leaves from the profile that it was written in", async () => {

@@ -1,3 +1,4 @@
+import { hasExpiredSql } from "@/net/expiryClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { deleteMediaFilesFor } from "@/utils/mediaPaths";
 import { withTimeLimit } from "@/utils/timeLimit";
@@ -20,20 +21,18 @@ export type RunStep = <T>(step: (db: SqliteConnection) => Promise<T>) => Promise
 
 /** True when there may be more to delete. */
 export async function deleteSomeRows(db: SqliteConnection): Promise<boolean> {
-  const now = Date.now();
-  const any = "SELECT 1 FROM messages WHERE expires_at <= ? UNION ALL SELECT 1 FROM cleared_chats";
-  if (!(await db.first(`${any} LIMIT 1`, [now]))) return false;
+  const hasExpired = hasExpiredSql();
+  const any = `SELECT 1 FROM messages WHERE ${hasExpired} UNION ALL SELECT 1 FROM cleared_chats`;
+  if (!(await db.first(`${any} LIMIT 1`))) return false;
   return inTransaction(db, async () => {
     // What still waits for the network would keep their texts.
     await db.run(
-      "DELETE FROM outbox WHERE bubble_id IN (SELECT id FROM messages WHERE expires_at <= ?)",
-      [now],
+      `DELETE FROM outbox WHERE bubble_id IN (SELECT id FROM messages WHERE ${hasExpired})`,
     );
     const { changes } = await db.run(
       `DELETE FROM messages WHERE rowid IN (SELECT rowid FROM messages
-         WHERE expires_at <= ? AND rowid NOT IN (SELECT up_to FROM cleared_chats)
+         WHERE ${hasExpired} AND rowid NOT IN (SELECT up_to FROM cleared_chats)
          LIMIT ${ROWS_A_STEP})`,
-      [now],
     );
     return changes === ROWS_A_STEP || deleteClearedRows(db, ROWS_A_STEP);
   });

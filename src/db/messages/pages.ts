@@ -1,3 +1,4 @@
+import { expiryClock, hasExpired } from "@/net/expiryClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Message, MessagePreview } from "@/types/message";
 import { withDb } from "../core";
@@ -6,7 +7,7 @@ import {
   AFTER_NEWEST,
   IS_NEWER,
   IS_OLDER,
-  IS_SHOWN,
+  isShown,
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
@@ -31,8 +32,8 @@ const readOlder = (
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `chat_id = ? AND ${IS_OLDER} AND ${IS_SHOWN} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
-    [chatId, createdAt, id, Date.now(), limit],
+    `chat_id = ? AND ${IS_OLDER} AND ${isShown()} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+    [chatId, createdAt, id, limit],
   );
 
 /** Newest first, as `readOlder`. */
@@ -44,8 +45,8 @@ const readNewer = async (
 ): Promise<MessageRow[]> => {
   const rows = await readMessageRows(
     db,
-    `chat_id = ? AND ${IS_NEWER} AND ${IS_SHOWN} ORDER BY created_at, rowid LIMIT ?`,
-    [chatId, createdAt, id, Date.now(), limit],
+    `chat_id = ? AND ${IS_NEWER} AND ${isShown()} ORDER BY created_at, rowid LIMIT ?`,
+    [chatId, createdAt, id, limit],
   );
   return rows.reverse();
 };
@@ -85,10 +86,9 @@ const readMessagesOf = (
   chatId: string,
   ids: readonly string[],
 ): Promise<MessageRow[]> =>
-  readMessageRows(db, `id IN (SELECT value FROM json_each(?)) AND +chat_id = ? AND ${IS_SHOWN}`, [
+  readMessageRows(db, `id IN (SELECT value FROM json_each(?)) AND +chat_id = ? AND ${isShown()}`, [
     JSON.stringify(ids),
     chatId,
-    Date.now(),
   ]);
 
 async function toPage(
@@ -111,6 +111,17 @@ export const loadPageToShow = (chatId: string, choice: PageChoice = {}): Promise
 export const loadMessagesOf = (chatId: string, ids: readonly string[]): Promise<Message[]> =>
   withDb(async (db) => toMessages(await readMessagesOf(db, chatId, ids)));
 
+/** Of these messages the ids of those that haven't been deleted, and haven't expired. */
+export const findReadable = (ids: readonly string[]): Promise<string[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ id: string }>(
+      `SELECT id FROM messages
+       WHERE id IN (SELECT value FROM json_each(?)) AND deleted = 0 AND ${isShown()}`,
+      [JSON.stringify(ids)],
+    );
+    return rows.map(({ id }) => id);
+  });
+
 /** The page with the message in its middle; empty when the chat has no such message. */
 export const loadMessagesAround = (
   chatId: string,
@@ -118,10 +129,9 @@ export const loadMessagesAround = (
   limit = MESSAGE_PAGE_SIZE,
 ): Promise<PageToShow> =>
   withDb(async (db) => {
-    const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${IS_SHOWN}`, [
+    const [row] = await readMessageRows(db, `id = ? AND chat_id = ? AND ${isShown()}`, [
       messageId,
       chatId,
-      Date.now(),
     ]);
     if (!row) return { messages: [], answered: [] };
     const key = { createdAt: row.created_at, id: row.id };
@@ -150,9 +160,9 @@ async function toPreview(row: PreviewRow): Promise<MessagePreview> {
 
 const readNewest = (db: SqliteConnection, chatId: string): Promise<PreviewRow | null> =>
   db.first<PreviewRow>(
-    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${IS_SHOWN}
+    `SELECT ${PREVIEW_COLUMNS} FROM messages WHERE chat_id = ? AND ${isShown()}
      ORDER BY ${NEWEST_FIRST} LIMIT 1`,
-    [chatId, Date.now()],
+    [chatId],
   );
 
 export const lastMessageByChat = (chatId: string): Promise<MessagePreview | null> =>
@@ -164,15 +174,15 @@ export const lastMessageByChat = (chatId: string): Promise<MessagePreview | null
 /** The newest message of every chat, by chat id. */
 export const loadChatPreviews = (): Promise<Record<string, MessagePreview>> =>
   withDb(async (db) => {
-    const now = Date.now();
+    const clock = expiryClock();
     const previews: Record<string, MessagePreview> = {};
     const stored = await db.all<PreviewRow & { is_cleared: number }>(
       `SELECT ${PREVIEW_COLUMNS}, chat_id IN (SELECT chat_id FROM cleared_chats) AS is_cleared
        FROM chat_previews`,
     );
     for (const newest of stored) {
-      const hasExpired = newest.expires_at !== null && newest.expires_at <= now;
-      const isGone = hasExpired || newest.is_cleared === 1;
+      const { expires_at: expiresAt, created_at: createdAt } = newest;
+      const isGone = newest.is_cleared === 1 || hasExpired({ expiresAt, createdAt }, clock);
       const row = isGone ? await readNewest(db, newest.chat_id) : newest;
       if (row) previews[row.chat_id] = await toPreview(row);
     }
@@ -184,8 +194,8 @@ export const getPinnedMessage = (chatId: string): Promise<Message | null> =>
   withDb(async (db) => {
     const [row] = await readMessageRows(
       db,
-      `pinned = 1 AND chat_id = ? AND ${IS_SHOWN} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
-      [chatId, Date.now()],
+      `pinned = 1 AND chat_id = ? AND ${isShown()} ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+      [chatId],
     );
     return row ? toMessage(row) : null;
   });
@@ -195,8 +205,7 @@ export const loadPinnedMessages = (): Promise<Record<string, Message>> =>
   withDb(async (db) => {
     const rows = await readMessageRows(
       db,
-      `pinned = 1 AND ${IS_SHOWN} ORDER BY chat_id, created_at, rowid`,
-      [Date.now()],
+      `pinned = 1 AND ${isShown()} ORDER BY chat_id, created_at, rowid`,
     );
     const newest = new Map(rows.map((row) => [row.chat_id, row]));
     const messages = await toMessages([...newest.values()]);

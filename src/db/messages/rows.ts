@@ -1,3 +1,4 @@
+import { hasExpiredSql } from "@/net/expiryClock";
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { Message, MessageAttachment } from "@/types/message";
 import { isRecord, isText, parseJson, parseList } from "@/utils/json";
@@ -47,13 +48,14 @@ const besideKey = (sign: "<" | ">", otherwise: number): string =>
 export const IS_OLDER = besideKey("<", Number.MAX_SAFE_INTEGER);
 export const IS_NEWER = besideKey(">", Number.MIN_SAFE_INTEGER);
 
-/** With the present time. What has expired or been cleared isn't deleted at once. */
-export const IS_SHOWN = `(expires_at IS NULL OR expires_at > ?) AND NOT ${IS_CLEARED}`;
+/** What has expired or been cleared isn't deleted at once. */
+export const isShown = (): string =>
+  `(expires_at IS NULL OR NOT ${hasExpiredSql()}) AND NOT ${IS_CLEARED}`;
 
 export const readMessageRows = (
   db: SqliteConnection,
   rest: string,
-  values: readonly (string | number)[],
+  values: readonly (string | number)[] = [],
 ): Promise<MessageRow[]> => db.all<MessageRow>(`SELECT * FROM messages WHERE ${rest}`, values);
 
 /** A body that can't be opened counts as empty. */

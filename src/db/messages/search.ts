@@ -5,7 +5,7 @@ import { guardProfile, withDb } from "../core";
 import {
   AFTER_NEWEST,
   IS_OLDER,
-  IS_SHOWN,
+  isShown,
   type MessageKey,
   type MessageRow,
   NEWEST_FIRST,
@@ -44,16 +44,15 @@ export function textForSearch(message: Pick<Message, "body" | "attachments">): s
 const readSearchedRows = (
   db: SqliteConnection,
   before: MessageKey,
-  now: number,
   limit: number,
 ): Promise<MessageRow[]> =>
   readMessageRows(
     db,
-    `${IS_OLDER} AND deleted = 0 AND ${IS_SHOWN}
+    `${IS_OLDER} AND deleted = 0 AND ${isShown()}
      AND (type IS NULL OR type NOT IN ('image', 'video', 'audio', 'view_once')
        OR (type <> 'view_once' AND attachments IS NOT NULL))
      ORDER BY ${NEWEST_FIRST} LIMIT ?`,
-    [before.createdAt, before.id, now, limit],
+    [before.createdAt, before.id, limit],
   );
 
 /**
@@ -65,9 +64,8 @@ export async function searchMessages(
   {
     limit = SEARCH_RESULT_LIMIT,
     scan = SEARCH_SCAN_LIMIT,
-    now = Date.now(),
     signal,
-  }: { limit?: number; scan?: number; now?: number; signal?: AbortSignal } = {},
+  }: { limit?: number; scan?: number; signal?: AbortSignal } = {},
 ): Promise<Message[]> {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
@@ -76,7 +74,7 @@ export async function searchMessages(
   let before = AFTER_NEWEST;
   for (let left = scan; left > 0 && found.size < limit; left -= STEP) {
     const step = Math.min(left, STEP);
-    const rows = await withDb((db) => readSearchedRows(db, before, now, step));
+    const rows = await withDb((db) => readSearchedRows(db, before, step));
     for (const row of rows) {
       const body = await openMessageBody(row.body);
       const text = textForSearch({ body, attachments: parseAttachments(row.attachments) });

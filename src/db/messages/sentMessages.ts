@@ -3,7 +3,7 @@ import type { NewJob } from "@/types/queue";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { type JobBatch, writeOutboxBatch, writeOutboxJob } from "../outbox";
-import { IS_NEWER, IS_SHOWN, type MessageKey, readMessageRows, toMessages } from "./rows";
+import { IS_NEWER, isShown, type MessageKey, readMessageRows, toMessages } from "./rows";
 
 /** What is sent to a peer once more: it may have missed it. */
 
@@ -36,12 +36,12 @@ const loadSentMessages = (
     toMessages(
       await readMessageRows(
         db,
-        `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${IS_SHOWN}
+        `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
          AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
          AND NOT EXISTS (SELECT 1 FROM outbox
            WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
          ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
-        [chatId, createdAt, id, Date.now(), peerId],
+        [chatId, createdAt, id, peerId],
       ),
     ),
   );

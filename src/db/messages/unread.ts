@@ -1,13 +1,12 @@
 import { withDb } from "../core";
-import { IS_SHOWN } from "./rows";
+import { isShown } from "./rows";
 
 /**
  * Which messages haven't been read is noted with each of them: one that disappears, or that its author
  * deletes, takes no part in the count any more, whatever has removed it.
  */
 
-/** With the present time. */
-const IS_UNREAD = `unread = 1 AND deleted = 0 AND ${IS_SHOWN}`;
+const isUnread = (): string => `unread = 1 AND deleted = 0 AND ${isShown()}`;
 
 export interface Unread {
   count: number;
@@ -22,8 +21,7 @@ export const getAllUnread = (): Promise<Record<string, Unread>> =>
   withDb(async (db) => {
     const rows = await db.all<UnreadRow>(
       `SELECT chat_id, count(*) AS count, id, min(created_at) FROM messages
-       WHERE ${IS_UNREAD} GROUP BY chat_id`,
-      [Date.now()],
+       WHERE ${isUnread()} GROUP BY chat_id`,
     );
     return Object.fromEntries(
       rows.map(({ chat_id, count, id }) => [chat_id, { count, firstId: id }]),
@@ -38,8 +36,8 @@ export async function getAllUnreadCounts(): Promise<Record<string, number>> {
 export const countUnreadIn = (chatId: string): Promise<number> =>
   withDb(async (db) => {
     const row = await db.first<{ count: number }>(
-      `SELECT count(*) AS count FROM messages WHERE chat_id = ? AND ${IS_UNREAD}`,
-      [chatId, Date.now()],
+      `SELECT count(*) AS count FROM messages WHERE chat_id = ? AND ${isUnread()}`,
+      [chatId],
     );
     return row?.count ?? 0;
   });
@@ -54,7 +52,7 @@ export const resetUnread = (chatId: string): Promise<void> =>
     await db.run("UPDATE messages SET unread = 0 WHERE chat_id = ? AND unread = 1", [chatId]);
   });
 
-/** Whether one has expired by then, and isn't deleted yet. */
+/** Whether one expires by then, and isn't deleted yet. */
 export const hasExpiredUnread = (by: number): Promise<boolean> =>
   withDb(async (db) => {
     const expired = "SELECT 1 FROM messages WHERE expires_at <= ? AND unread = 1 LIMIT 1";

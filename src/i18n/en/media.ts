@@ -19,6 +19,9 @@ export const media = {
     shareId: "Share ID",
     cryptoWarning:
       "Everything is encrypted before leaving the device. Photos and videos lose their EXIF and metadata, other files are sent as they are.",
+    keepsNotesTitle: "Some details stay",
+    keepsNotes: "Corvane can't remove the place and date from: {{names}}",
+    useAnyway: "Use anyway",
     loading: "LOADING...",
     permissionRequired: "Permission required",
     galleryPermission: "Access to gallery is required.",

@@ -22,6 +22,9 @@ export const media: Translation<typeof english> = {
     shareId: "Compartir ID",
     cryptoWarning:
       "Todo se cifra antes de salir del dispositivo. Las fotos y los vídeos pierden sus EXIF y metadatos; los demás archivos se envían tal como están.",
+    keepsNotesTitle: "Quedan algunos datos",
+    keepsNotes: "Corvane no puede quitar el lugar y la fecha de: {{names}}",
+    useAnyway: "Usar igualmente",
     loading: "CARGANDO…",
     permissionRequired: "Permiso necesario",
     galleryPermission: "Se necesita acceso a la galería.",

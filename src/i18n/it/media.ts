@@ -22,6 +22,9 @@ export const media: Translation<typeof english> = {
     shareId: "Condividi ID",
     cryptoWarning:
       "Tutto viene cifrato prima di lasciare il dispositivo. Foto e video perdono EXIF e metadati; gli altri file vengono inviati così come sono.",
+    keepsNotesTitle: "Alcuni dati restano",
+    keepsNotes: "Corvane non può togliere luogo e data da: {{names}}",
+    useAnyway: "Usa comunque",
     loading: "CARICAMENTO…",
     permissionRequired: "Permesso necessario",
     galleryPermission: "Serve l'accesso alla galleria.",

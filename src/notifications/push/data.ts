@@ -6,6 +6,8 @@ export interface NotificationData {
   fromOrvelId?: string;
   isGroup?: boolean;
   groupId?: string;
+  /** Of the message that it shows, and disappears with. */
+  messageId?: string;
   /** "call", "missed_call" or "group_call_channel"; missing for messages. */
   type?: string;
   isVideo?: boolean;
@@ -27,6 +29,7 @@ const FIELDS: Record<keyof NotificationData, "string" | "boolean"> = {
   fromOrvelId: "string",
   isGroup: "boolean",
   groupId: "string",
+  messageId: "string",
   type: "string",
   isVideo: "boolean",
   callId: "string",

@@ -1,10 +1,31 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { saveMessage } from "@/db/local";
 import { notifications, readTray } from "@/platform/notifications/index.node";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 import { usePreferences } from "@/store/preferences";
-import { showIncomingNotification, showIncomingNotifications } from "./messages";
+import type { Group } from "@/types/group";
+import { showIncomingNotifications } from "./messages";
 
 const ANNA = "04H-MASW-9NF6";
+let count = 0;
+
+/** Stored, as whatever is notified of. */
+async function arrive(
+  senderId: string,
+  texts: readonly string[],
+  group: Pick<Group, "id" | "name"> | null = null,
+) {
+  const chatId = group?.id ?? senderId;
+  const arrivals = texts.map((text) => {
+    const id = `m${count++}`;
+    return {
+      text,
+      message: { id, chatId, direction: "in", body: text, createdAt: count } as const,
+    };
+  });
+  for (const { message } of arrivals) await saveMessage(message);
+  await showIncomingNotifications(senderId, senderId === ANNA ? "Anna" : "Ben", arrivals, group);
+}
 const bodies = () => readTray(phoneFolder()).items.map(({ body }) => body.replace(" ● E2EE", ""));
 
 beforeEach(async () => {
@@ -14,27 +35,27 @@ beforeEach(async () => {
 });
 
 test("whoever writes much hides nobody else's notifications", async () => {
-  await showIncomingNotification("BEN", "Ben", "hello", false);
+  await arrive("BEN", ["hello"]);
   const texts = Array.from({ length: 30 }, (_, i) => `text ${i}`);
-  await showIncomingNotifications(ANNA, "Anna", texts);
+  await arrive(ANNA, texts);
   expect(bodies()).toEqual(["hello", ...texts.slice(-5)]);
-  await showIncomingNotification(ANNA, "Anna", "one more", false);
+  await arrive(ANNA, ["one more"]);
   expect(bodies()).toEqual(["hello", ...texts.slice(-4), "one more"]);
 });
 
 test("of a group's texts that come at once only the newest are ever shown", async () => {
   const show = vi.spyOn(notifications, "show");
   const texts = Array.from({ length: 100 }, (_, i) => `text ${i}`);
-  await showIncomingNotifications(ANNA, "Anna", texts, { id: "group_a", name: "Chess" });
+  await arrive(ANNA, texts, { id: "group_a", name: "Chess" });
   expect(bodies()).toEqual(texts.slice(-5).map((text) => `Anna: ${text}`));
   expect(show).toHaveBeenCalledTimes(5);
 });
 
 test("once the clock was put back, new notifications still take the place of older ones", async () => {
   const texts = Array.from({ length: 5 }, (_, i) => `text ${i}`);
-  await showIncomingNotifications(ANNA, "Anna", texts);
+  await arrive(ANNA, texts);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
-  for (const text of ["new", "newer"]) await showIncomingNotification(ANNA, "Anna", text, false);
+  for (const text of ["new", "newer"]) await arrive(ANNA, [text]);
   vi.useRealTimers();
   expect(bodies()).toEqual([...texts.slice(2), "new", "newer"]);
 });

@@ -1,6 +1,7 @@
-import { getContact } from "@/db/local";
+import { findReadable, getContact, guardProfile } from "@/db/local";
 import i18n, { resolveActiveLocale } from "@/i18n";
 import { notifications } from "@/platform/notifications";
+import type { IncomingText } from "@/runtime/services";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isDisguiseActive, neutralContent } from "../disguise";
@@ -19,11 +20,9 @@ export const E2EE_SUFFIX = " ● E2EE";
 const MAX_OF_CHAT = 5;
 const ID_START = "message ";
 
-interface Incoming {
-  senderId: string;
+interface Chat {
   senderName: string;
-  text: string;
-  /** Null for a message from one person. */
+  /** Null for messages from one person. */
   group: { id: string; name: string } | null;
 }
 
@@ -34,22 +33,25 @@ export async function isPersonMuted(orvelId: string): Promise<boolean> {
   return isContactMutedNow(await getContact(orvelId).catch(() => null), now);
 }
 
-async function contentOf({ senderName, text, group }: Incoming) {
+async function contentOf({ text, message }: IncomingText, { senderName, group }: Chat) {
   if (isDisguiseActive()) return neutralContent("message");
   const translate = i18n.getFixedT(await resolveActiveLocale());
-  if (!usePreferences.getState().notifPreview) {
-    const key = group ? "notif.groupNewMessage" : "notif.newMessage";
-    return { title: "Corvane", body: translate(key) + E2EE_SUFFIX };
-  }
+  const wordless = translate(group ? "notif.groupNewMessage" : "notif.newMessage") + E2EE_SUFFIX;
+  if (!usePreferences.getState().notifPreview) return { title: "Corvane", body: wordless };
+  const title = `Corvane · ${group?.name || senderName}`;
+  // Nothing takes it away while the app sleeps: the words would outlast their time.
+  if (message.expiresAt) return { title, body: wordless };
   const label = (group ? groupPreviewLabel : previewLabel)(text, translate) + E2EE_SUFFIX;
-  return group?.name
-    ? { title: `Corvane · ${group.name}`, body: `${senderName}: ${label}` }
-    : { title: `Corvane · ${senderName}`, body: label };
+  return { title, body: group?.name ? `${senderName}: ${label}` : label };
 }
 
 /** Oldest first. Of many, only the newest are shown. */
-async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text">): Promise<void> {
-  const { senderId, group } = chat;
+export async function showIncomingNotifications(
+  senderId: string,
+  senderName: string,
+  texts: readonly IncomingText[],
+  group: Chat["group"] = null,
+): Promise<void> {
   const chatId = group?.id ?? senderId;
   await notify(async () => {
     const preferences = usePreferences.getState();
@@ -59,14 +61,20 @@ async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text
     const ownName = useIdentity.getState().displayName;
     const openChatId = getActiveChatNotificationId();
     const facts = { chatId, isMuted, ownName, openChatId, preferences };
-    const shown = texts.filter((text) => isWorthNotifying({ text, ...facts })).slice(-MAX_OF_CHAT);
+    const shown = texts
+      .filter(({ text }) => isWorthNotifying({ text, ...facts }))
+      .slice(-MAX_OF_CHAT);
     const ids = await idsInOrder(ID_START, shown.length);
-    const data: NotificationData = { fromOrvelId: senderId, isGroup: group !== null };
+    const data: NotificationData = {
+      fromOrvelId: senderId,
+      isGroup: group !== null,
+      ...(group && { groupId: group.id }),
+    };
     return Promise.all(
-      shown.map(async (text, i) => ({
+      shown.map(async (one, i) => ({
         id: ids[i],
-        ...(await contentOf({ ...chat, text })),
-        data: group ? { ...data, groupId: group.id } : data,
+        ...(await contentOf(one, { senderName, group })),
+        data: { ...data, messageId: one.message.id },
         channel: "corvane-messages",
         category: "corvane-message",
         sound: preferences.notifSound ? MESSAGE_SOUND : null,
@@ -75,31 +83,8 @@ async function showMessages(texts: readonly string[], chat: Omit<Incoming, "text
   });
   const isOfChat = (data: NotificationData) => chatIdOf(data) === chatId && isOfActiveProfile(data);
   await keepNewest(ID_START, MAX_OF_CHAT, isOfChat);
+  await dismissNotificationsOfGone(); // deleted since it was stored
 }
-
-/** Of a text as it came, markers included. */
-export const showIncomingNotification = (
-  senderId: string,
-  senderName: string,
-  text: string,
-  isGroup: boolean,
-  groupName = "",
-  groupId = "",
-): Promise<void> =>
-  showIncomingNotifications(
-    senderId,
-    senderName,
-    [text],
-    isGroup ? { id: groupId, name: groupName } : null,
-  );
-
-/** Of texts that one person has sent together, to the user alone or to a group. */
-export const showIncomingNotifications = (
-  senderId: string,
-  senderName: string,
-  texts: readonly string[],
-  group: Incoming["group"] = null,
-): Promise<void> => showMessages(texts, { senderId, senderName, group });
 
 /** Also its missed calls. */
 export async function dismissNotificationsForChat(chatId: string): Promise<void> {
@@ -108,4 +93,20 @@ export async function dismissNotificationsForChat(chatId: string): Promise<void>
     .map(({ id, data }) => ({ id, data: parseNotificationData(data) }))
     .filter(({ data }) => chatIdOf(data) === chatId && isOfActiveProfile(data));
   await Promise.allSettled(ofChat.map(({ id }) => notifications.dismiss(id)));
+}
+
+/** For messages that were deleted, or have expired: nothing of them stays on the lock screen. */
+export async function dismissNotificationsOfGone(): Promise<void> {
+  const checkProfile = guardProfile();
+  try {
+    const shown = (await notifications.shown()).flatMap(({ id, data }) => {
+      const { messageId, ...rest } = parseNotificationData(data);
+      return messageId && isOfActiveProfile(rest) ? [{ id, messageId }] : [];
+    });
+    if (shown.length === 0) return;
+    const left = new Set(await findReadable(shown.map(({ messageId }) => messageId)));
+    checkProfile();
+    const gone = shown.filter(({ messageId }) => !left.has(messageId));
+    await Promise.allSettled(gone.map(({ id }) => notifications.dismiss(id)));
+  } catch {} // asked again with the next one that goes
 }

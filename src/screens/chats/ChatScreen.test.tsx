@@ -14,6 +14,7 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/renderScreen";
 import { ChatScreen } from "./ChatScreen";
+import { isForwardable } from "./chat/MessageActions";
 
 vi.mock("@/crypto/media/openedMedia", { spy: true });
 vi.mock("@/db/outbox", { spy: true });
@@ -99,6 +100,34 @@ test("a chat never says that it is empty before its messages are drawn", async (
   await screen.findByText("hello");
   drawn.disconnect();
   expect(saidEmpty).toBe(false);
+});
+
+test("the keyboard has the reminder's room, and the reminder comes back unless it was put off", async () => {
+  await openChat((chatId) => useContacts.getState().markVerified(chatId, false));
+  const reminder = () => screen.queryByText("Verify this contact") !== null;
+  const write = (isWriting: boolean) => {
+    fireEvent[isWriting ? "focus" : "blur"](field());
+    return reminder();
+  };
+  expect([reminder(), write(true), write(false)]).toEqual([true, false, true]);
+  fireEvent.click(screen.getByRole("button", { name: "Later" }));
+  expect([reminder(), write(true), write(false)]).toEqual([false, false, false]);
+});
+
+test.each([
+  ["a.pdf", false],
+  ["The plan", true],
+])("own files with the text %j: whether there is anything to forward", (body, expected) => {
+  const attachments = [{ type: "file", uri: "blob:x", fileName: "a.pdf" }] as const;
+  const message: Message = {
+    id: "m",
+    chatId: "ben",
+    direction: "out",
+    body,
+    createdAt: 1,
+    attachments: [...attachments],
+  };
+  expect(isForwardable(message)).toBe(expected);
 });
 
 test("a text that is too long is refused with words, and leaves no message behind", async () => {

@@ -51,6 +51,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
     canWrite,
   );
   const showNewest = () => list.current?.showNewest();
+  const [isWriting, setWriting] = useState(false);
 
   return (
     <AboveKeyboard style={styles.all}>
@@ -64,6 +65,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         contact={contact}
         changedKey={changedKey}
         search={search}
+        isWriting={isWriting}
         onVerify={onVerify}
         onContactDetail={onContactDetail}
         onShowMessage={(message) => list.current?.show(message)}
@@ -95,6 +97,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
             onSent={showNewest}
             onAttach={onAttach}
             onEphemeral={onEphemeral}
+            onWriting={setWriting}
           />
         )}
       </View>

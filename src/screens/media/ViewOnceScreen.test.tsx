@@ -6,6 +6,7 @@ import { files } from "@/platform/files";
 import { protectedBy } from "@/platform/screenProtection/index.web";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
+import { Coverable, cover } from "../../../test/cover";
 import { isSettled } from "../../../test/editing";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { ViewOnceScreen } from "./ViewOnceScreen";
@@ -47,12 +48,14 @@ async function open(fields: Partial<Message> = {}) {
       ...fields,
     });
     return (
-      <Stack
-        onBack={onBack}
-        draw={(back) => (
-          <ViewOnceScreen contact={ben} mediaUri={mediaUri} messageId="once" {...back} />
-        )}
-      />
+      <Coverable>
+        <Stack
+          onBack={onBack}
+          draw={(back) => (
+            <ViewOnceScreen contact={ben} mediaUri={mediaUri} messageId="once" {...back} />
+          )}
+        />
+      </Coverable>
     );
   });
   return { onBack };
@@ -106,6 +109,18 @@ test("the time stands still under a finger, and then goes on", async () => {
   fireEvent.mouseUp(photo, { button: 0 });
   await screen.findByText(/DELETES IN (29|30)S/);
   expect(onBack).not.toHaveBeenCalled();
+});
+
+test("what covers the photo, such as a call, stops its time and takes nothing away", async () => {
+  await open();
+  await view();
+  act(() => cover(true));
+  await isSettled();
+  passTime(60_000);
+  await isSettled();
+  act(() => cover(false));
+  await screen.findByText(/DELETES IN (29|30)S/);
+  expect(await copies()).not.toEqual([]);
 });
 
 test("who goes back before looking keeps the item, and an own one still leaves", async () => {

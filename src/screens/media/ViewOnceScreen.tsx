@@ -37,12 +37,11 @@ function useNoCapture(): void {
   }, []);
 }
 
-/** Whether the user has gone elsewhere, be it to another app. */
-function useIsLeft(): boolean {
-  const isShown = useIsShown();
+/** Whether the user has gone to another app. */
+function useIsAway(): boolean {
   const [isAway, setAway] = useState(false);
   useEffect(() => appState.onChange((status) => setAway(status === "background")), []);
-  return isAway || !isShown;
+  return isAway;
 }
 
 type Opened = OpenedItem & ReturnType<typeof parseViewOnceBody>;
@@ -56,7 +55,8 @@ export function ViewOnceScreen({ contact, mediaUri, messageId, onBack }: ViewOnc
   const [isOver, setOver] = useState(false);
   const isOpening = useRef(false);
   const mounted = useMounted();
-  const isLeft = useIsLeft();
+  const isAway = useIsAway();
+  const isShown = useIsShown();
   useNoCapture();
 
   const open = async () => {
@@ -78,9 +78,9 @@ export function ViewOnceScreen({ contact, mediaUri, messageId, onBack }: ViewOnc
     if (opened && !isOver) return () => void opened.wipe();
   }, [opened, isOver]);
   useEffect(() => {
-    if (opened && isLeft) setOver(true);
-    else if (isOver && !isLeft) onBack(); // not before: it would close what covers this screen
-  }, [opened, isOver, isLeft, onBack]);
+    if (opened && isAway) setOver(true);
+    else if (isOver && isShown) onBack(); // not before: it would close what covers this screen
+  }, [opened, isOver, isAway, isShown, onBack]);
 
   if (isOver) return <View style={styles.black} />;
   if (opened) return <OpenedView t={t} {...opened} onClose={() => setOver(true)} />;

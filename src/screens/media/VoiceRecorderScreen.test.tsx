@@ -1,9 +1,10 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type Detour, setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
+import { Coverable, cover } from "../../../test/cover";
 import { microphone } from "../../../test/fakeMicrophone";
 import { renderScreen } from "../../../test/renderScreen";
 import { VoiceRecorderScreen } from "./VoiceRecorderScreen";
@@ -95,6 +96,20 @@ test("what ends before there was any sound leaves the page as it was; after a wh
   await press("OK");
   await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
   starting.mockRestore();
+});
+
+test("the microphone is off while something covers the page, and what was recorded is there", async () => {
+  await renderScreen(
+    <Coverable>
+      <VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />
+    </Coverable>,
+  );
+  await press("Record voice note");
+  await screen.findByText("00:01");
+  act(() => cover(true));
+  await waitFor(() => expect(microphone.isOn()).toBe(false));
+  act(() => cover(false));
+  await screen.findByRole("button", { name: "Send" });
 });
 
 test("a screen that closes while the user is being asked never turns the microphone on", async () => {

@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { saveMessage } from "@/db/local";
 import { useMessages } from "@/store/messages";
@@ -25,6 +25,7 @@ async function openSearch(): Promise<Contact> {
       id: "m",
       chatId: ben.orvelId,
       direction: "in",
+      senderId: ben.orvelId,
       createdAt: Date.now(),
     } as const;
     await saveMessage({ ...message, body: "Shall we rent the boat?" });
@@ -47,6 +48,14 @@ test("names follow every key, messages the pause after them", async () => {
   expect(leads.onOpenChat.mock.lastCall?.[0].orvelId).toBe(ben.orvelId);
   fireEvent.click(screen.getByRole("radio", { name: "FILE" }));
   screen.getByText("No results found");
+});
+
+test("what its author deletes is let go of", async () => {
+  const ben = await openSearch();
+  type("boat");
+  await screen.findByText("boat");
+  await act(() => useMessages.getState().remoteDelete(ben.orvelId, "m", ben.orvelId));
+  await screen.findByText("No results found");
 });
 
 test("a search that was overtaken ends, and its answer isn't shown", async () => {

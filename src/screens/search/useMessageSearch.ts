@@ -9,10 +9,14 @@ const NONE: readonly Message[] = [];
 
 const expiryOf = ({ expiresAt }: Message): number => expiresAt ?? Number.POSITIVE_INFINITY;
 
-/** The messages of all chats that hold the text, once the user pauses. Those of before stay until then. */
+/**
+ * The messages of all chats that hold the text, once the user pauses. Those of before stay until then.
+ * It looks again whenever an author deletes something.
+ */
 export function useMessageSearch(query: string) {
   const wanted = query.trim();
   const isShown = useIsShown();
+  const deletions = useMessages((state) => state.deletions);
   const [hits, setHits] = useState(NONE);
   /** The last text for which there was an answer. */
   const [answered, setAnswered] = useState("");
@@ -21,6 +25,7 @@ export function useMessageSearch(query: string) {
     setAnswered("");
   }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was deleted is let go of
   useEffect(() => {
     if (!wanted || !isShown) return;
     const end = new AbortController();
@@ -39,7 +44,7 @@ export function useMessageSearch(query: string) {
       clearTimeout(timer);
       end.abort();
     };
-  }, [wanted, isShown]);
+  }, [wanted, isShown, deletions]);
 
   useEffect(() => {
     const nextExpiry = Math.min(...hits.map(expiryOf));

@@ -12,7 +12,7 @@ import {
   saveGroup,
 } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
-import { showIncomingNotification, translateOffScreen } from "@/runtime/services";
+import { showIncomingNotifications, translateOffScreen } from "@/runtime/services";
 import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";
 import { shortenedName } from "@/store/groups/name";
@@ -291,9 +291,10 @@ async function noticePendingInvite(
   { id, name }: Group,
 ): Promise<void> {
   const { orvelId: chatId } = contact;
+  const messageId = `group-invite-${id}`;
   try {
     await useMessages.getState().append({
-      id: `group-invite-${id}`,
+      id: messageId,
       chatId,
       direction: "in",
       body: `[group_invite:${id}]`,
@@ -302,7 +303,7 @@ async function noticePendingInvite(
       senderId: chatId,
     });
     const text = await translateOffScreen("chat.groupInviteNotification", { group: name });
-    await showIncomingNotification(chatId, contact.name, text, false);
+    await showIncomingNotifications(chatId, contact.name, [{ text, message: { id: messageId } }]);
   } catch {}
 }
 
@@ -325,8 +326,8 @@ async function takeBody(
   }
   if (!can(group, senderId, "send")) return "noted";
   const text = fromGroupText(body);
-  const message = { ...claim, body: text };
-  const isNew = await storeGroupMessage(received, message, group.id, receipt, isLate);
-  if (isNew) notifyOf(senderId, [{ group, senderName, text }]);
+  const content = { ...claim, body: text };
+  const message = await storeGroupMessage(received, content, group.id, receipt, isLate);
+  if (message) notifyOf(senderId, [{ group, senderName, text, message }]);
   return "stored";
 }

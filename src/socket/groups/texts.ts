@@ -56,13 +56,12 @@ export interface GroupArrival {
 }
 
 /** Of texts that one member has sent together. */
-export function notifyOf(
-  senderId: string,
-  arrivals: readonly Pick<GroupArrival, "group" | "senderName" | "text">[],
-): void {
+export function notifyOf(senderId: string, arrivals: readonly GroupArrival[]): void {
   const last = arrivals.at(-1);
-  const posts = arrivals.map(({ text }) => parseGroupPostMarker(text));
-  const texts = posts.flatMap(({ silent, text }) => (silent ? [] : text));
+  const texts = arrivals.flatMap(({ text: written, message }) => {
+    const { silent, text } = parseGroupPostMarker(written);
+    return silent ? [] : [{ text, message }];
+  });
   if (!last || texts.length === 0) return;
   showIncomingNotifications(senderId, last.senderName, texts, last.group).catch(() => {});
 }

@@ -1,3 +1,4 @@
+import type { Identity } from "@/crypto/identity";
 import {
   activeSince,
   advanceMessageDelivery,
@@ -7,6 +8,8 @@ import {
   perProfile,
   tryForProfile,
 } from "@/db/local";
+import { hook } from "@/runtime/hook";
+import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import type { DeliveryStatus } from "@/types/message";
@@ -87,12 +90,18 @@ export async function markSendFailedIfNotQueued(
   return true;
 }
 
+/** Registered by the outbox. False for a message that isn't one with files of this phone. */
+export const resumeUpload = hook<(identity: Identity, messageId: string) => Promise<boolean>>(
+  async () => false,
+);
+
 /** For which time as the active profile it was made last. */
 const settlement = perProfile(() => ({ since: 0 }));
 
 /**
  * Fails messages that still wait although nothing is left that would send them: those from before
- * this start or this switch to the profile, and old ones. Once after each.
+ * this start or this switch to the profile, and old ones. Once after each. An upload that was
+ * interrupted is tried again instead.
  */
 export async function settleOrphanedPendingOnce(): Promise<void> {
   const own = settlement();
@@ -104,7 +113,9 @@ export async function settleOrphanedPendingOnce(): Promise<void> {
     own.since = 0;
     throw error;
   });
+  const { identity } = useIdentity.getState();
   for (const { id, chatId } of orphans) {
+    if (identity && (await resumeUpload(identity, id))) continue;
     const { byChat, updateDelivery } = useMessages.getState();
     const fail = byChat[chatId]
       ? updateDelivery(chatId, id, "failed")

@@ -70,6 +70,14 @@ test("a failed message goes out again under its id", async () => {
   expect(await retry()).toBe(false);
 });
 
+test("one that a search has found goes out again, though its chat shows another stretch", async () => {
+  await failed();
+  resetMessages();
+  logInToFakeRelay();
+  expect(await retry()).toBe(true);
+  await vi.waitFor(async () => expect(await status()).toBe("sent"));
+});
+
 test("a voice note is uploaded anew, and its new reference is kept", async () => {
   await failed({ type: "audio", body: "[audio:12s]", mediaUri: "blob:old:key:nonce" });
   expect(await retry()).toBe(true);

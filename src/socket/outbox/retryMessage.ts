@@ -7,12 +7,13 @@ import {
   resolveMedia,
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
-import { enqueueJobOfMessage, guardProfile } from "@/db/local";
+import { enqueueJobOfMessage, getMessage, guardProfile } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
+import { findShown } from "@/store/messages/state";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import {
@@ -164,9 +165,12 @@ export async function retryFailedMessage(
   chatId: string,
   bubbleId: string,
 ): Promise<boolean> {
-  const { byChat, updateDelivery } = useMessages.getState();
-  const message = byChat[chatId]?.find(({ id }) => id === bubbleId);
-  if (message?.direction !== "out" || message.deliveryStatus !== "failed") return false;
+  const { updateDelivery } = useMessages.getState();
+  const message =
+    findShown(useMessages.getState(), chatId, bubbleId) ??
+    (isDuress() ? null : await getMessage(bubbleId));
+  if (message?.chatId !== chatId || message.direction !== "out") return false;
+  if (message.deliveryStatus !== "failed") return false;
   if (message.deleted || isViewOnce(message)) return false;
   if (isDuress()) {
     await updateDelivery(chatId, bubbleId, "pending");
@@ -175,6 +179,17 @@ export async function retryFailedMessage(
   }
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
   return sendBubble(identity, message);
+}
+
+/** For one whose sending has ended before its files were at a relay, as the profile was left. */
+export async function uploadInterrupted(identity: Identity, messageId: string): Promise<boolean> {
+  const message = await getMessage(messageId);
+  if (!message || message.deleted || isViewOnce(message) || zeroTrustBlocks(message.chatId)) {
+    return false;
+  }
+  if (textOfSent(message) !== null) return false;
+  void sendBubble(identity, message).catch(() => {}); // it shows that it has failed
+  return true;
 }
 
 /**

@@ -2,7 +2,7 @@ import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
-import { showIncomingNotifications } from "@/runtime/services";
+import { type IncomingText, showIncomingNotifications } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
@@ -30,26 +30,27 @@ const localIdOf = (senderId: string, envelopeId: string): string =>
 
 /**
  * Stores it under the id that its sender chose, unless that names a message of someone else, and the
- * receipt with it. False, and no change, when the message is there already.
+ * receipt with it. Gives the id; null, and no change, when the message is there already.
  */
 async function appendUnderOwnId(
   message: Message,
   envelopeId: string,
   receipt: Receipt,
   isLate: boolean,
-): Promise<boolean> {
+): Promise<string | null> {
   const { appendReceived } = useMessages.getState();
   const { chatId, senderId } = message;
   const localId = localIdOf(senderId ?? chatId, envelopeId);
   if (isMessageId(envelopeId)) {
     const outcome = await appendReceived({ ...message, id: envelopeId }, receipt, isLate);
-    if (outcome === "stored") return true;
+    if (outcome === "stored") return envelopeId;
     const known = await getMessage(envelopeId);
     const isRepeat =
       known?.chatId === chatId && known.senderId === senderId && known.direction === "in";
-    if (isRepeat) return false;
+    if (isRepeat) return null;
   }
-  return (await appendReceived({ ...message, id: localId }, receipt, isLate)) === "stored";
+  const outcome = await appendReceived({ ...message, id: localId }, receipt, isLate);
+  return outcome === "stored" ? localId : null;
 }
 
 /** As it is shown. Null for one that has expired on its way. */
@@ -85,19 +86,18 @@ export async function storeReceivedMessage(
   isLate: boolean,
 ): Promise<void> {
   const message = await bubbleOf(payload, received);
-  const isNew = message && (await appendUnderOwnId(message, received.envelope.id, receipt, isLate));
-  if (!isNew) return saveReceipt(receipt);
-  followUp(received.contact, [{ text: payload.text, message }]);
+  const id = message && (await appendUnderOwnId(message, received.envelope.id, receipt, isLate));
+  if (!id) return saveReceipt(receipt);
+  followUp(received.contact, [{ text: payload.text, message: { ...message, id } }]);
 }
 
-/** What begins once messages of one person are stored. `text`: as it came. */
+/** What begins once messages of one person are stored. */
 export function followUp(
   contact: Contact,
-  arrivals: readonly { text: string; message: Message }[],
+  arrivals: readonly (IncomingText & { message: Message })[],
 ): void {
   const { orvelId, name, pending } = contact;
-  const texts = arrivals.map(({ text }) => text);
-  showIncomingNotifications(orvelId, name, texts).catch(() => {});
+  showIncomingNotifications(orvelId, name, arrivals).catch(() => {});
   // A stranger names the host: it hears nothing of us before somebody looks at the picture.
   if (pending) return;
   for (const { message } of arrivals) fetchInBackground(orvelId, blobsOf(message));
@@ -134,20 +134,20 @@ export async function groupBubbleOf(
   };
 }
 
-/** False when it was there already. */
+/** Gives the message as it is stored; null when it was there already. */
 export async function storeGroupMessage(
   received: ReceivedEnvelope,
   text: GroupText & { pollId: string | null },
   groupId: string,
   receipt: Receipt,
   isLate: boolean,
-): Promise<boolean> {
+): Promise<Message | null> {
   const message = await groupBubbleOf(received, text, groupId);
-  const id = isMessageId(text.pollId) ? text.pollId : received.envelope.id;
-  const isNew = await appendUnderOwnId(message, id, receipt, isLate);
-  if (!isNew) await saveReceipt(receipt);
-  else fetchInBackground(groupId, blobsOf(message));
-  return isNew;
+  const ownId = isMessageId(text.pollId) ? text.pollId : received.envelope.id;
+  const id = await appendUnderOwnId(message, ownId, receipt, isLate);
+  if (id) fetchInBackground(groupId, blobsOf(message));
+  else await saveReceipt(receipt);
+  return id ? { ...message, id } : null;
 }
 
 /** Of one message, which can name thousands: those of others wait behind them. */

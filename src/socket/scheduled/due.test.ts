@@ -196,6 +196,17 @@ describe("a text", () => {
     expect(envelopes()).toHaveLength(before);
   });
 
+  test("for someone who is blocked by then stays in its chat, as failed", async () => {
+    logInToFakeRelay();
+    await schedule("happy birthday");
+    await useContacts.getState().setBlocked(ana.orvelId, true);
+    await runAfter(MINUTE_MS);
+    expect(await getMessage(row()?.id ?? "")).toMatchObject({
+      body: "happy birthday",
+      deliveryStatus: "failed",
+    });
+  });
+
   test("waits while a changed key isn't trusted, though the app has just started", async () => {
     const { envelopes } = logInToFakeRelay();
     await schedule("for your eyes only");
@@ -368,6 +379,19 @@ describe("a group's post", () => {
     await runAfter(MINUTE_MS);
     expect(sent.map(({ text }) => text)).toEqual(["[post:g]new"]);
     expect(row()?.status).toBe("sent");
+  });
+
+  test("that comes due while it is corrected goes out corrected, and once", async () => {
+    const post = { groupId, sendAt: NOON };
+    await scheduled().scheduleGroupPost({ ...post, plaintext: "old" });
+    const id = row()?.id ?? "";
+    scheduled().noteBeingChanged(id);
+    await sendDueMessages();
+    expect(sent).toEqual([]);
+    await scheduled().scheduleGroupPost({ ...post, plaintext: "new", id });
+    scheduled().noteBeingChanged(null);
+    await runAfter(MINUTE_MS);
+    expect(sent.map(({ text }) => text)).toEqual(["[post:g]new"]);
   });
 
   test("that replaces another one takes its place, and the file that it no longer has goes", async () => {

@@ -1,13 +1,14 @@
 import type { Identity } from "@/crypto/identity";
 import { getScheduled, loadPendingScheduled, perProfile } from "@/db/local";
+import { WRONG_DATE_MS } from "@/net/expiryClock";
 import { relayNow } from "@/net/relayClock";
+import { appState } from "@/platform/appState";
 import { runForProfile } from "@/runtime/profileWork";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
-import { HOUR_MS } from "@/utils/durations";
 import { inLanes } from "@/utils/inLanes";
 import { namedTimers } from "@/utils/namedTimers";
 import { settleClock } from "../connection/clockWatch";
@@ -29,15 +30,16 @@ const RETRY_MS = 60_000;
 /** Recipients at once: one whose relay hangs doesn't hold up the others. */
 const LANES = 4;
 
-/** More than clocks that go by another time zone are off. */
-const WRONG_DATE_MS = 36 * HOUR_MS;
-
 /** By the phone's clock, unless somebody has put that days ahead since the user chose the time. */
 export function isDue({ status, sendAt, createdAt }: ScheduledMessage): boolean {
   const now = relayNow();
   const isAhead = Date.now() - now > WRONG_DATE_MS && createdAt - now < WRONG_DATE_MS;
   return status === "pending" && sendAt <= (isAhead ? now : Date.now());
 }
+
+/** What is corrected goes out once, and corrected. Who leaves the app has given it up. */
+const isBeingChanged = (id: string): boolean =>
+  useScheduledMessages.getState().beingChangedId === id && appState.current() === "active";
 
 interface Try {
   /** When it began, epoch ms. */
@@ -118,6 +120,7 @@ async function sendInOrder(
   for (const id of ids) {
     const at = Date.now();
     if (nextTryAt(id) > at) return;
+    if (isBeingChanged(id)) continue;
     const row = await getScheduled(id);
     if (!row || !isDue(row)) continue; // cancelled or changed since it was read
     const outcome = await send(row, identity, checkProfile);

@@ -2,7 +2,7 @@ import { PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { DECRYPTION_ERROR, decryptBody, getMessage, setScheduledUnanswered } from "@/db/local";
 import { NotReachedError } from "@/net/notReached";
-import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { findContact, isRemovedAndBlocked, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { asSent, useMessages } from "@/store/messages";
 import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import type { Contact } from "@/types/contact";
@@ -45,14 +45,18 @@ export async function sendScheduledText(
   if (shown) return shown.deliveryStatus === "failed" ? "failed" : "sent";
   const contact = await loadedContact(row.recipientOrvelId);
   // Who was removed, and has written since, is a request.
-  if (!contact || contact.blocked || contact.pending) return "failed";
-  if (!isConnected()) return "waits";
+  if (!contact || contact.pending || isRemovedAndBlocked(contact)) return "failed";
+  if (!contact.blocked && !isConnected()) return "waits";
 
   const text = row.postMeta ? await decryptBody(row.postMeta) : DECRYPTION_ERROR;
   checkProfile();
   const bubble = text === DECRYPTION_ERROR ? null : bubbleOfText(row, text);
   const sent = bubble && asSent(bubble);
   const { append } = useMessages.getState();
+  if (contact.blocked) {
+    if (bubble) await append({ ...bubble, deliveryStatus: "failed" });
+    return "failed";
+  }
   try {
     if (await hasUntrustedKey(contact)) return "waits";
     checkProfile();

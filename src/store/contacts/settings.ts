@@ -119,7 +119,7 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
         if (!kept) await get().forgetContact(orvelId);
       });
       const remove = async () => {
-        await useMessages.getState().clearChat(orvelId);
+        await useMessages.getState().clearChat(orvelId, { keepsTimer: false });
         await removeRest();
       };
       // What comes meanwhile would end up in a chat with nobody.

@@ -16,6 +16,7 @@ import {
 import { hook } from "@/runtime/hook";
 import {
   dismissNotificationsForChat,
+  dismissNotificationsOfGone,
   getActiveChatNotificationId,
   syncAppBadge,
 } from "@/runtime/services";
@@ -55,6 +56,7 @@ export interface ArrivalActions {
     receipt: JointReceipt,
   ): Promise<void>;
   markRead(chatId: string): Promise<void>;
+  /** Also when some of them may have gone: then their notifications go, too. */
   loadAllUnreads(): Promise<void>;
 }
 
@@ -211,6 +213,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
         firstUnread: Object.fromEntries(chats.map(([chatId, { firstId }]) => [chatId, firstId])),
       }));
       void syncAppBadge();
+      void dismissNotificationsOfGone();
     },
   };
 };

@@ -200,11 +200,16 @@ export const changeActions: ActionsCreator<ChangeActions> = (set, get) => {
       const isStillShown = rememberShownData();
       const isDeleted = await setRemoteMessageDeleted(messageId, chatId, senderId);
       if (!isDeleted || !isStillShown()) return;
-      set((state) => changeWithPreview(state, chatId, messageId, DELETED));
-      if (get().unreadCounts[chatId])
+      set((state) => ({
+        ...changeWithPreview(state, chatId, messageId, DELETED),
+        deletions: state.deletions + 1,
+      }));
+      // unknown in an app that was woken for this
+      if (get().unreadCounts[chatId] !== 0) {
         await get()
           .loadAllUnreads()
           .catch(() => {});
+      }
     },
   };
 };

@@ -11,10 +11,10 @@ import { type ActionsCreator, type MessagesData, without } from "./state";
 export interface ChatActions {
   saveDraft(chatId: string, text: string): Promise<void>;
   /**
-   * Deletes the messages with their media, and what else belongs to the chat, its timer too. The
-   * session with the peer stays: the next message still has to open.
+   * Deletes the messages with their media, and the draft. The session with the peer stays: the next
+   * message still has to open. So does the timer, unless nobody is left to write to.
    */
-  clearChat(chatId: string): Promise<void>;
+  clearChat(chatId: string, options?: { keepsTimer?: boolean }): Promise<void>;
   /** What still waits for the network doesn't leave any more. */
   failWaiting(chatId: string): Promise<void>;
   /** Null: it was taken over. */
@@ -30,7 +30,6 @@ const withoutChat = (state: MessagesData, chatId: string): Partial<MessagesData>
   hasNewer: without(state.hasNewer, chatId),
   previews: without(state.previews, chatId),
   pinnedMsg: without(state.pinnedMsg, chatId),
-  ephemeralTimers: without(state.ephemeralTimers, chatId),
   unreadCounts: without(state.unreadCounts, chatId),
   firstUnread: without(state.firstUnread, chatId),
   drafts: without(state.drafts, chatId),
@@ -55,11 +54,15 @@ export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
     );
   },
 
-  clearChat: async (chatId) => {
+  clearChat: async (chatId, { keepsTimer = true } = {}) => {
+    const withoutIt = (state: MessagesData) => ({
+      ...withoutChat(state, chatId),
+      ...(!keepsTimer && { ephemeralTimers: without(state.ephemeralTimers, chatId) }),
+    });
     if (isDuress()) {
       // an empty list that counts as loaded: the decoy's messages don't come back
       set((state) => ({
-        ...withoutChat(state, chatId),
+        ...withoutIt(state),
         byChat: { ...state.byChat, [chatId]: [] },
         loadedChats: { ...state.loadedChats, [chatId]: true },
       }));
@@ -74,9 +77,9 @@ export const chatActions: ActionsCreator<ChatActions> = (set, get) => ({
     });
     // The rows are gone when this step is done. Memory doesn't wait for the files as well, or it
     // would lose a message that comes meanwhile.
-    await deleteChatState(chatId);
+    await (keepsTimer ? setChatDraft(chatId, null) : deleteChatState(chatId));
     if (!hasFailed && isStillShown()) {
-      set((state) => withoutChat(state, chatId));
+      set(withoutIt);
       void syncAppBadge();
       void dismissNotificationsForChat(chatId);
     }

@@ -4,9 +4,10 @@ import {
   hasExpiredUnread,
   setChatEphemeralTimer,
 } from "@/db/local";
+import { type ExpiryClock, expiryClock, hasExpired } from "@/net/expiryClock";
 import { isDuress, readToShow, storeThenShow } from "../shownData";
 import { hasOnlyUnloaded } from "./pages";
-import { type ActionsCreator, hasExpired, type MessagesData } from "./state";
+import type { ActionsCreator, MessagesData } from "./state";
 
 /** Disappearing messages. */
 export interface ExpiryActions {
@@ -24,16 +25,16 @@ export interface ExpiryActions {
 const EXPIRING_MS = 2_000;
 
 /** Memory without what has expired; the state itself when nothing has. */
-function withoutExpired(state: MessagesData, now: number): Partial<MessagesData> {
+function withoutExpired(state: MessagesData, clock: ExpiryClock): Partial<MessagesData> {
   const lists = Object.entries(state.byChat).filter(([, list]) =>
-    list.some((message) => hasExpired(message, now)),
+    list.some((message) => hasExpired(message, clock)),
   );
-  const pins = Object.entries(state.pinnedMsg).filter(([, pin]) => pin && hasExpired(pin, now));
+  const pins = Object.entries(state.pinnedMsg).filter(([, pin]) => pin && hasExpired(pin, clock));
   const asides = Object.entries(state.aside).filter(([, aside]) =>
-    [...aside.values()].some((message) => hasExpired(message, now)),
+    [...aside.values()].some((message) => hasExpired(message, clock)),
   );
   if (lists.length + pins.length + asides.length === 0) return state;
-  const left = lists.map(([chatId, list]) => [chatId, list.filter((m) => !hasExpired(m, now))]);
+  const left = lists.map(([chatId, list]) => [chatId, list.filter((m) => !hasExpired(m, clock))]);
   return {
     byChat: { ...state.byChat, ...Object.fromEntries(left) },
     aside: {
@@ -41,7 +42,7 @@ function withoutExpired(state: MessagesData, now: number): Partial<MessagesData>
       ...Object.fromEntries(
         asides.map(([chatId, aside]) => [
           chatId,
-          new Map([...aside].filter(([, message]) => !hasExpired(message, now))),
+          new Map([...aside].filter(([, message]) => !hasExpired(message, clock))),
         ]),
       ),
     },
@@ -93,13 +94,13 @@ export const expiryActions: ActionsCreator<ExpiryActions> = (set, get) => {
     },
 
     pruneExpired: () => {
-      const now = Date.now();
-      set((state) => withoutExpired(state, now));
+      const clock = expiryClock();
+      set((state) => withoutExpired(state, clock));
       const { loadedChats, loadNewest } = get();
       for (const chatId of Object.keys(loadedChats)) {
         if (hasOnlyUnloaded(get(), chatId)) void loadNewest(chatId).catch(() => {});
       }
-      const outdated = Object.entries(get().previews).filter(([, p]) => hasExpired(p, now));
+      const outdated = Object.entries(get().previews).filter(([, p]) => hasExpired(p, clock));
       void deleteExpired(outdated.map(([chatId]) => chatId));
     },
   };

@@ -30,6 +30,8 @@ export interface MessagesData {
   unreadCounts: Record<string, number>;
   /** The oldest unread message; missing where there is none. */
   firstUnread: Record<string, string>;
+  /** Grows with each message that its author deletes: what was found before may show it. */
+  deletions: number;
   drafts: Record<string, string>;
   /** A picture and a video that were picked for the chat, and haven't been taken over yet. */
   pendingMediaUri: Record<string, string>;
@@ -57,6 +59,7 @@ export const INITIAL_DATA: MessagesData = {
   ephemeralTimers: {},
   unreadCounts: {},
   firstUnread: {},
+  deletions: 0,
   drafts: {},
   pendingMediaUri: {},
   pendingVideoUri: {},
@@ -66,9 +69,6 @@ export function without<T>(byChat: Record<string, T>, chatId: string): Record<st
   const { [chatId]: _, ...others } = byChat;
   return others;
 }
-
-export const hasExpired = ({ expiresAt }: Pick<Message, "expiresAt">, now = Date.now()): boolean =>
-  expiresAt != null && expiresAt <= now;
 
 /** Of a message that leaves now; null when it stays. One that has left before keeps its end. */
 export const endOf = ({ expiresAt, lifetimeMs }: Message): number | null =>

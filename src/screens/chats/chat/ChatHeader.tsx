@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
@@ -66,9 +66,13 @@ function CallButtons({ t, contactId }: { t: ThemePalette; contactId: string }) {
   );
 }
 
+/** On narrower ones the state takes one line only if it is small, and has no lock beside it. */
+const ROOMY_WIDTH = 384;
+
 /** Under the name: typing, what the contact says of itself, or whether it is verified. */
 function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
   const { t: translate } = useTranslation();
+  const isNarrow = useWindowDimensions().width < ROOMY_WIDTH;
   const isTyping = useTyping((s) => s.typing[contact.orvelId] ?? false);
   const { status, verified } = contact;
   if (isTyping) {
@@ -81,13 +85,13 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
   const ink = verified ? t.accent : t.warn;
   return (
     <View style={styles.state}>
-      {status ? null : <Icon name="Lock" size={11} color={ink} />}
+      {status || isNarrow ? null : <Icon name="Lock" size={11} color={ink} />}
       <AppText
         t={t}
         kind="caption"
         color={status ? t.textDim : ink}
         numberOfLines={status ? 1 : 2}
-        style={styles.stateText}
+        style={[styles.stateText, isNarrow && !status && styles.smallText]}
       >
         {status
           ? `"${status}"` // or it could pass for what the app says in its place
@@ -106,4 +110,5 @@ const styles = StyleSheet.create({
   typing: { fontStyle: "italic" },
   state: { flexDirection: "row", alignItems: "center", gap: 5 },
   stateText: { flexShrink: 1 },
+  smallText: { fontSize: 11 },
 });

@@ -20,6 +20,8 @@ interface ChatStripsProps {
   contact: Contact;
   changedKey: string | null;
   search: ChatSearch;
+  /** On a small phone the keyboard leaves room for little else. */
+  isWriting: boolean;
   onVerify?: () => void;
   onContactDetail: () => void;
   onShowMessage: (message: Message) => void;
@@ -27,7 +29,7 @@ interface ChatStripsProps {
 
 /** What the user has to know of this chat, between its header and its messages. */
 export function ChatStrips(props: ChatStripsProps) {
-  const { contact, changedKey, search, onShowMessage } = props;
+  const { contact, changedKey, search, isWriting, onShowMessage } = props;
   const { t } = useTheme();
   const onVerify = props.onVerify ?? props.onContactDetail;
   return (
@@ -41,7 +43,7 @@ export function ChatStrips(props: ChatStripsProps) {
       {changedKey ? (
         <KeyChange t={t} contact={contact} changedKey={changedKey} onVerify={onVerify} />
       ) : (
-        <VerifyReminder t={t} contact={contact} onVerify={onVerify} />
+        <VerifyReminder t={t} contact={contact} isHidden={isWriting} onVerify={onVerify} />
       )}
       <Pinned t={t} chatId={contact.orvelId} onShow={onShowMessage} />
       <Encrypted t={t} />
@@ -165,13 +167,14 @@ function KeyChange({ t, contact, changedKey, onVerify }: KeyChangeProps) {
 interface VerifyReminderProps {
   t: ThemePalette;
   contact: Contact;
+  isHidden: boolean;
   onVerify: () => void;
 }
 
-function VerifyReminder({ t, contact, onVerify }: VerifyReminderProps) {
+function VerifyReminder({ t, contact, isHidden, onVerify }: VerifyReminderProps) {
   const { t: translate } = useTranslation();
   const [isPutOff, setPutOff] = useState(false);
-  if (contact.verified || isPutOff) return null;
+  if (contact.verified || isPutOff || isHidden) return null;
   return (
     <View style={[styles.card, { borderColor: t.border, backgroundColor: t.surface }]}>
       <View style={styles.title}>

@@ -40,6 +40,8 @@ interface ComposerProps {
   onReplyEnd: () => void;
   onSent: () => void;
   onAttach: () => void;
+  /** Whether the field has the focus. */
+  onWriting?: (isWriting: boolean) => void;
   /** Groups have no timer. */
   onEphemeral?: () => void;
   /** What a long press on the send button does with a text to a group. */
@@ -52,7 +54,7 @@ const LONG_PRESS_MS = 450;
 const MENU_CLOSES_MS = 100;
 
 export function Composer(props: ComposerProps) {
-  const { conversation, replyTo, onReplyEnd, onSent, onAttach, onEphemeral } = props;
+  const { conversation, replyTo, onReplyEnd, onSent, onAttach, onEphemeral, onWriting } = props;
   const { chatId } = conversation;
   const contact = conversation.kind === "contact" ? conversation.contact : null;
   const { t } = useTheme();
@@ -183,7 +185,11 @@ export function Composer(props: ComposerProps) {
           )}
           value={text}
           onChange={change}
-          onFocus={close}
+          onFocus={() => {
+            close();
+            onWriting?.(true);
+          }}
+          onBlur={() => onWriting?.(false)}
           onSubmit={() => void send()}
           style={styles.field}
         />

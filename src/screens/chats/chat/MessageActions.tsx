@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { writtenText } from "@/screens/groups/chat/sender";
+import { captionOf } from "@/socket/bodyMarkers";
 import { sendDeleteForEveryone } from "@/socket/controlMessages";
 import { retryFailedMessage } from "@/socket/outbox";
 import { zeroTrustBlocks } from "@/store/contacts";
@@ -12,11 +13,11 @@ import { bubbleKind } from "../bubble/kind";
 import { nameInPlaceOfWords } from "../bubble/quotedText";
 import { MessageActionsSheet } from "./MessageActionsSheet";
 
-/** Sent again as people see it. Of media only the caption would go. */
+/** Sent again as people see it. Of media only what was written to them would go. */
 export function isForwardable(message: Message): boolean {
   const { kind } = bubbleKind(message);
   const isMedia = ["image", "video", "attachments"].includes(kind);
-  if (isMedia) return message.body.trim() !== "";
+  if (isMedia) return captionOf(message).trim() !== "";
   return ["text", "location", "contact", "sticker"].includes(kind);
 }
 

@@ -4,6 +4,7 @@ import { FloatingMenu } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
 import { useContacts } from "@/store/contacts";
+import { deleteChat } from "@/store/deleteChat";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -20,14 +21,10 @@ export function useRowMenu() {
       { text: translate("common.cancel"), style: "cancel" },
       { text: translate("common.delete"), style: "destructive", onPress: onDelete },
     ]);
-  const clear = (orvelId: string) =>
-    useMessages
-      .getState()
-      .clearChat(orvelId)
-      .catch(() => themedAlert(translate("common.error")));
+  const tellFailure = () => themedAlert(translate("common.error"));
 
   const itemsFor = ({ orvelId, name, pinned, archived }: Contact) => {
-    const { pinContact, archiveContact, setChatHidden } = useContacts.getState();
+    const { pinContact, archiveContact } = useContacts.getState();
     return [
       {
         key: "pin",
@@ -50,7 +47,7 @@ export function useRowMenu() {
             "home.deleteMessages",
             "home.deleteMessagesConfirm",
             name,
-            () => void clear(orvelId),
+            () => void useMessages.getState().clearChat(orvelId).catch(tellFailure),
           ),
       },
       {
@@ -59,10 +56,12 @@ export function useRowMenu() {
         label: translate("home.deleteChat"),
         danger: true,
         onPress: () =>
-          confirm("home.deleteChat", "home.deleteChatConfirm", name, () => {
-            void clear(orvelId);
-            void setChatHidden(orvelId, true);
-          }),
+          confirm(
+            "home.deleteChat",
+            "home.deleteChatConfirm",
+            name,
+            () => void deleteChat(orvelId).catch(tellFailure),
+          ),
       },
     ];
   };

@@ -2,17 +2,16 @@ import { themedAlert } from "@/components/themedAlert";
 import { randomUuid } from "@/crypto/uuid";
 import i18n from "@/i18n";
 import { files } from "@/platform/files";
-import { pickers } from "@/platform/pickers";
+import { pickFiles } from "@/screens/media/pickFiles";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
 import { discardFiles } from "@/utils/discardFiles";
-import { withPickingGuard } from "@/utils/picking";
 import { extensionOf } from "./draft";
 
 const MAX_FILE_BYTES = 50 << 20;
 
 /** A copy of a file that the user chooses. Null when there is none to post. */
 export async function stageFile(): Promise<{ path: string; name: string } | null> {
-  const [picked, ...others] = await withPickingGuard(() => pickers.pickDocuments());
+  const [picked, ...others] = await pickFiles();
   discardFiles(others.map(({ uri }) => uri));
   if (!picked) return null;
   const { uri, size = 0 } = picked;

@@ -70,8 +70,18 @@ export function usePostDraft(
       return { ...before, [kind]: attachment };
     });
 
-  // Sent or deleted while it was open here: its files went with it.
   const { editingId } = draft;
+  useEffect(() => {
+    if (!editingId) return;
+    const { noteBeingChanged, processDue } = useScheduledMessages.getState();
+    noteBeingChanged(editingId);
+    return () => {
+      noteBeingChanged(null);
+      void processDue();
+    };
+  }, [editingId]);
+
+  // Sent or deleted while it was open here: its files went with it.
   const isGone = editingId !== undefined && !queue.some(({ id }) => id === editingId);
   useEffect(() => {
     if (!isGone) return;

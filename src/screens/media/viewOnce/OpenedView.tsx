@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { Picture } from "@/components/Picture";
+import { useIsShown } from "@/components/shown";
 import { LoopingVideo } from "@/components/VideoPlayer";
 import type { ThemePalette } from "@/theme";
 import { useCountdown } from "./useCountdown";
@@ -21,11 +22,13 @@ interface OpenedViewProps {
   onClose: () => void;
 }
 
-/** On black in both palettes. A finger on it stops the time. */
+/** On black in both palettes. A finger on it stops the time, and so does what covers it. */
 export function OpenedView({ t, uri, isVideo, caption, onClose }: OpenedViewProps) {
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
-  const [isPaused, setPaused] = useState(false);
+  const isShown = useIsShown();
+  const [isHeld, setHeld] = useState(false);
+  const isPaused = isHeld || !isShown;
   const { left, seconds } = useCountdown(!isVideo && !isPaused, onClose);
   const running = isVideo
     ? translate("viewOnce.loopRunning")
@@ -61,8 +64,8 @@ export function OpenedView({ t, uri, isVideo, caption, onClose }: OpenedViewProp
         )}
         <Pressable
           testID="view-once-medium"
-          onPressIn={() => setPaused(true)}
-          onPressOut={() => setPaused(false)}
+          onPressIn={() => setHeld(true)}
+          onPressOut={() => setHeld(false)}
           style={StyleSheet.absoluteFill}
         />
         {caption ? (

@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
+import { useWhenLeft } from "@/components/useWhenLeft";
 import { reasonOf } from "@/i18n/reasonOf";
-import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
 import { translate } from "@/runtime/services";
 import { useCall } from "@/store/call";
-import { withPickingGuard } from "@/utils/picking";
+import { isPicking, withPickingGuard } from "@/utils/picking";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
 type Phase = "idle" | "starting" | "recording" | "recorded";
@@ -151,18 +151,16 @@ export function useVoiceRecorder() {
   const { start, stop, discard, give, end } = actions;
   useEffect(() => {
     if (phase !== "recording") return;
-    const endings = [
-      // Android records nothing but silence from then on.
-      appState.onChange((status) => status === "background" && void stop()),
-      // Nor is what somebody says in a call a part of it.
-      useCall.subscribe(({ status }, before) => {
-        if (status === "incoming-ringing" && before.status !== status) void stop();
-      }),
-    ];
-    return () => {
-      for (const stopListening of endings) stopListening();
-    };
+    // What somebody says in a call isn't a part of it.
+    return useCall.subscribe(({ status }, before) => {
+      if (status === "incoming-ringing" && before.status !== status) void stop();
+    });
   }, [phase, stop]);
+  // Nobody sees any more that the microphone is on.
+  useWhenLeft(() => {
+    if (phase === "recording") void stop();
+    else if (phase === "starting" && !isPicking()) void discard();
+  });
   useEffect(() => () => void end(), [end]);
 
   return { phase, durationMs, levels, file, wasTaken, start, stop, discard, give };
