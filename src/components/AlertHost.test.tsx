@@ -1,5 +1,6 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { usePreferences } from "@/store/preferences";
 import { Phone } from "../../test/renderScreen";
 import { alertOnLock, holdAlerts, releaseAlerts, themedAlert } from "./themedAlert";
 
@@ -72,4 +73,25 @@ test("a locked app shows only what the lock asks, and the decoy nothing of befor
   expect(screen.queryByText("Restored")).toBeNull();
   releaseAlerts({ isDecoy: false });
   await screen.findByText("Restored");
+  await press("OK");
+  await gone("Restored");
+});
+
+test("what was left open in the decoy comes back there, and is never asked outside", async () => {
+  host();
+  themedAlert("Of the user's own");
+  holdAlerts();
+  usePreferences.setState({ duressActive: true });
+  releaseAlerts({ isDecoy: true });
+  themedAlert("Delete PIN?");
+  holdAlerts();
+  releaseAlerts({ isDecoy: true });
+  await screen.findByText("Delete PIN?");
+  holdAlerts();
+  usePreferences.setState({ duressActive: false });
+  releaseAlerts({ isDecoy: false });
+  await screen.findByText("Of the user's own");
+  await press("OK");
+  await gone("Of the user's own");
+  expect(screen.queryByText("Delete PIN?")).toBeNull();
 });

@@ -1,4 +1,5 @@
 import type { AlertButton } from "@/runtime/services";
+import { isDuress } from "@/store/shownData";
 
 export type { AlertButton };
 
@@ -6,6 +7,8 @@ export interface AlertEntry {
   title: string;
   message: string | undefined;
   buttons: AlertButton[];
+  /** Asked in the decoy, and not by the user's own profile. */
+  isOfDecoy: boolean;
 }
 
 /** Null once nothing is left to show. */
@@ -22,6 +25,7 @@ const entryOf = (title: string, message?: string, buttons?: AlertButton[]): Aler
   title,
   message,
   buttons: buttons?.length ? buttons : [{ text: "OK" }],
+  isOfDecoy: isDuress(),
 });
 
 /**
@@ -61,13 +65,15 @@ export function holdAlerts(): void {
   showHead();
 }
 
-/** In the decoy they stay where they are. */
+/**
+ * The user's own wait until the decoy is left. What was asked in the decoy goes with it: an answer would
+ * act on the user's own profile.
+ */
 export function releaseAlerts({ isDecoy }: { isDecoy: boolean }): void {
   isLocked = false;
-  if (isDecoy) return;
   const wasEmpty = queue.length === 0;
-  queue.push(...held);
-  held = [];
+  queue.push(...held.filter(({ isOfDecoy }) => isOfDecoy === isDecoy));
+  held = isDecoy ? held.filter(({ isOfDecoy }) => !isOfDecoy) : [];
   if (wasEmpty) showHead();
 }
 

@@ -1,13 +1,19 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setFault } from "@/platform/faults";
 import { userLocale } from "@/runtime/services";
-import type { Message } from "@/types/message";
 import { ss } from "@/utils/secureStore";
-import { appendDecoyMessage, getOrCreateDecoyBlob, resetDecoyCache } from "./decoyData";
+import {
+  changeDecoy,
+  decoyChange,
+  getOrCreateDecoyBlob,
+  isDecoyLast,
+  noteDecoyLeft,
+  noteDecoyOpened,
+  resetDecoyCache,
+} from "./decoyData";
 
 const ITEM = "orvel.duress.decoy.v1";
-const HOUR_MS = 3_600_000;
-const message: Message = { id: "m", chatId: "new", direction: "out", body: "hi", createdAt: 1 };
+const MINUTE_MS = 60_000;
 
 beforeEach(async () => {
   resetDecoyCache();
@@ -22,25 +28,48 @@ test("the invented profile is made once, in the app's language, and kept", async
   const lists = blob.contacts.map(({ orvelId }) => blob.messagesByChat[orvelId] ?? []);
   expect(lists.map((list) => list.length)).toEqual([3, 3, 3, 3, 3]);
   expect(lists[3]?.[0]?.body).toContain("Caffè");
-  const newest = lists[0]?.[2]?.createdAt ?? 0;
   expect(lists[0]?.[2]?.id).toBe("decoy-0-2");
-  expect(lists[4]?.[0]).toMatchObject({ id: "decoy-4-0", createdAt: newest + 6 * HOUR_MS });
   const meetings = blob.contacts.map(({ addedAt }) => addedAt);
-  expect(blob.identity?.createdAt).toBeLessThan(Math.min(...meetings));
+  expect(blob.identity.createdAt).toBeLessThan(Math.min(...meetings));
 
-  await Promise.all([appendDecoyMessage("new", message), appendDecoyMessage("new", message)]);
+  // People write when they are awake, and answer soon, at no round time.
+  for (const times of lists.map((list) => list.map(({ createdAt }) => createdAt))) {
+    const gaps = times.slice(1).map((time, line) => time - (times[line] ?? 0));
+    expect(Math.min(...gaps)).toBeGreaterThan(0);
+    expect(Math.max(...gaps)).toBeLessThan(15 * MINUTE_MS);
+    expect(times.every((time) => time < Date.now() && new Date(time).getHours() >= 9)).toBe(true);
+  }
+  expect(new Set(lists.map((list) => (list[2]?.createdAt ?? 0) % MINUTE_MS)).size).toBe(5);
+
+  await Promise.all([changeDecoy("a", 1), changeDecoy("b", 2)]);
   resetDecoyCache();
-  const restarted = await getOrCreateDecoyBlob();
-  expect(restarted.identity).toEqual(blob.identity);
-  expect(restarted.messagesByChat.new).toEqual([message, message]);
+  expect([await decoyChange("a"), await decoyChange("b")]).toEqual([1, 2]);
+  expect((await getOrCreateDecoyBlob()).identity).toEqual(blob.identity);
 });
 
 test("a stored profile outlives a failed read", async () => {
   const { identity } = await getOrCreateDecoyBlob();
   resetDecoyCache();
   setFault("secureStore.getItem", "fail");
-  await appendDecoyMessage("new", message);
+  await getOrCreateDecoyBlob();
+  await changeDecoy("a", 1);
   setFault("secureStore.getItem", null);
   resetDecoyCache();
   expect((await getOrCreateDecoyBlob()).identity).toEqual(identity);
+});
+
+test("that it was opened last is known at the next start, though the store failed for a moment", async () => {
+  expect(await isDecoyLast()).toBe(false);
+  expect(await ss.get(ITEM)).toBeNull(); // a phone without a decoy gets none
+  setFault("secureStore.getItem", "fail");
+  const noting = noteDecoyOpened();
+  expect(await isDecoyLast()).toBe(true);
+  setTimeout(() => setFault("secureStore.getItem", null), 50);
+  await noting;
+  await changeDecoy("pin", "new");
+  resetDecoyCache();
+  expect(await isDecoyLast()).toBe(true);
+  await noteDecoyLeft(["pin"]);
+  resetDecoyCache();
+  expect([await isDecoyLast(), await decoyChange("pin")]).toEqual([false, undefined]);
 });

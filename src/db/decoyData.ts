@@ -2,14 +2,18 @@ import { randomDecoyKeys } from "@/crypto/identity";
 import { userLocale } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
-import { DAY_MS, HOUR_MS } from "@/utils/durations";
+import { DAY_MS, MINUTE_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, parseJson } from "@/utils/json";
 import { locks } from "@/utils/locks";
+import { readAgain } from "@/utils/readAgain";
 import { ss } from "@/utils/secureStore";
 import { DECOY_CONVERSATIONS } from "./decoyData/conversations";
 
-/** The invented profile that the app shows after the duress PIN. It never touches the database. */
+/**
+ * The invented profile that the app shows after the duress PIN, and what was changed in it since. It
+ * never touches the database.
+ */
 
 type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
   createdAt: number;
@@ -18,11 +22,14 @@ type DecoyIdentity = ReturnType<typeof randomDecoyKeys> & {
 };
 
 interface DecoyBlob {
-  /** Null once it was deleted, until there is a new one. */
-  identity: DecoyIdentity | null;
+  identity: DecoyIdentity;
   contacts: Contact[];
   /** By the contact's Orvel ID. */
   messagesByChat: Record<string, Message[]>;
+  /** Whether it was opened later than the user's own profile. */
+  isLast?: boolean;
+  /** By the name of what was changed. */
+  changes?: Record<string, unknown>;
 }
 
 const ITEM = "orvel.duress.decoy.v1";
@@ -45,18 +52,42 @@ function makeIdentity(createdAt: number): DecoyIdentity {
   };
 }
 
+const between = (least: number, most: number): number => least + Math.random() * (most - least);
+
+/** When the last line of each conversation was written: days ago, and between which hours. */
+const WRITTEN = [
+  { daysAgo: 1, hours: [21, 23] },
+  { daysAgo: 2, hours: [10, 13] },
+  { daysAgo: 4, hours: [15, 18] },
+  { daysAgo: 3, hours: [17, 20] },
+  { daysAgo: 6, hours: [11, 14] },
+] as const;
+
+/** Epoch ms of each line, oldest first. People answer within minutes. */
+function timesOf(index: number, lines: number, now: number): number[] {
+  const { daysAgo, hours } = WRITTEN[index % WRITTEN.length] ?? WRITTEN[0];
+  const day = new Date(now - daysAgo * DAY_MS);
+  let time = day.setHours(0, Math.floor(between(hours[0], hours[1]) * 60), 0, 0);
+  time += Math.floor(between(0, MINUTE_MS));
+  return Array.from({ length: lines }, (_, line) => {
+    if (line > 0) time -= Math.floor(between(0.5, 14) * MINUTE_MS);
+    return time;
+  }).reverse();
+}
+
 function makeMessages(
   chatId: string,
   index: number,
   script: readonly string[],
   now: number,
 ): Message[] {
+  const times = timesOf(index, script.length, now);
   return script.map((body, line) => ({
     id: `decoy-${index}-${line}`,
     chatId,
     direction: line === 1 ? "out" : "in",
     body,
-    createdAt: now - (14 - 2 * index - line) * HOUR_MS,
+    createdAt: times[line] ?? now,
     type: "text",
     mediaUri: null,
     replyToId: null,
@@ -73,7 +104,7 @@ function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): Deco
   const scripts = DECOY_CONVERSATIONS[language];
   const contacts = CONTACTS.map((fixed, i): Contact => {
     const { orvelId, publicKeyB64 } = randomDecoyKeys();
-    const addedAt = now - (30 + 5 * i) * DAY_MS;
+    const addedAt = Math.floor(now - (30 + 5 * i + Math.random()) * DAY_MS);
     return { ...fixed, orvelId, publicKeyB64, addedAt, profile: "personal" };
   });
   const chats = contacts.map(({ orvelId }, i) => [
@@ -81,8 +112,9 @@ function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): Deco
     makeMessages(orvelId, i, scripts[i % scripts.length] ?? [], now),
   ]);
   const oldest = Math.min(...contacts.map(({ addedAt }) => addedAt));
+  const createdAt = Math.floor(oldest - between(1, 2) * DAY_MS); // nobody knows people from before
   return {
-    identity: makeIdentity(oldest - DAY_MS), // nobody knows people from before
+    identity: makeIdentity(createdAt),
     contacts,
     messagesByChat: Object.fromEntries(chats),
   };
@@ -90,73 +122,114 @@ function makeBlob(language: keyof typeof DECOY_CONVERSATIONS, now: number): Deco
 
 const isBlob = (value: unknown): value is DecoyBlob =>
   isRecord(value) &&
-  (value.identity === null || isRecord(value.identity)) &&
+  isRecord(value.identity) &&
   Array.isArray(value.contacts) &&
-  isRecord(value.messagesByChat);
+  isRecord(value.messagesByChat) &&
+  (value.changes === undefined || isRecord(value.changes));
 
-/** The blob in memory, or on its way there. */
-let current: Promise<DecoyBlob> | null = null;
+/** What memory holds, once somebody has asked for it. */
+let current: DecoyBlob | null = null;
+/** On its way there. */
+let opening: Promise<DecoyBlob> | null = null;
 /** False after a failed read: the stored blob may be a good one, and stays. */
 let storable = true;
+/** Whether the decoy was opened later than the user's own profile. Null: not read yet. */
+let isLast: boolean | null = null;
+/** The next write, while it waits for the one before. */
+let nextWrite: Promise<void> | null = null;
 
-async function save(blob: DecoyBlob): Promise<void> {
-  const owner = current;
-  await inTurn(locks.item(ITEM), async () => {
-    if (storable && owner && owner === current) await ss.set(ITEM, JSON.stringify(blob));
-  }).catch(() => {});
+/** Changes of a moment are written together. */
+function write(): Promise<void> {
+  nextWrite ??= inTurn(locks.item(ITEM), async () => {
+    nextWrite = null;
+    if (storable && current) await ss.set(ITEM, JSON.stringify(current));
+  });
+  return nextWrite;
+}
+
+async function readStored(): Promise<DecoyBlob | null> {
+  const stored = parseJson(await ss.get(ITEM));
+  return isBlob(stored) ? stored : null;
 }
 
 async function readOrMake(): Promise<DecoyBlob> {
   try {
-    const stored = parseJson(await ss.get(ITEM));
+    const stored = await readStored();
     storable = true;
-    if (isBlob(stored)) return stored;
+    if (stored) return stored;
   } catch {
     storable = false;
   }
-  const blob = makeBlob(await userLocale(), Date.now());
-  await save(blob);
-  return blob;
+  return makeBlob(await userLocale(), Date.now());
 }
 
-export function getOrCreateDecoyBlob(): Promise<DecoyBlob> {
-  current ??= readOrMake().catch((error) => {
-    current = null;
-    throw error;
-  });
-  return current;
+export async function getOrCreateDecoyBlob(): Promise<DecoyBlob> {
+  if (current) return current;
+  opening ??= readOrMake();
+  const mine = opening;
+  try {
+    const blob = await mine;
+    if (opening !== mine) return current ?? blob; // somebody else was first, or all is wiped
+    current = blob;
+    await write().catch(() => {});
+    return blob;
+  } finally {
+    if (opening === mine) opening = null;
+  }
 }
 
-/** Below the others, like any new message. Gives it as it is stored. */
-export async function appendDecoyMessage(chatId: string, message: Message): Promise<Message> {
+/** Also before a restart. Fails when that can't be read. */
+export async function isDecoyLast(): Promise<boolean> {
+  if (isLast === null) {
+    const stored = current ?? (await readStored());
+    isLast ??= stored?.isLast === true;
+  }
+  return isLast;
+}
+
+/** As it is by now: somebody may have come and gone while the store didn't answer. */
+async function saveLast(): Promise<void> {
   const blob = await getOrCreateDecoyBlob();
-  const others = blob.messagesByChat[chatId] ?? [];
-  const createdAt = Math.max(message.createdAt, others.at(-1)?.createdAt ?? 0);
-  const stored = { ...message, createdAt };
-  blob.messagesByChat[chatId] = [...others, stored];
-  await save(blob);
-  return stored;
+  blob.isLast = isLast === true;
+  if (!storable) {
+    current = null; // the next try may read it
+    throw new Error("the decoy can't be stored");
+  }
+  await write();
 }
 
-async function startAfresh(identity: DecoyIdentity | null): Promise<void> {
-  const blob = { identity, contacts: [], messagesByChat: {} };
-  current = Promise.resolve(blob);
-  await save(blob);
+/** Holds at once. Fails when the next start wouldn't know of it. */
+export async function noteDecoyOpened(): Promise<void> {
+  isLast = true;
+  await readAgain(saveLast);
 }
 
-/** The user has deleted the profile. As on a new phone, there is none then. */
-export async function deleteDecoy(): Promise<void> {
-  await getOrCreateDecoyBlob(); // tells whether it can be stored
-  await startAfresh(null);
+/** The same for the user's own profile. What is named ends with it. */
+export async function noteDecoyLeft(ending: readonly string[]): Promise<void> {
+  if (!(await readAgain(isDecoyLast))) return;
+  isLast = false;
+  const { changes = {} } = await getOrCreateDecoyBlob();
+  for (const name of ending) delete changes[name];
+  await readAgain(saveLast);
 }
 
-/** Somebody who knows nobody yet, unless there is a decoy. */
-export async function renewDecoy(): Promise<void> {
-  const { identity } = await getOrCreateDecoyBlob();
-  if (!identity) await startAfresh(makeIdentity(Date.now()));
+/** Undefined: nothing was changed there. Makes no decoy where there is none. */
+export const decoyChange = async (name: string): Promise<unknown> =>
+  (current ?? (await readStored()))?.changes?.[name];
+
+/** It lasts, unless it can't be stored. */
+export async function changeDecoy(name: string, value: unknown): Promise<void> {
+  if (!current) return; // wiped meanwhile
+  current.changes = { ...current.changes, [name]: value };
+  await write().catch(() => {});
 }
 
-/** Called before the stored blob is deleted, or the next message would bring it back. */
+/** Ends when all changes until now are stored. */
+export const decoyIsSaved = (): Promise<void> => inTurn(locks.item(ITEM), async () => {});
+
+/** Called before the stored blob is deleted, or the next change would bring it back. */
 export function resetDecoyCache(): void {
   current = null;
+  opening = null;
+  isLast = null;
 }

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { appState } from "@/platform/appState";
 import { deviceLanguages } from "@/platform/deviceLanguages";
-import { usePreferences } from "@/store/preferences";
+import { lockLanguage, usePreferences } from "@/store/preferences";
 import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { ss } from "@/utils/secureStore";
 import { i18n } from "./translator";
@@ -23,8 +23,8 @@ function deviceLocale(): Locale {
 }
 
 async function storedLocale(): Promise<Locale | null> {
-  const stored = await ss.get(STORED_CHOICE);
-  return isSupported(stored) ? stored : null;
+  const [stored, ofLock = stored] = await Promise.all([ss.get(STORED_CHOICE), lockLanguage()]);
+  return isSupported(ofLock) ? ofLock : null;
 }
 
 /** Since the start, stored or not: nothing else changes the language any more. */
@@ -70,15 +70,22 @@ async function setLocale(locale: Locale): Promise<void> {
 
 let beforeDecoy: { chosen: Locale | null; spoken: string } | null = null;
 
-// What is chosen in the decoy ends with it.
-usePreferences.subscribe(({ duressActive }, before) => {
-  if (duressActive === before.duressActive) return;
-  if (duressActive) {
-    beforeDecoy = { chosen, spoken: i18n.language };
-  } else if (beforeDecoy) {
-    chosen = beforeDecoy.chosen;
-    void i18n.changeLanguage(beforeDecoy.spoken);
-    beforeDecoy = null;
+// What is chosen in the decoy holds there alone.
+usePreferences.subscribe(({ duressActive, language }, before) => {
+  if (duressActive !== before.duressActive) {
+    if (duressActive) {
+      beforeDecoy = { chosen, spoken: i18n.language };
+    } else if (beforeDecoy) {
+      chosen = beforeDecoy.chosen;
+      void i18n.changeLanguage(beforeDecoy.spoken);
+      beforeDecoy = null;
+    }
+  } else if (language !== before.language && language !== chosen) {
+    if (!duressActive) void refreshLocale();
+    else if (isSupported(language)) {
+      chosen = language; // earlier, in the same decoy
+      void i18n.changeLanguage(language);
+    }
   }
 });
 

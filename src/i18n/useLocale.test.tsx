@@ -23,11 +23,11 @@ test("a slow read of the stored language doesn't undo a new choice", async () =>
 test("a language chosen in the decoy is never stored, and ends with it", async () => {
   const { result } = renderHook(() => useLocale());
   await act(() => result.current.setLocale("it"));
-  act(() => usePreferences.getState().setDuress(true));
+  await act(() => usePreferences.getState().setDuress(true));
   await act(() => result.current.setLocale("en"));
   expect(await resolveActiveLocale()).toBe("en"); // for notifications too
   expect(await ss.get("app_language")).toBe("it");
-  act(() => usePreferences.getState().setDuress(false));
+  await act(() => usePreferences.getState().setDuress(false));
   await waitFor(() => expect(result.current.locale).toBe("it"));
   expect(await resolveActiveLocale()).toBe("it");
   expect(usePreferences.getState().language).toBe("it");

@@ -74,6 +74,8 @@ const ADDRESSES: readonly RegExp[] = [
 const withoutAddresses = (text: string): string =>
   ADDRESSES.reduce((rest, address) => rest.replace(address, "[address]"), text);
 
+export const namesAddress = (text: string): boolean => withoutAddresses(text) !== text;
+
 /** Of a message that was cut off, the last word may be half an address. */
 const withoutHalfWord = (error: string): string => error.replace(/\S+…$/, "…");
 

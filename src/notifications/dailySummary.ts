@@ -4,11 +4,10 @@ import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
-import { isDuress } from "@/store/shownData";
 import { isNumber } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { isDisguiseActive, neutralContent } from "./disguise";
-import { post } from "./push/notify";
+import { isSilent, post } from "./push/notify";
 
 /** Once an evening, how many messages wait to be read. */
 
@@ -96,7 +95,7 @@ async function decideNow(): Promise<Summary | null> {
 async function summarise(): Promise<boolean> {
   const preferences = usePreferences.getState();
   if (!preferences.hydrated) await preferences.hydrate();
-  if (isDuress()) return false;
+  if (await isSilent()) return false;
   const checkProfile = guardProfile();
   const summary = await decideNow();
   checkProfile();

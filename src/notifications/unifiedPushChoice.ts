@@ -1,7 +1,10 @@
 import { Linking } from "react-native";
 import { DISTRIBUTION, NTFY_FDROID_URL } from "@/config";
+import { changeDecoy, decoyChange } from "@/db/decoyData";
 import { type AlertButton, showAlert, type Translate } from "@/runtime/services";
 import { rebindUnifiedPush, retractMailboxWakeToken } from "@/socket/mailboxSocket";
+import { isDuress } from "@/store/shownData";
+import { isText } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import {
   currentDistributor,
@@ -29,8 +32,17 @@ export const shouldSuggestUnifiedPush = (state: {
   !state.alreadyShown &&
   !state.duress;
 
+/** Among the decoy's changes: what is chosen there changes only what it shows. */
+const DECOY_CHOICE = "distributor";
+
+export async function shownDistributor(): Promise<string | null> {
+  const chosen = isDuress() ? await decoyChange(DECOY_CHOICE) : undefined;
+  return chosen === undefined ? currentDistributor() : isText(chosen) ? chosen : null;
+}
+
 /** Saves the choice and has the relay told. A failure is shown. */
 export async function chooseDistributor(packageName: string, translate: Translate): Promise<void> {
+  if (isDuress()) return changeDecoy(DECOY_CHOICE, packageName);
   try {
     await enableUnifiedPush(packageName);
     await rebindUnifiedPush();
@@ -41,6 +53,7 @@ export async function chooseDistributor(packageName: string, translate: Translat
 
 /** Neither the relay nor the distributor keeps a way to wake the phone. Never fails. */
 export async function leaveDistributor(): Promise<void> {
+  if (isDuress()) return changeDecoy(DECOY_CHOICE, null);
   await Promise.allSettled([disableUnifiedPush(), retractMailboxWakeToken()]);
 }
 

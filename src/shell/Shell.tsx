@@ -15,7 +15,7 @@ import { PrivacyCover } from "@/screens/shell/PrivacyCover";
 import { StorageLockedScreen } from "@/screens/shell/StorageLockedScreen";
 import { UpdateRequiredScreen } from "@/screens/shell/UpdateRequiredScreen";
 import { WipingScreen } from "@/screens/shell/WipingScreen";
-import { connect } from "@/socket/client";
+import { connect, syncNow } from "@/socket/client";
 import { isUpdateRequired, useAppVersion } from "@/store/appVersion";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -90,9 +90,11 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   const retryNetwork = () => {
     const { identity } = useIdentity.getState();
     network.forget();
+    if (!identity) return;
+    if (isDecoy) return void syncNow(identity).catch(() => {});
     try {
-      if (identity) connect(identity);
-    } catch {} // not in the decoy, and not without Tor
+      connect(identity);
+    } catch {} // not without Tor
   };
   const unlockStorage = async () => setStorageLocked(!(await startOver()));
   const draw: Record<Exclude<FullScreen, CallScreenName>, () => ReactNode> = {

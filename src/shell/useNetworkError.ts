@@ -3,7 +3,6 @@ import { appState } from "@/platform/appState";
 import type { AppStateStatus } from "@/platform/appState/types";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
-import { usePreferences } from "@/store/preferences";
 import { useRelayPause } from "@/store/relayPause";
 import { shouldArmNetErrorTimer } from "./fullScreen";
 import { useNavigation } from "./navigation";
@@ -21,7 +20,6 @@ export function useNetworkError(showsOnboarding: boolean) {
   const online = useConnection((s) => s.online);
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const publishStatus = useIdentity((s) => s.publishStatus);
-  const isDuress = usePreferences((s) => s.duressActive);
   const isPaused = useRelayPause((s) => s.isPaused);
   const isAtRemedy = useNavigation(({ tab, stack }) =>
     stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",
@@ -30,7 +28,7 @@ export function useNetworkError(showsOnboarding: boolean) {
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
   const isWaiting = mayTell && !online && !isPaused && !isAtRemedy;
-  const isSilent = !hasIdentity || isDuress;
+  const isSilent = !hasIdentity;
   if (hasError && !isSilent && !isWaiting) setError(false);
   useEffect(() => {
     if (isSilent || !isWaiting) return;

@@ -177,7 +177,12 @@ function armForegroundReconnect(): void {
 
 /** Ends when the mail that waits has been fetched, and what was left to send has been tried. */
 export async function syncNow(identity: Identity): Promise<void> {
-  if (isDuress() || isRelayPaused()) return;
+  if (isRelayPaused()) return;
+  if (isDuress()) {
+    // The connection of before stays: the decoy shows as well whether there is a network.
+    if (current && !current.socket.connected) revive(current);
+    return;
+  }
   if (!current) connect(identity);
   else if (!current.socket.connected) revive(current);
   await Promise.allSettled([drainMailboxNow(identity), flushOutbox(identity)]);

@@ -22,7 +22,7 @@ import {
 } from "./sending/payload";
 import type { RelayHints } from "./sending/routes";
 
-export { toDataUri } from "./profile/avatarData";
+export { toDataUri } from "@/utils/avatarData";
 export { avatarSentTo } from "./profile/ownProfile";
 export { silentWakeHintFor } from "./sending/payload";
 export { buildOutgoingEnvelope } from "./sending/routes";

@@ -122,21 +122,17 @@ test("the phone is wiped only when no other profile has a database", async () =>
   expect(app.identity()).toMatchObject({ identity: null, status: "idle", slotsList: ["self"] });
 });
 
-test("the decoy deletes only itself, and its next one knows nobody", async () => {
-  const { orvelId } = app.identity().identity ?? {};
-  app.setDuress(true);
-  await app.identity().hydrate();
-  const requests = network.official.log.length;
-  const request = { slots: ["self"], forever: true, newPrimary: null };
-  expect(await deletion.deleteProfiles(request)).toEqual({ ok: true, isLeft: false });
-  expect(app.identity()).toMatchObject({ identity: null, status: "idle", error: null });
-  await app.identity().generate();
-  await app.contacts().hydrate();
-  expect(app.identity()).toMatchObject({ status: "ready", publishStatus: "published" });
-  expect(app.contacts().contacts).toEqual([]);
-  expect(network.official.log).toHaveLength(requests);
-
-  app.setDuress(false);
-  await app.identity().hydrate();
-  expect(app.identity().identity?.orvelId).toBe(orvelId);
-});
+test.each([true, false])(
+  "the decoy can't be deleted, or nobody would get back to the rest: forever %s",
+  async (forever) => {
+    app.setDuress(true);
+    await app.identity().hydrate();
+    const { orvelId } = app.identity().identity ?? {};
+    const requests = network.official.log.length;
+    const request = { slots: ["self"], forever, newPrimary: null };
+    await expect(deletion.deleteProfiles(request)).rejects.toThrow("can't be deleted yet");
+    expect(app.identity().identity?.orvelId).toBe(orvelId);
+    expect(network.official.log).toHaveLength(requests);
+    app.setDuress(false);
+  },
+);

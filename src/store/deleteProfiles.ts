@@ -7,7 +7,7 @@ import { relaysWithAccount } from "@/net/homeRelay";
 import { messageOf } from "@/utils/messageOf";
 import { ss } from "@/utils/secureStore";
 import { withTimeLimit } from "@/utils/timeLimit";
-import { eraseUnlisted, registrationsEnd, removeDecoy, useIdentity } from "./identity";
+import { eraseUnlisted, registrationsEnd, useIdentity } from "./identity";
 import { goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
 import { unlistSlots } from "./identity/removal";
 import { slotDbExists, useProfiles } from "./profiles";
@@ -44,10 +44,8 @@ const PREVIOUS_RELAY_LIMIT_MS = 10_000;
  * `resumeRelay`.
  */
 export async function deleteProfiles(request: ProfileDeletion): Promise<DeletionOutcome> {
-  if (isDuress()) {
-    await removeDecoy();
-    return DONE;
-  }
+  // Without a profile there would be no lock, and so no way back to the user's own.
+  if (isDuress()) throw new Error("Some data can't be deleted yet.");
   const checkMode = guardMode(); // the decoy's data may be in the stores after any wait
   const { slotsList, activeSlotId } = useIdentity.getState();
   const shown = useProfiles.getState().profiles.map(({ slotId }) => slotId);

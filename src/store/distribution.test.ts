@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setFault } from "@/platform/faults";
 import "@/start/hookOwners";
+import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import { ss } from "@/utils/secureStore";
 import { forgetDistribution, useDistribution } from "./distribution";
 import { usePreferences } from "./preferences";
@@ -46,7 +47,8 @@ test("what can't be stored isn't shown", async () => {
   expect(names()).toEqual(["Family"]);
 });
 
-test("the decoy has lists of its own, which are never stored", async () => {
+test("the decoy has lists of its own, which change no others", async () => {
+  await getOrCreateDecoyBlob();
   await store().create("Family", ["a"]);
   const stored = await ss.get(ITEM);
   setDuress(true);
@@ -71,5 +73,5 @@ test("lists that were still being read when the decoy appeared don't show there"
   setDuress(true);
   await expect(reading).rejects.toThrow();
   await store().hydrate();
-  expect(names()).toEqual([]);
+  expect(names()).not.toContain("Family");
 });

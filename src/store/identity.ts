@@ -2,7 +2,6 @@ import { create } from "zustand";
 import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { vault } from "@/crypto/vault";
-import { deleteDecoy, renewDecoy } from "@/db/decoyData";
 import {
   finishInterruptedWipe,
   getActiveDbSlot,
@@ -18,6 +17,7 @@ import {
 } from "@/db/local";
 import { resetHomeRelay } from "@/net/homeRelay";
 import { notifications } from "@/platform/notifications";
+import { toDataUri } from "@/utils/avatarData";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
@@ -78,7 +78,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
   },
 
   generate: async () => {
-    if (isDuress()) return generateDecoy();
+    refuseInDuress();
     // A reset that runs would take the new identity with it, and so would the deletion of a profile.
     await inTurn(locks.identityReset, async () => {});
     await inTurn(locks.newProfile, async () => {});
@@ -108,7 +108,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
 
   updateProfile: async (displayName, avatarColor, photo = null) => {
     const slot = get().activeSlotId;
-    let avatarImage = photo;
+    let avatarImage = isDuress() ? await toDataUri(photo) : photo; // the decoy keeps no files
     await storeThenShow(
       async () => {
         avatarImage = photo && (await keepPhoto(slot, photo));
@@ -239,24 +239,6 @@ export async function openStored(): Promise<Identity> {
   useIdentity.setState({ ...loaded, hydrated: true });
   begin();
   return loaded.identity;
-}
-
-async function generateDecoy(): Promise<Identity> {
-  const load = ++loads;
-  useIdentity.setState({ status: "generating", error: null });
-  await renewDecoy();
-  const loaded = await loadDecoy();
-  if (load !== loads || !loaded.identity) throw new ProfileChangedError();
-  useIdentity.setState(loaded);
-  return loaded.identity;
-}
-
-/** The real profiles stay as they are, and no relay hears of it. */
-export async function removeDecoy(): Promise<void> {
-  if (!isDuress()) return;
-  await deleteDecoy();
-  emptyProfileStores();
-  await useIdentity.getState().hydrate();
 }
 
 /** What follows whenever an identity has been loaded. */

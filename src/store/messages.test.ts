@@ -510,8 +510,6 @@ describe("duress mode", () => {
     expect(await store().loadChat(chatId)).toEqual([]);
     await expect(store().appendReceived(message("late"))).rejects.toThrow("duress_mode");
 
-    restart();
-    expect((await store().loadChat(chatId)).map(({ id }) => id)).toContain("typed");
     setDuress(false);
     expect(await allRows()).toEqual(before);
   });

@@ -109,7 +109,7 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     }),
 
   hydrate: async () => {
-    if (isDuress()) return set(NO_POLLS);
+    if (isDuress()) return; // its votes are nowhere else
     const polls = await readToShow(loadPolls);
     if (!polls) return;
     const own = polls.flatMap(({ id, myVote }) => (myVote ? [[id, myVote] as const] : []));

@@ -1,8 +1,9 @@
 import { create } from "zustand";
+import { changeDecoy, decoyChange, isDecoyLast } from "@/db/decoyData";
 import { followDuressMode } from "@/db/profileGuard";
 import { SUPPORTED_LOCALES } from "@/types/locale";
 import { inTurn } from "@/utils/inTurn";
-import { isText, parseRecord } from "@/utils/json";
+import { isRecord, isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 
@@ -45,12 +46,14 @@ export interface Preferences {
 interface PreferencesState extends Preferences {
   /** The stored record has been read, or there is none. */
   hydrated: boolean;
-  /** A decoy PIN has unlocked the app: nothing is saved. */
+  /** A decoy PIN has unlocked the app: what is chosen there is the decoy's alone. */
   duressActive: boolean;
+  /** Counts how often the decoy, or the user's own profile, was opened: each has a look of its own. */
+  openings: number;
   hydrate(): Promise<void>;
   set<K extends keyof Preferences>(key: K, value: Preferences[K]): Promise<void>;
   /** In one step: what would give away real chats never shows behind the duress PIN. */
-  setDuress(duressActive: boolean): void;
+  setDuress(duressActive: boolean): Promise<void>;
   reset(): Promise<void>;
   /** What the record lacks stays as it is. */
   restoreFrom(record: Record<string, unknown>): Promise<void>;
@@ -100,6 +103,17 @@ const maskForDuress = <T extends object>(record: T): T => ({
   mutedChannels: DEFAULTS.mutedChannels,
 });
 
+/** What is seen of the app while it is locked. */
+const SEEN_ON_LOCK = [
+  "language",
+  "themeDark",
+  "themeAutoMode",
+  "hideRecents",
+  "blockScreenshots",
+  "biometricsEnabled",
+  "callWakeService",
+] as const satisfies (keyof Preferences)[];
+
 /** All lists are of texts. */
 const kindOf = (value: unknown): string =>
   Array.isArray(value) ? (value.every(isText) ? "list" : "unknown") : typeof value;
@@ -132,8 +146,11 @@ const overDefaults = (record: Record<string, unknown> | null): Preferences => ({
 let saved: Preferences | null = null;
 /** Changes that aren't stored yet. */
 let unsaved: Partial<Preferences> = {};
-/** Changes made in duress mode, which end with it. */
+/** Changes made in duress mode. They are kept among the decoy's, and hold there alone. */
 let ofDecoy: Partial<Preferences> = {};
+const DECOY_NAME = "preferences";
+/** After a restart: the lock is the decoy's as well, if that was opened last. */
+let ofLock: Partial<Preferences> = {};
 let nextRead: ReturnType<typeof setTimeout> | undefined;
 let readRetryMs = RETRY_MIN_MS;
 let nextSave: ReturnType<typeof setTimeout> | undefined;
@@ -142,8 +159,22 @@ let saveRetryMs = RETRY_MIN_MS;
 function currentValues(): Preferences {
   const record = { ...(saved ?? DEFAULTS), ...unsaved };
   const { duressActive } = usePreferences.getState();
-  return duressActive ? { ...maskForDuress(record), ...ofDecoy } : record;
+  return duressActive ? { ...maskForDuress(record), ...ofDecoy } : { ...record, ...ofLock };
 }
+
+async function readOfDecoy(): Promise<Partial<Preferences>> {
+  const kept = await decoyChange(DECOY_NAME).catch(() => null);
+  return isRecord(kept) ? usableValues(kept) : {};
+}
+
+async function readOfLock(): Promise<Partial<Preferences>> {
+  if (!(await isDecoyLast().catch(() => false))) return {};
+  const isSeen = (key: string) => (SEEN_ON_LOCK as readonly string[]).includes(key);
+  return Object.fromEntries(Object.entries(await readOfDecoy()).filter(([key]) => isSeen(key)));
+}
+
+/** Undefined unless the lock is the decoy's, and a language was chosen there. */
+export const lockLanguage = async (): Promise<string | undefined> => (await readOfLock()).language;
 
 /** Changes wait until the record has been read, else they would replace it by the defaults. */
 async function saveChanges(): Promise<void> {
@@ -174,7 +205,9 @@ async function readRecord(): Promise<void> {
   clearTimeout(nextRead);
   nextRead = undefined;
   try {
-    saved = overDefaults(parseRecord(await ss.get(ITEM)));
+    const [record, seen] = await Promise.all([ss.get(ITEM), readOfLock()]);
+    saved = overDefaults(parseRecord(record));
+    ofLock = seen;
   } catch {
     if (!saved) return readAgainLater(); // an unreadable record is not an empty one
   }
@@ -191,6 +224,7 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
   ...DEFAULTS,
   hydrated: false,
   duressActive: false,
+  openings: 0,
 
   hydrate: () => inTurn(LOCK, readRecord),
 
@@ -198,19 +232,24 @@ export const usePreferences = create<PreferencesState>()((set, get) => ({
     set({ [key]: value });
     if (get().duressActive) {
       ofDecoy = { ...ofDecoy, [key]: value };
+      await changeDecoy(DECOY_NAME, ofDecoy);
       return;
     }
     unsaved = { ...unsaved, [key]: value };
     await inTurn(LOCK, () => (saved || nextRead ? saveChanges() : readRecord()));
   },
 
-  setDuress: (duressActive) => {
+  setDuress: async (duressActive) => {
+    const chosen = duressActive ? await readOfDecoy() : {};
     set({ duressActive });
-    set(currentValues());
+    ofDecoy = chosen;
+    ofLock = {};
+    set({ ...currentValues(), openings: get().openings + 1 });
   },
 
   reset: () => {
     unsaved = {};
+    ofLock = {};
     set({ ...DEFAULTS, duressActive: false });
     return inTurn(LOCK, async () => {
       unsaved = {}; // a save that failed meanwhile has put its changes back

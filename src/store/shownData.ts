@@ -1,3 +1,4 @@
+import { decoyIsSaved } from "@/db/decoyData";
 import { getActiveDbSlot, ProfileChangedError } from "@/db/local";
 import { usePreferences } from "./preferences";
 
@@ -33,7 +34,10 @@ export async function readToShow<T>(read: () => Promise<T>): Promise<T | undefin
   }
 }
 
-/** Stores a change, except in duress mode, and then makes it in memory. */
+/**
+ * Stores a change and then makes it in memory. In duress mode the database isn't asked: what memory
+ * holds is kept with the decoy.
+ */
 export async function storeThenShow(
   store: () => Promise<unknown>,
   show: () => void,
@@ -41,4 +45,5 @@ export async function storeThenShow(
   const isStillShown = rememberShownData();
   if (!isDuress()) await store();
   if (isStillShown()) show();
+  if (isDuress()) await decoyIsSaved();
 }

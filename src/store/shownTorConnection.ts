@@ -13,18 +13,18 @@ import { isDuress } from "./shownData";
 
 /**
  * How Tor reaches its network, as screens show it. Bridges of the user's own name a helper: the decoy
- * begins with the default, and nothing that is chosen there is stored or reaches Tor.
+ * begins with the default, and nothing that is chosen there reaches Tor.
  */
 
-const useDecoySettings = create(() => DEFAULT_TOR_SETTINGS);
+export const useDecoyTor = create(() => DEFAULT_TOR_SETTINGS);
 
 usePreferences.subscribe(({ duressActive }, before) => {
-  if (duressActive !== before.duressActive) useDecoySettings.setState(DEFAULT_TOR_SETTINGS);
+  if (duressActive !== before.duressActive) useDecoyTor.setState(DEFAULT_TOR_SETTINGS);
 });
 
 export function useShownTorConnection(): TorConnection {
   const connection = useTorConnection();
-  const { mode, custom } = useDecoySettings();
+  const { mode, custom } = useDecoyTor();
   const isDecoy = usePreferences((s) => s.duressActive);
   if (!isDecoy) return connection;
   return { ...connection, mode, custom, transport: initialTransport(mode, null), error: null };
@@ -35,7 +35,7 @@ export async function chooseTorConnection(
   customText: string | null,
 ): Promise<SetTorConnectionResult> {
   if (!isDuress()) return setTorConnection(mode, customText);
-  const { next, result } = judgeTorChoice(useDecoySettings.getState(), mode, customText);
-  if (next) useDecoySettings.setState(next);
+  const { next, result } = judgeTorChoice(useDecoyTor.getState(), mode, customText);
+  if (next) useDecoyTor.setState(next);
   return result;
 }

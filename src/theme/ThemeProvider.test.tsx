@@ -1,5 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
+import { changeDecoy, getOrCreateDecoyBlob } from "@/db/decoyData";
 import { usePreferences } from "@/store/preferences";
 import { VAULT_DARK, VAULT_LIGHT } from "./palettes";
 import { ThemeProvider } from "./ThemeProvider";
@@ -28,6 +29,17 @@ test("the dark palette shows until the stored choice is known", () => {
   expect(result.current.t).toBe(VAULT_LIGHT);
   act(() => usePreferences.setState({ themeDark: true })); // a restored backup
   expect(result.current.t).toBe(VAULT_LIGHT);
+});
+
+test("the decoy has a palette of its own, and the user's comes back after it", async () => {
+  await getOrCreateDecoyBlob();
+  await changeDecoy("preferences", { themeDark: false });
+  const { result } = show();
+  expect(result.current.t).toBe(VAULT_DARK);
+  await act(() => usePreferences.getState().setDuress(true));
+  expect(result.current.t).toBe(VAULT_LIGHT);
+  await act(() => usePreferences.getState().setDuress(false));
+  expect(result.current.t).toBe(VAULT_DARK);
 });
 
 test("auto mode follows the phone, dark where it says nothing", () => {

@@ -26,11 +26,13 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   const hydrated = usePreferences((s) => s.hydrated);
   const systemDark = useColorScheme() !== "light";
   const [choice, setChoice] = useState<Choice>({ dark: true, autoMode: false });
-  const [initialised, setInitialised] = useState(false);
+  const openings = usePreferences((s) => s.openings);
+  const [taken, setTaken] = useState<number | null>(null);
+  const initialised = taken !== null;
 
-  // The stored choice is taken once: a restored backup shows at the next start.
-  if (hydrated && !initialised) {
-    setInitialised(true);
+  // The stored choice is taken once for each opening: a restored backup shows at the next one.
+  if (hydrated && taken !== openings) {
+    setTaken(openings);
     setChoice(storedChoice());
   }
 

@@ -7,6 +7,7 @@ import type { useChannels } from "@/store/channels";
 import type { useDistribution } from "@/store/distribution";
 import type { useGroups } from "@/store/groups";
 import type { useIdentity } from "@/store/identity";
+import type { useMessages } from "@/store/messages";
 import type { usePreferences } from "@/store/preferences";
 import type { useProfiles } from "@/store/profiles";
 import type { useSecurityDiagnostics } from "@/store/securityDiagnostics";
@@ -188,9 +189,20 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
     [],
   );
 
+  // The app was ended and started anew: the lock may not tell either, whatever comes.
   await anna.reload();
+  await anna.getByRole("button", { name: "1", exact: true }).waitFor(); // the language may be another
+  await write(ben, "rendezvous at nine");
+  await anna.waitForFunction(() => {
+    const { previews } = inApp<typeof useMessages>("useMessages").getState();
+    return Object.values(previews).some(({ body }) => body === "rendezvous at nine");
+  });
+  await anna.waitForTimeout(500);
+  expect(await notifications(anna)).toEqual([]);
+  expect(await anna.title()).not.toMatch(/\d/);
   await type(anna, PIN);
-  await anna.getByText("rendezvous is off").waitFor();
+  await anna.getByText("rendezvous at nine").waitFor();
+  await expect.poll(() => anna.title()).toMatch(/\d/);
 });
 
 test("a locked phone offers no dialog that was open, and tells nothing that came meanwhile", async () => {

@@ -2,6 +2,7 @@ import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import { getGroup, loadMessagesByChat } from "@/db/local";
+import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { files } from "@/platform/files";
@@ -36,6 +37,7 @@ import { judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import * as panicConfig from "@/store/lock/panicConfig";
 import * as pin from "@/store/lock/pin";
+import * as shownPin from "@/store/lock/shownPin";
 import { wipeEverything } from "@/store/lock/wiping";
 import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
@@ -44,6 +46,7 @@ import { useProfiles } from "@/store/profiles";
 
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
+import { useDecoyTor } from "@/store/shownTorConnection";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
 
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
@@ -101,11 +104,28 @@ export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";
 export { deleteChat } from "@/store/deleteChat";
 export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
+export { chooseTorConnection } from "@/store/shownTorConnection";
 export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";
 export { hasToWriteFirst, resolveMedia };
 
-export const lock = { ...pin, ...panicConfig, judgePin, showDecoy, showReal, wipeEverything };
+export const spokenLanguage = (): string => i18n.language;
+export const shownTorChoice = (): string => useDecoyTor.getState().mode;
+
+export const lock = {
+  ...pin,
+  ...panicConfig,
+  ...shownPin,
+  judgePin,
+  showDecoy,
+  showReal,
+  wipeEverything,
+  /** As the page for it does. */
+  chooseDecoyPin: async (decoyPin: string) => {
+    const pinHash = await pin.hashPinWithSalt(decoyPin, pin.DURESS_PIN_SALT);
+    await panicConfig.updatePanicConfig({ pinHash, pinLength: 6, duressPin: true });
+  },
+};
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
 export async function setDuress(duressActive: boolean): Promise<void> {

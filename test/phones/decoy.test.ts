@@ -64,7 +64,7 @@ test("what is done with lists, searches, timers and the identity in the decoy le
   await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
   await app.client.disconnect();
 
-  await app.setDuress(true);
+  await app.lock.showDecoy();
   const before = storageOf(anna.folder);
   expect(await app.distribution.lists()).toEqual([]);
   expect(await app.recentSearches.read()).toEqual([]);
@@ -79,22 +79,21 @@ test("what is done with lists, searches, timers and the identity in the decoy le
 
   await app.identity.updateProfile("Somebody", "#3b82f6");
   await app.identity.updateStatus("at the chess club");
-  await app.deleteProfiles({ slots: ["self"], forever: true, newPrimary: null });
-  expect(await app.identity.identity()).toBeNull();
-  const { orvelId, signingPublicKey } = await app.identity.generate();
-  await app.getOrCreateDID(orvelId, signingPublicKey);
-  await until(async () => (await app.contacts.contacts()).length === 0);
-  expect(await app.messages.previews()).toEqual({});
+  const deletion = { slots: ["self"], forever: true, newPrimary: null };
+  await expect(app.deleteProfiles(deletion)).rejects.toThrow();
+  const identity = await app.identity.identity();
+  if (!identity) throw new Error("the decoy is gone");
+  await app.getOrCreateDID(identity.orvelId, identity.signingPublicKey);
   expect(storageOf(anna.folder)).toEqual(before);
 
-  await app.setDuress(false);
+  await app.lock.showReal();
   await until(async () => (await app.messages.getEphemeralTimer(ben.orvelId)) === 3600);
   await app.distribution.hydrate();
   expect(await app.distribution.lists()).toMatchObject([{ name: "Sources" }]);
   expect(await app.recentSearches.read()).toEqual(["secret"]);
 });
 
-test("changes made in the decoy last until it is left", async () => {
+test("changes made in the decoy last, and never reach the real profile", async () => {
   const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
   const { app } = anna;
   await anna.scan(ben);

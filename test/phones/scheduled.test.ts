@@ -102,10 +102,12 @@ test("texts that are scheduled behind the duress PIN look sent, and leave no tra
   expect(await anna.app.scheduled.scheduled()).toEqual([]);
   const [contact] = await anna.app.contacts.contacts();
   const peerId = contact?.orvelId ?? "";
-  await anna.app.schedule(peerId, "decoy", Date.now() + 300);
+  const sendAt = Date.now() + 300;
+  await anna.app.schedule(peerId, "decoy", sendAt);
   await until(async () => (await anna.app.scheduled.scheduled())[0]?.status === "sent");
   expect((await anna.app.messages.byChat())[peerId]?.at(-1)).toMatchObject({
     body: "decoy",
+    createdAt: sendAt, // also where the app was closed by then
     deliveryStatus: "sent",
   });
 

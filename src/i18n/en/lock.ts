@@ -126,6 +126,8 @@ export const lock = {
     pinSavedDesc: "Decoy PIN set correctly.",
     pinSaveErrorDesc: "Could not save the decoy PIN.",
     gestureAction: "Immediately wipes all data",
+    duressSilence:
+      "Once it has been used, no notification, call or badge tells of your real account until you unlock with your real PIN. Messages still arrive.",
     duressPinAction: "Opens a seeded decoy account — real data preserved",
     remoteTriggerSection: "REMOTE TRIGGER",
     remoteTriggerDesc:

@@ -130,6 +130,8 @@ export const lock: Translation<typeof english> = {
     pinSavedDesc: "PIN señuelo guardado.",
     pinSaveErrorDesc: "No se pudo guardar el PIN señuelo.",
     gestureAction: "Borra todos los datos al instante",
+    duressSilence:
+      "Después de usarlo, ningún aviso, llamada ni contador delata tu cuenta real hasta que desbloquees con tu PIN real. Los mensajes siguen llegando.",
     duressPinAction: "Abre una cuenta señuelo; tus datos reales se conservan",
     remoteTriggerSection: "ACTIVACIÓN REMOTA",
     remoteTriggerDesc:

@@ -130,6 +130,8 @@ export const lock: Translation<typeof english> = {
     pinSavedDesc: "PIN di copertura impostato.",
     pinSaveErrorDesc: "Impossibile salvare il PIN di copertura.",
     gestureAction: "Cancella subito tutti i dati",
+    duressSilence:
+      "Dopo averlo usato, nessuna notifica, chiamata o contatore rivela il tuo vero account finché non sblocchi con il vero PIN. I messaggi arrivano lo stesso.",
     duressPinAction: "Apre un account di copertura; i dati veri restano",
     remoteTriggerSection: "COMANDO A DISTANZA",
     remoteTriggerDesc:

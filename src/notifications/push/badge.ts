@@ -2,6 +2,7 @@ import { notifications } from "@/platform/notifications";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { isNumber } from "@/utils/json";
+import { isSilent } from "./notify";
 
 export const totalUnreadFrom = (counts: Readonly<Record<string, unknown>> | null | undefined) =>
   Object.values(counts ?? {}).reduce<number>(
@@ -11,7 +12,9 @@ export const totalUnreadFrom = (counts: Readonly<Record<string, unknown>> | null
 
 /** Never fails. */
 export async function syncAppBadge(): Promise<void> {
+  const isHidden = await isSilent();
   const { notifBadge } = usePreferences.getState();
-  const count = notifBadge ? totalUnreadFrom(useMessages.getState().unreadCounts) : 0;
+  const isShown = notifBadge && !isHidden;
+  const count = isShown ? totalUnreadFrom(useMessages.getState().unreadCounts) : 0;
   await notifications.setBadge(count).catch(() => {});
 }

@@ -1,7 +1,10 @@
+import { isDecoyLast } from "@/db/decoyData";
 import { getActiveDbSlot, guardProfile } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import type { NewNotification } from "@/platform/notifications/types";
 import { usePreferences } from "@/store/preferences";
+import { isDuress } from "@/store/shownData";
+import { readAgain } from "@/utils/readAgain";
 import { untilState } from "@/utils/untilState";
 import type { NotificationData } from "./data";
 
@@ -13,14 +16,23 @@ const PREFERENCES_LIMIT_MS = 5_000;
 const shortened = (text: string): string =>
   text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}…` : text;
 
-/** Fails when the user doesn't allow notifications. */
-export const post = ({ title, body, data, ...rest }: NewNotification): Promise<void> =>
-  notifications.show({
+/**
+ * Nobody hears of the user's own profile behind the decoy, nor after a restart, until it is opened
+ * again. True also where that can't be told.
+ */
+export const isSilent = async (): Promise<boolean> =>
+  isDuress() || readAgain(isDecoyLast).catch(() => true);
+
+/** Fails when the user doesn't allow notifications, or nothing may tell of the profile. */
+export async function post({ title, body, data, ...rest }: NewNotification): Promise<void> {
+  if (await isSilent()) throw new Error("silent");
+  await notifications.show({
     ...rest,
     title: shortened(title),
     body: shortened(body),
     data: data && ({ ...data, profile: getActiveDbSlot() } satisfies NotificationData),
   });
+}
 
 /** Two profiles can have the same contact: what is done for one leaves the other's alone. */
 export const isOfActiveProfile = ({ profile }: NotificationData): boolean =>

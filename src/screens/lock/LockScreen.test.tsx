@@ -1,11 +1,13 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { noteDecoyOpened } from "@/db/decoyData";
 import { readWipeMark } from "@/db/wipe/mark";
 import { setBiometrics } from "@/platform/biometrics/index.web";
 import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
 import { loadAttemptsState, resetAttempts, saveAttemptsState } from "@/store/lock/attempts";
+import { showReal } from "@/store/lock/modeSwitch";
 import { type PanicConfig, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
@@ -119,6 +121,21 @@ test("the decoy's PIN opens the decoy, and the user's the way back", async () =>
   await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
   expect(usePreferences.getState().duressActive).toBe(true);
   await type(PIN);
+  await waitFor(() => expect(onUnlock).toHaveBeenCalledTimes(2));
+  expect(usePreferences.getState().duressActive).toBe(false);
+});
+
+test("a finger opens what was opened last, also after a restart", async () => {
+  setBiometrics({ kind: "fingerprint", outcome: "ok" });
+  onTestFinished(() => setBiometrics({ kind: null, outcome: "failed" }));
+  const { onUnlock } = await open(PIN);
+  const press = async () => fireEvent.click(await screen.findByText("Use biometrics"));
+  await noteDecoyOpened(); // before the app was ended
+  await press();
+  await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
+  expect(usePreferences.getState().duressActive).toBe(true);
+  await showReal();
+  fireEvent.click(await screen.findByRole("button", { name: "Use biometrics" }));
   await waitFor(() => expect(onUnlock).toHaveBeenCalledTimes(2));
   expect(usePreferences.getState().duressActive).toBe(false);
 });

@@ -5,12 +5,14 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { OrvelMark } from "@/components/OrvelMark";
+import { isDecoyLast } from "@/db/decoyData";
 import { biometrics } from "@/platform/biometrics";
 import type { BiometricKind } from "@/platform/biometrics/types";
+import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { hasStoredPIN } from "@/store/lock/pin";
-import { readAgain } from "@/store/lock/readAgain";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
+import { readAgain } from "@/utils/readAgain";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { Numpad } from "./Numpad";
 import { PinDots } from "./PinDots";
@@ -77,7 +79,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
       {mode === "biometric" && kind ? (
         <BiometricUnlock
           kind={kind}
-          onUnlock={onUnlock}
+          onUnlock={() => void openByFinger(hasPin).then(onUnlock)}
           onPin={hasPin ? () => setMode("pin") : undefined}
         />
       ) : (
@@ -111,6 +113,11 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
       )}
     </ScrollView>
   );
+}
+
+/** What was opened last, also before a restart. The way from the decoy to the rest is the PIN. */
+async function openByFinger(hasPin: boolean): Promise<void> {
+  if (await isDecoyLast().catch(() => false)) await (hasPin ? showDecoy() : showReal());
 }
 
 /** Null: not known yet. */

@@ -19,10 +19,10 @@ import { TopBar } from "@/components/TopBar";
 import { useCopy } from "@/components/useCopy";
 import { activeDuressHash, type PanicConfig, panicLinkOf } from "@/store/lock/panicConfig";
 import { hasStoredPIN } from "@/store/lock/pin";
-import { readAgain } from "@/store/lock/readAgain";
 import { usePreferences } from "@/store/preferences";
 import { PANIC_LINK } from "@/store/remoteWipe";
 import { useTheme } from "@/theme";
+import { readAgain } from "@/utils/readAgain";
 import { DecoyPinDialog } from "./panic/DecoyPinDialog";
 import { GestureCards } from "./panic/GestureCards";
 import { tellFailure, usablePanicLink, usePanicConfig } from "./panic/usePanicConfig";
@@ -118,6 +118,11 @@ function Settings() {
               duressPin && !config.pinHash ? setDialog("decoy") : update({ duressPin })
             }
           />
+          {isDecoyOn ? (
+            <AppText t={t} kind="secondary" style={styles.silence}>
+              {translate("panic.duressSilence")}
+            </AppText>
+          ) : null}
           {isDecoyOn && !config.hidePin ? (
             <View style={styles.current}>
               <AppText t={t} kind="label">
@@ -256,6 +261,7 @@ const styles = StyleSheet.create({
   trigger: { gap: 12, padding: 14 },
   link: { padding: 12, borderWidth: 1, borderRadius: 8 },
   current: { gap: 6, paddingHorizontal: 16, paddingVertical: 10 },
+  silence: { paddingHorizontal: 16, paddingTop: 10 },
   boxes: { letterSpacing: 10 },
   action: { padding: 16 },
 });

@@ -1,9 +1,10 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
+import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { makePanicLink } from "@/store/lock/panicConfig";
 import { setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
@@ -35,6 +36,27 @@ test("a lock that the next start wouldn't know isn't shown as on", async () => {
   setFault("secureStore.setItem", null);
   await flip("App lock");
   await waitFor(() => expect(isOn("App lock")).toBe("true"));
+});
+
+test("in the decoy the lock and its PIN stay: they are the owner's way back", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    await showDecoy();
+    return <LockConfigScreen onBack={nothing} onLockTest={nothing} onLockSettings={nothing} />;
+  });
+  const failure = "Something went wrong. Please try again.";
+  await flip("App lock");
+  await screen.findByText(failure);
+  await press("OK");
+  await waitFor(() => expect(screen.queryByText(failure)).toBeNull());
+  await press("Delete PIN");
+  const question = within(await screen.findByRole("alert"));
+  fireEvent.click(question.getByRole("button", { name: "Delete PIN" }));
+  await screen.findByText(failure);
+  expect(isOn("App lock")).toBe("true");
+  await showReal();
+  expect(await judgePin("123456")).toBe("real");
 });
 
 test("the decoy is on only with a PIN that opens it", async () => {

@@ -5,12 +5,15 @@ import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import {
-  currentDistributor,
   distributorName,
   isUnifiedPushAvailable,
   listDistributors,
 } from "@/notifications/unifiedPush";
-import { chooseDistributor, leaveDistributor } from "@/notifications/unifiedPushChoice";
+import {
+  chooseDistributor,
+  leaveDistributor,
+  shownDistributor,
+} from "@/notifications/unifiedPushChoice";
 import type { ThemePalette } from "@/theme";
 
 interface UnifiedPushToggleProps {
@@ -28,7 +31,7 @@ function AvailableToggle({ t, noBorder }: UnifiedPushToggleProps) {
   const [chosen, setChosen] = useState<string | null>(null);
   const isMounted = useMounted();
   const readAgain = useCallback(async () => {
-    const distributor = await currentDistributor();
+    const distributor = await shownDistributor();
     if (isMounted.current) setChosen(distributor);
   }, [isMounted]);
   useEffect(() => void readAgain(), [readAgain]);

@@ -73,7 +73,7 @@ test("a keyword that was being typed is kept when the page is left, but not by t
   const next = await renderScreen(<NotificationsScreen onBack={nothing} />);
   await press("button", "+ add");
   await userEvent.keyboard("source");
-  usePreferences.getState().setDuress(true);
+  await usePreferences.getState().setDuress(true);
   next.unmount();
   expect(keywords()).toEqual([]);
 });

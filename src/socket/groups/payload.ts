@@ -16,9 +16,9 @@ import {
 import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
+import { toDataUri } from "@/utils/avatarData";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { toDataUri } from "../profile/avatarData";
 import { lineOf } from "../receiving/payload";
 
 /** What every message to a group carries, and what is believed of it on arrival. */

@@ -7,10 +7,10 @@ import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
+import { toDataUri } from "@/utils/avatarData";
 import { OWN_CAPS } from "@/utils/caps";
 import { isText, parseRecord } from "@/utils/json";
 import type { AvatarFields } from "../sending/payload";
-import { toDataUri } from "./avatarData";
 
 /** What peers are told of us: all of them the same, but for the photo, which not everyone gets. */
 

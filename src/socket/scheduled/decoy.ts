@@ -2,12 +2,12 @@ import type { Identity } from "@/crypto/identity";
 import { decryptBody, ProfileChangedError } from "@/db/local";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { asSent, useMessages } from "@/store/messages";
 import { decryptPostOptions, useScheduledMessages } from "@/store/scheduledMessages";
+import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import { rememberShownData } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
-import { fromB64 } from "@/utils/encoding";
-import { toDataUri } from "../profile/avatarData";
-import { sendMessage } from "../send";
+import { toDataUri } from "@/utils/avatarData";
 import { partsOfPost, publish } from "./groupPost";
 import { nextWeeklyTime } from "./settle";
 
@@ -25,9 +25,10 @@ export async function pretendToSend(due: readonly ScheduledMessage[]): Promise<v
       continue;
     }
     const contact = await findContact(recipientOrvelId);
-    if (!identity || !contact || !isStillShown()) return;
-    const recipientPublicKey = fromB64(contact.publicKeyB64);
-    await sendMessage({ identity, recipientOrvelId, recipientPublicKey, plaintext, messageId: id });
+    if (!contact || !isStillShown()) return;
+    const bubble = bubbleOfText(row, plaintext);
+    // It has left at its time, though the app was closed then.
+    await useMessages.getState().append(asSent({ ...bubble, createdAt: row.sendAt }));
     if (isStillShown()) show(id, { status: "sent" });
   }
 }

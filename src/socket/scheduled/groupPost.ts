@@ -9,9 +9,9 @@ import {
   type GroupPostOptions,
 } from "@/store/scheduledMessages";
 import type { ScheduledMessage } from "@/types/queue";
+import { toDataUri } from "@/utils/avatarData";
 import { attachmentMarker, buildGroupPostBody } from "../bodyMarkers";
 import type { GroupResend } from "../outbox";
-import { toDataUri } from "../profile/avatarData";
 import { isConnected } from "../relaySocket";
 import { isCurrent } from "./isCurrent";
 import type { Outcome } from "./outcome";

@@ -1,4 +1,6 @@
 import { files } from "@/platform/files";
+import { toDataUri } from "@/utils/avatarData";
+import { isDuress } from "../shownData";
 
 const MAX_EXTENSION_LENGTH = 4;
 
@@ -11,6 +13,7 @@ function extensionOf(uri: string): string {
 /** Copies a picked picture to where the app keeps it. Gives its old address when that fails. */
 export async function keepGroupPicture(groupId: string, uri: string): Promise<string> {
   if (!/^(file|content):\/\//.test(uri)) return uri;
+  if (isDuress()) return (await toDataUri(uri)) ?? uri; // the decoy keeps no files
   // A name of its own for each: what has been drawn under an address stays in memory.
   const name = `group_${groupId}_avatar_${Date.now()}.${extensionOf(uri)}`;
   const kept = `${files.documentDirectory}avatars/${name}`;

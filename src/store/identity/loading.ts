@@ -15,7 +15,6 @@ import { type IdentityData, NO_IDENTITY, NOT_PUBLISHED, PUBLISHED } from "./stat
 /** The invented profile of duress mode. Neither the database nor the relay is touched. */
 export async function loadDecoy(): Promise<Partial<IdentityData>> {
   const { identity: decoy } = await getOrCreateDecoyBlob();
-  if (!decoy) return NO_IDENTITY;
   await vault.unlock("self");
   const identity = identityFromStored({
     orvelId: decoy.orvelId,

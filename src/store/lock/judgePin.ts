@@ -1,6 +1,6 @@
-import { activeDuressHash, readUsablePanicConfig } from "./panicConfig";
+import { readAgain } from "@/utils/readAgain";
+import { readUsablePanicConfig } from "./panicConfig";
 import { DURESS_PIN_SALT, verifyPIN, verifyPinWithSalt } from "./pin";
-import { readAgain } from "./readAgain";
 import { decoyHashOf } from "./shownPin";
 
 export type PinVerdict = "real" | "decoy" | "wrong";
@@ -12,7 +12,8 @@ const NO_HASH = `a4:${"A".repeat(43)}=`;
 export async function judgePin(pin: string): Promise<PinVerdict> {
   const config = await readAgain(readUsablePanicConfig);
   const isReal = await readAgain(() => verifyPIN(pin));
-  const isDecoy = await verifyPinWithSalt(pin, DURESS_PIN_SALT, decoyHashOf(config) ?? NO_HASH);
+  const decoyHash = (await decoyHashOf(config)) ?? NO_HASH;
+  const isDecoy = await verifyPinWithSalt(pin, DURESS_PIN_SALT, decoyHash);
   if (isReal) return "real";
   return isDecoy ? "decoy" : "wrong";
 }
@@ -20,7 +21,7 @@ export async function judgePin(pin: string): Promise<PinVerdict> {
 /** Earlier versions took four digits for the decoy as well, some without noting how many. */
 export async function isShortDecoyPin(pin: string): Promise<boolean> {
   const config = await readUsablePanicConfig();
-  const hash = activeDuressHash(config);
+  const hash = await decoyHashOf(config);
   const { pinLength = 4 } = config;
   return pinLength === 4 && hash !== null && verifyPinWithSalt(pin, DURESS_PIN_SALT, hash);
 }

@@ -1,21 +1,26 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
+import { noteDecoyLeft, noteDecoyOpened } from "@/db/decoyData";
 import { notifications } from "@/platform/notifications";
 import { syncAppBadge } from "@/runtime/services";
 import { withTimeLimit } from "@/utils/timeLimit";
+import { showDecoyChanges } from "../decoyChanges";
 import { useIdentity } from "../identity";
 import { loadProfileStores } from "../identity/profileStores";
 import { usePreferences } from "../preferences";
 import { useProfiles } from "../profiles";
 import { isDuress } from "../shownData";
+import { DECOY_PIN } from "./shownPin";
 
 /** Between the user's profiles and the decoy. Both ways look alike from outside. */
 
 const CLEARING_LIMIT_MS = 3_000;
+const NOTING_LIMIT_MS = 3_000;
 
 /** The stores empty themselves with the change of the mode, and load what belongs to the new one. */
 async function changeTo(duressActive: boolean): Promise<void> {
-  usePreferences.getState().setDuress(duressActive);
+  await usePreferences.getState().setDuress(duressActive);
   await useIdentity.getState().hydrate();
+  if (duressActive) await showDecoyChanges();
   await loadProfileStores();
   await useProfiles
     .getState()
@@ -25,8 +30,11 @@ async function changeTo(duressActive: boolean): Promise<void> {
 
 /** Never keeps the user out: what can't be loaded is empty. */
 export async function showDecoy(): Promise<void> {
+  // Before anything shows: the app may be ended at any moment, and nothing may tell of the rest then.
+  const noting = withTimeLimit(NOTING_LIMIT_MS, "", noteDecoyOpened);
+  await noting.catch(() => {});
   const clearing = withTimeLimit(CLEARING_LIMIT_MS, "", clearTraces).catch(() => {});
-  await changeTo(true).catch(() => {});
+  if (!isDuress() || !useIdentity.getState().identity) await changeTo(true).catch(() => {});
   await clearing;
   void syncAppBadge().catch(() => {});
 }
@@ -36,8 +44,15 @@ async function clearTraces(): Promise<void> {
   await Promise.allSettled([notifications.dismissAll(), purgeCachedDecryptedMedia()]);
 }
 
-/** False when the profile couldn't be loaded: the next right PIN tries again. */
+/**
+ * False when the profile couldn't be loaded: the next right PIN tries again. From now on the profile may
+ * be heard of again.
+ */
 export async function showReal(): Promise<boolean> {
+  const leaving = withTimeLimit(NOTING_LIMIT_MS, "", () => noteDecoyLeft([DECOY_PIN]));
+  await leaving.catch(() => {});
   if (isDuress() || !useIdentity.getState().identity) await changeTo(false);
+  else await usePreferences.getState().setDuress(false); // the lock may have been the decoy's
+  void syncAppBadge().catch(() => {});
   return useIdentity.getState().identity !== null;
 }

@@ -1,8 +1,8 @@
-import { usePreferences } from "../preferences";
+import { changeDecoy, decoyChange, isDecoyLast } from "@/db/decoyData";
+import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
 import { activeDuressHash, type PanicConfig, readUsablePanicConfig } from "./panicConfig";
 import {
-  clearPIN,
   DURESS_PIN_SALT,
   hashPinWithSalt,
   hasStoredPIN,
@@ -12,36 +12,33 @@ import {
 } from "./pin";
 
 /**
- * The PIN of what is on screen. Whoever is let into the decoy can change and delete only that one, and
- * only until it is left: the owner's PIN stays what it is.
+ * The PIN of what is on screen. Whoever is let into the decoy can change only that one, and only until
+ * the user's own profile is opened: the owner's PIN stays what it is.
  */
 
-/** What the decoy's PIN has become since the decoy was opened; undefined: nothing. */
-let changed: string | null | undefined;
+/** Among the decoy's changes. */
+export const DECOY_PIN = "pin";
 
-// The owner, once back, relies on the PIN that is stored.
-usePreferences.subscribe(({ duressActive }) => {
-  if (!duressActive) changed = undefined;
-});
+export async function decoyHashOf(config: PanicConfig): Promise<string | null> {
+  const chosen = activeDuressHash(config);
+  if (chosen === null) return null;
+  try {
+    const changed = (await isDecoyLast()) && (await decoyChange(DECOY_PIN));
+    return isText(changed) ? changed : chosen;
+  } catch {
+    return chosen; // the owner gets in all the same
+  }
+}
 
-export const decoyHashOf = (config: PanicConfig): string | null =>
-  changed === undefined ? activeDuressHash(config) : changed;
-
-export const hasShownPin = async (): Promise<boolean> =>
-  isDuress() ? changed !== null : hasStoredPIN();
+export const hasShownPin = async (): Promise<boolean> => isDuress() || hasStoredPIN();
 
 export async function setShownPin(pin: string): Promise<void> {
   if (!isDuress()) return setPIN(pin);
-  changed = await hashPinWithSalt(pin, DURESS_PIN_SALT);
-}
-
-export async function clearShownPin(): Promise<void> {
-  if (!isDuress()) return clearPIN();
-  changed = null;
+  await changeDecoy(DECOY_PIN, await hashPinWithSalt(pin, DURESS_PIN_SALT));
 }
 
 export async function isShownPin(pin: string): Promise<boolean> {
   if (!isDuress()) return verifyPIN(pin);
-  const hash = decoyHashOf(await readUsablePanicConfig());
+  const hash = await decoyHashOf(await readUsablePanicConfig());
   return hash !== null && verifyPinWithSalt(pin, DURESS_PIN_SALT, hash);
 }

@@ -1,4 +1,4 @@
-import { appendDecoyMessage } from "@/db/decoyData";
+import { decoyIsSaved } from "@/db/decoyData";
 import {
   getAllUnread,
   insertReceivedMessage,
@@ -22,6 +22,7 @@ import {
 } from "@/runtime/services";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
+import { useConnection } from "../connection";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
 import {
   type ActionsCreator,
@@ -115,6 +116,14 @@ function addUnread(state: MessagesData, { chatId, id, createdAt }: Message): Par
   };
 }
 
+/** Below the others, like any new message. Nobody sends it, but without a network it waits. */
+function asInDecoy({ byChat }: MessagesData, message: Message): Message {
+  const { chatId, deliveryStatus } = message;
+  const createdAt = Math.max(message.createdAt, byChat[chatId]?.at(-1)?.createdAt ?? 0);
+  const isWaiting = deliveryStatus === "sent" && !useConnection.getState().online;
+  return { ...message, createdAt, deliveryStatus: isWaiting ? "pending" : deliveryStatus };
+}
+
 const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() === chatId;
 
 export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
@@ -154,9 +163,10 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       const { chatId, direction } = message;
       const isStillShown = rememberShownData();
       if (isDuress()) {
-        const stored = await appendDecoyMessage(chatId, message);
-        if (isStillShown()) set((state) => addToChat(state, stored));
-        return;
+        await get().loadChat(chatId);
+        if (!isStillShown()) return;
+        set((state) => addToChat(state, asInDecoy(state, message)));
+        return decoyIsSaved();
       }
       const stored = await saveMessage(message, job, "end");
       const isSeen = direction === "out" || isOnScreen(chatId);

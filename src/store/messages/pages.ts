@@ -140,6 +140,8 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
     const stored = (await getOrCreateDecoyBlob()).messagesByChat[chatId] ?? [];
     const list = stored.filter((message) => !hasExpired(message));
     if (!isStillShown()) return [];
+    const kept = loadedList(get(), chatId); // with what was changed there
+    if (kept) return kept;
     set((state) => ({
       ...showList(state, chatId, list, { hasOlder: false, hasNewer: false }),
       ...withPreview(state, chatId, list.at(-1)),
@@ -259,8 +261,9 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
     keepAside: (chatId, messages) => set((state) => withAside(state, chatId, messages)),
 
     refreshPreview: async (chatId) => {
-      if (isDuress()) return;
-      const preview = await readToShow(() => lastMessageByChat(chatId));
+      const preview = isDuress()
+        ? (get().byChat[chatId]?.at(-1) ?? null)
+        : await readToShow(() => lastMessageByChat(chatId));
       if (preview === undefined) return;
       set((state) =>
         preview

@@ -1,7 +1,7 @@
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { type PanicConfig, readUsablePanicConfig } from "@/store/lock/panicConfig";
-import { clearShownPin } from "@/store/lock/shownPin";
+import { clearPIN } from "@/store/lock/pin";
 import { isPreferenceStored, usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 
@@ -11,23 +11,29 @@ const protects = ({ duressPin, pinHash, gesture, autoWipe }: PanicConfig): boole
 const setLock = (isOn: boolean): Promise<void> =>
   usePreferences.getState().set("appLockEnabled", isOn);
 
-/** False: the next start wouldn't know of it, so that it is as before. */
+/**
+ * False: the next start wouldn't know of it, so that it is as before. The decoy's lock stays on: it is
+ * the only way back to the user's own profile.
+ */
 async function setLockForGood(isOn: boolean): Promise<boolean> {
+  if (isDuress()) return isOn;
   await setLock(isOn);
-  if (isDuress() || isPreferenceStored("appLockEnabled")) return true;
+  if (isPreferenceStored("appLockEnabled")) return true;
   await setLock(!isOn);
   return false;
 }
 
+const tellFailure = (): void => themedAlert(i18n.t("common.error"), i18n.t("failures.unknown"));
+
 /** Nobody relies on a lock that would be gone after the next start. */
 export async function switchLockOn(): Promise<void> {
-  if (await setLockForGood(true)) return;
-  themedAlert(i18n.t("common.error"), i18n.t("failures.unknown"));
+  if (!(await setLockForGood(true))) tellFailure();
 }
 
 /** What protects under pressure works only with the lock, which the user should know. */
 export async function switchLockOff(): Promise<void> {
-  const isProtected = !isDuress() && (await readUsablePanicConfig().then(protects, () => false));
+  if (isDuress()) return tellFailure();
+  const isProtected = await readUsablePanicConfig().then(protects, () => false);
   if (!isProtected) return setLock(false);
   themedAlert(i18n.t("lockConfig.disablePanicTitle"), i18n.t("lockConfig.disablePanicMsg"), [
     { text: i18n.t("common.cancel"), style: "cancel" },
@@ -42,5 +48,5 @@ export async function switchLockOff(): Promise<void> {
 /** A lock without a PIN would keep the user out, so that it goes first, and for certain. */
 export async function deletePin(): Promise<void> {
   if (!(await setLockForGood(false))) throw new Error("the lock can't be switched off");
-  await clearShownPin();
+  await clearPIN();
 }

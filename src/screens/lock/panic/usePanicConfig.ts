@@ -10,8 +10,8 @@ import {
   readPanicConfig,
   updatePanicConfig,
 } from "@/store/lock/panicConfig";
-import { readAgain } from "@/store/lock/readAgain";
 import { fromB64, utf8 } from "@/utils/encoding";
+import { readAgain } from "@/utils/readAgain";
 
 /** The settings as they are stored: people rely on what they see here. */
 export function usePanicConfig() {

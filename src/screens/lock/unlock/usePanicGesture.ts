@@ -3,7 +3,7 @@ import { alertOnLock } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { accelerometer } from "@/platform/accelerometer";
 import { type PanicGesture, readUsablePanicConfig } from "@/store/lock/panicConfig";
-import { readAgain } from "@/store/lock/readAgain";
+import { readAgain } from "@/utils/readAgain";
 
 const TAPS = 3;
 const TAP_WINDOW_MS = 800;

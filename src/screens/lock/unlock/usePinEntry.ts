@@ -14,9 +14,9 @@ import { isShortDecoyPin, judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { readUsablePanicConfig } from "@/store/lock/panicConfig";
 import { getStoredPinLength, type PinLength, setStoredPinLength } from "@/store/lock/pin";
-import { readAgain } from "@/store/lock/readAgain";
 import { wipeEverything } from "@/store/lock/wiping";
 import { pause } from "@/utils/pause";
+import { readAgain } from "@/utils/readAgain";
 
 const LONGEST_PIN = 6;
 /** Lets the last dot be seen. */

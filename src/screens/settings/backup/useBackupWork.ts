@@ -120,7 +120,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
       }
       const now = Date.now();
       await noteBackup(slot, now);
-      if (!isDuress()) setLastAt(now);
+      if (isStillShown()) setLastAt(now);
     });
 
   const restore = (envelope: BackupEnvelope, passphrase: string) =>

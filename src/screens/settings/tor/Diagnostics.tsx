@@ -5,7 +5,7 @@ import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { Section } from "@/components/Section";
 import { APP_VERSION } from "@/config";
-import { diagReportText, useConnectionDiag } from "@/net/diagnostics";
+import { diagReportText, namesAddress, useConnectionDiag } from "@/net/diagnostics";
 import { getTorLog } from "@/net/tor";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -18,8 +18,13 @@ const POLL_MS = 3_000;
 const LINES_SHOWN = 12;
 const COPIED_MS = 2_500;
 
-/** Log and errors can name the real profile, so the decoy has neither. */
-const readLog = async (): Promise<string[]> => (isDuress() ? [] : getTorLog());
+/** All that the decoy's log tells: the rest can name the user's own relay, and the way there. */
+const OF_START = /\bBootstrapped\b/;
+
+async function readLog(): Promise<string[]> {
+  const log = await getTorLog();
+  return isDuress() ? log.filter((line) => OF_START.test(line) && !namesAddress(line)) : log;
+}
 
 function useTorLog(): string[] {
   const [lines, setLines] = useState<string[]>([]);
@@ -39,6 +44,7 @@ function useTorLog(): string[] {
   return lines;
 }
 
+/** It can name the real profile, so the decoy has none. */
 function useLastError(): string | null {
   const lastError = useConnectionDiag((s) => s.lastError);
   const isRefused = useIdentity((s) => s.publishStatus === "failed");

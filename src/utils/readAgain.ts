@@ -1,8 +1,8 @@
-import { pause } from "@/utils/pause";
+import { pause } from "./pause";
 
 const PAUSES_MS = [150, 400, 1_000];
 
-/** A secure store that fails for a moment says nothing about the PIN. */
+/** For the secure store, which may fail for a moment. */
 export async function readAgain<T>(read: () => Promise<T>): Promise<T> {
   for (const pauseMs of PAUSES_MS) {
     try {

@@ -1,0 +1,78 @@
+import type { StoreApi } from "zustand";
+import { changeDecoy, decoyChange } from "@/db/decoyData";
+import { isRecord } from "@/utils/json";
+import { useConnection } from "./connection";
+import { useContacts } from "./contacts";
+import { useGroups } from "./groups";
+import { useIdentity } from "./identity";
+import { useMessages } from "./messages";
+import { usePollsStore } from "./polls";
+import { usePreferences } from "./preferences";
+import { useScheduledMessages } from "./scheduledMessages";
+import { isDuress } from "./shownData";
+import { useDecoyTor } from "./shownTorConnection";
+
+/**
+ * What somebody changes in the decoy lasts there, as on any phone, though the database never hears of
+ * it: what its stores hold is kept in the decoy's own item.
+ */
+
+/** False while the stores are still being loaded. */
+let isShown = false;
+const showing: (() => Promise<void>)[] = [];
+
+function lasts<State extends object>(
+  name: string,
+  store: StoreApi<State>,
+  keys: readonly (keyof State)[],
+): void {
+  store.subscribe((now, before) => {
+    const isOfDecoy = isShown && isDuress();
+    if (!isOfDecoy || keys.every((key) => now[key] === before[key])) return;
+    void changeDecoy(name, Object.fromEntries(keys.map((key) => [key, now[key]])));
+  });
+  showing.push(async () => {
+    const kept = await decoyChange(name);
+    if (isRecord(kept) && isDuress()) store.setState(kept as Partial<State>);
+  });
+}
+
+lasts("profile", useIdentity, ["displayName", "avatarColor", "avatarImage", "profileStatus"]);
+lasts("contacts", useContacts, ["contacts", "isLoaded", "isDecoyLoaded"]);
+lasts("groups", useGroups, ["groups"]);
+lasts("polls", usePollsStore, ["results", "myVoteSecrets"]);
+lasts("scheduled", useScheduledMessages, ["scheduled"]);
+lasts("tor", useDecoyTor, ["mode", "custom"]);
+lasts("messages", useMessages, [
+  "byChat",
+  "loadedChats",
+  "previews",
+  "pinnedMsg",
+  "ephemeralTimers",
+  "drafts",
+]);
+
+usePreferences.subscribe(({ duressActive }, before) => {
+  if (duressActive !== before.duressActive) isShown = false;
+});
+
+/** Once the invented profile is open. */
+export async function showDecoyChanges(): Promise<void> {
+  await Promise.all(showing.map((show) => show()));
+  isShown = isDuress();
+  useMessages.getState().pruneExpired(); // what has disappeared while the app was closed
+  tickWaiting();
+}
+
+/** What waited for the network has its tick once there is one, as if it had been sent. */
+function tickWaiting(): void {
+  if (!useConnection.getState().online || !isDuress()) return;
+  const { byChat, showDelivery } = useMessages.getState();
+  for (const { chatId, id, deliveryStatus } of Object.values(byChat).flat()) {
+    if (deliveryStatus === "pending") showDelivery(chatId, id, "sent");
+  }
+}
+
+useConnection.subscribe(({ online }, before) => {
+  if (online !== before.online) tickWaiting();
+});
