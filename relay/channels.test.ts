@@ -97,6 +97,8 @@ test("members post, page by page; the banned and those of a deleted channel hear
   socket.onAny((event) => pushed.push(event));
   const sig0 = toB64(signDelete(channelId, 0, secret));
   await ask(socket, "delete", { channelId, seqNum: 0, sig: sig0 });
+  const half = { channelId, seqNum: 0.5, sig: sig0 }; // signed with the same bytes
+  expect(await ask(socket, "delete", half)).toMatchObject({ ok: false });
   pushed.length = 0;
   const pull = (sinceSeqNum: number) => ask(socket, "pull", { channelId, sinceSeqNum });
   expect((await pull(-1)).posts).toHaveLength(200);

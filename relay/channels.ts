@@ -31,6 +31,15 @@ export class Channels {
     private readonly now: () => number,
   ) {}
 
+  /** As after a crash, or from a backup: gives what makes everything as it is now. */
+  remember(): () => void {
+    const kept = structuredClone(this.channels);
+    return () => {
+      this.channels.clear();
+      for (const [id, channel] of structuredClone(kept)) this.channels.set(id, channel);
+    };
+  }
+
   private known(id: string): Channel {
     const channel = this.channels.get(id);
     if (!channel) throw new Refusal("not_found", 404);
@@ -141,6 +150,8 @@ export class Channels {
       "pubchannel:delete": (payload) => {
         const channel = this.find(textOf(payload, "channelId"));
         const seqNum = numberOf(payload, "seqNum");
+        // Others are signed with the same bytes, and would be as many records.
+        if (!Number.isSafeInteger(seqNum)) throw new Refusal("malformed:seqNum");
         const signature = bytesOf(payload, "sig", 64);
         needSignature(verifyDelete(channel.id, seqNum, signature, channel.publicKey));
         const { sig } = payload;

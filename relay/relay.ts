@@ -66,6 +66,8 @@ export interface Relay {
   jump(ms: number): void;
   /** Sends any event to all connections of an identity. */
   push(orvelId: string, event: string, payload: unknown): void;
+  /** Gives what puts the public channels back to their present state, as a crash or a backup does. */
+  rememberChannels(): () => void;
   /** Cuts every connection; the relay goes on. */
   dropConnections(): void;
   /** Can't be reached from then on, but keeps all it knows. */
@@ -191,6 +193,13 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       aheadMs += ms;
     },
     push,
+    rememberChannels() {
+      const putBack = channels.remember();
+      return () => {
+        putBack();
+        dropConnections();
+      };
+    },
     dropConnections,
     async stop() {
       server.turn.stop();

@@ -45,13 +45,17 @@ export async function followChannel(name: string, owned = false) {
   return { channelId, channelEd25519Secret, rows, post };
 }
 
-/** Serves pulls page by page, and accepts everything else. */
-export function serveChannels(rowsOf: Record<string, readonly PostRow[]>): FakeSocket {
+/** Serves pulls page by page, keeps what is posted, and accepts everything else. */
+export function serveChannels(rowsOf: Record<string, PostRow[]>): FakeSocket {
   const socket = new FakeSocket("", {});
-  socket.acknowledge = (event, { channelId, sinceSeqNum }) => {
+  socket.acknowledge = (event, { channelId, sinceSeqNum, ciphertext, nonce }) => {
+    const rows = rowsOf[String(channelId)] ?? [];
+    if (event === "pubchannel:msg") {
+      rows.push({ seqNum: rows.length, ciphertext: String(ciphertext), nonce: String(nonce) });
+    }
     if (event !== "pubchannel:pull") return { ok: true };
     const start = Number(sinceSeqNum) + 1;
-    return { ok: true, posts: rowsOf[String(channelId)]?.slice(start, start + PAGE) ?? [] };
+    return { ok: true, posts: rows.slice(start, start + PAGE) };
   };
   setRelaySocket(socket.asSocket());
   setLoggedIn(true);

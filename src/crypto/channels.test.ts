@@ -14,9 +14,9 @@ import {
   ingestChannelPosts,
   normalizePullRow,
   openApprovalCapability,
-  openChannelPost,
   openPostBody,
   parseAndVerifyManifest,
+  readSealedPost,
   sealApprovalCapability,
   serializeSignedManifest,
   signBan,
@@ -30,6 +30,7 @@ import {
   verifyDelegatedPost,
   verifyDelete,
   verifyManifest,
+  verifyPostSignature,
   wrapCEK,
 } from "./channels";
 import { createIdentity, type Identity } from "./identity";
@@ -66,10 +67,6 @@ beforeAll(async () => {
   anna = createIdentity();
   ben = createIdentity();
 });
-const knows =
-  (...people: Identity[]) =>
-  (orvelId: string) =>
-    people.find((one) => one.orvelId === orvelId)?.signingPublicKey ?? null;
 
 /** Posts as they are sent one after another, numbered as their authors expect it. */
 function chain(authors: readonly Identity[], start: ChannelHead | null = null) {
@@ -142,41 +139,27 @@ test("what the owner signs holds for that one thing", () => {
   expect(verifyBan(channelId, "{ }", ban, channelEd25519Pub)).toBe(false);
 });
 
-test("posts are accepted along the chain, in whatever order and number they come", () => {
+test("the chain is the same for everybody, in whatever order its rows come", () => {
   const posts = chain([anna, ben, anna, ben]);
   const rows = posts.map(({ row }) => row);
   const [first, second, third, fourth] = rows as [PostRow, PostRow, PostRow, PostRow];
   const ingest = (given: PostRow[], head: ChannelHead | null = null) =>
-    ingestChannelPosts(channelId, given, cek, knows(anna, ben), head);
+    ingestChannelPosts(channelId, given, cek, head);
 
   const all = ingest([fourth, second, first, third, second]);
   expect(all.posts.map(({ post }) => post.body)).toEqual(["post 0", "post 1", "post 2", "post 3"]);
-  expect(all).toMatchObject({ head: posts[3]?.newHead, rejected: 1 });
+  expect(all).toMatchObject({ head: posts[3]?.newHead, hasStrays: false });
 
   const gap = ingest([first, third, fourth]);
-  expect(gap).toMatchObject({ head: posts[0]?.newHead, rejected: 2 });
+  expect(gap).toMatchObject({ head: posts[0]?.newHead, hasStrays: true });
   expect(ingest([second, third, fourth], gap.head).head).toEqual(posts[3]?.newHead);
-  expect(ingest([{ ...first, seqNum: 8 }])).toMatchObject({ posts: [], head: null, rejected: 1 });
-  expect(ingest([])).toMatchObject({ posts: [], head: null, rejected: 0 });
+  const misplaced = ingest([{ ...first, seqNum: 8 }]);
+  expect(misplaced).toEqual({ posts: [], head: null, hasStrays: false });
   const inAnnasName = chain([{ ...ben, orvelId: anna.orvelId }]).map(({ row }) => row);
-  expect(ingest(inAnnasName)).toMatchObject({ posts: [], rejected: 1 });
-  const forged = { ...first, ciphertext: second.ciphertext };
-  expect(openChannelPost(channelId, forged.ciphertext, forged.nonce, cek, knows(anna))).toBeNull();
-});
-
-test("the chain stops before a stranger, until somebody known goes on from the same post", () => {
-  const [first, byStranger] = chain([anna, ben]);
-  if (!first || !byStranger) throw new Error("no posts");
-  const ingest = (...rows: PostRow[]) =>
-    ingestChannelPosts(channelId, rows, cek, knows(anna), null);
-  expect(ingest(first.row, byStranger.row)).toMatchObject({
-    head: first.newHead,
-    isFollowedByStranger: true,
-  });
-  const [next] = chain([anna], { seqNum: 1, postHash: first.postHash });
-  if (!next) throw new Error("no post");
-  const after = ingest(first.row, byStranger.row, next.row);
-  expect(after).toMatchObject({ head: next.newHead, rejected: 1, isFollowedByStranger: false });
+  const [forged] = ingest(inAnnasName).posts; // in its place, and nobody's post
+  expect(
+    forged && verifyPostSignature(channelId, forged.post, forged.sig, anna.signingPublicKey),
+  ).toBe(false);
 });
 
 test("whoever the channel has allowed to can post for it, for a time", () => {
@@ -237,6 +220,6 @@ test("a post that isn't made as the app makes it is refused", () => {
     return [toB64(nacl.secretbox(utf8(text), nonce, cek)), toB64(nonce)] as const;
   };
   for (const text of ["null", "[]", '{"i":{},"s":""}', '{"i":null,"s":"AAAA"}']) {
-    expect(openChannelPost(channelId, ...seal(text), cek, knows(anna))).toBeNull();
+    expect(readSealedPost(...seal(text), cek)).toBeNull();
   }
 });

@@ -147,6 +147,12 @@ CREATE TABLE IF NOT EXISTS channel_feed (
   posts_enc TEXT NOT NULL,
   updated_at INTEGER NOT NULL
 );
+CREATE TABLE IF NOT EXISTS channel_posts (
+  channel_id TEXT NOT NULL,
+  id TEXT NOT NULL,
+  post_enc TEXT NOT NULL,
+  PRIMARY KEY (channel_id, id)
+);
 CREATE TABLE IF NOT EXISTS outbox (
   job_id TEXT PRIMARY KEY,
   msg_id TEXT NOT NULL,

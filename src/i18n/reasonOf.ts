@@ -39,7 +39,7 @@ const TEXT_KEYS = new Map(
     empty_name: "channels.nameMissing",
     not_owner: "channels.ownerOnly",
     not_subscribed: "channels.notFollowed",
-    unknown_author: "channels.strangerBefore",
+    channel_busy: "channels.busy",
     bad_invite: "channels.invalidInvite",
     pubkey_mismatch: "channels.linkOutdated",
     cek_mismatch: "channels.linkOutdated",

@@ -9,6 +9,7 @@ export {
   showMissedCallNotification,
 } from "./push/calls";
 export {
+  dismissChannelPosts,
   isChannelMuted,
   setChannelMuted,
   showChannelPostNotification,

@@ -1,15 +1,21 @@
 import { beforeEach, expect, test } from "vitest";
-import { generateCEK, generateChannelIdentity, signBan, wrapCEK } from "@/crypto/channels";
+import {
+  buildAndSealPost,
+  generateCEK,
+  generateChannelIdentity,
+  signBan,
+  wrapCEK,
+} from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { nacl, sha256 } from "@/crypto/primitives";
-import { deleteAllChannels, saveBannedMembers } from "@/crypto/publicChannelStore";
+import { deleteAllChannels, getChannelCEK, saveBannedMembers } from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import type { PostRow } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
 import { followChannel, makeUser, serveChannels } from "../../test/fakeChannel";
 import { randomFrom } from "../../test/phones/randomFrom";
-import { emptyFeeds, forgetChannels, hasHiddenPosts, useChannels } from "./channels";
+import { emptyFeeds, forgetChannels, lostIn, strangersIn, useChannels } from "./channels";
 import { openContentKey } from "./channels/joining";
 import { leaveChannel } from "./channels/ownership";
 import { useContacts } from "./contacts";
@@ -71,56 +77,117 @@ test("a long history comes in pages, raises no notification, and is kept", async
   expect(await store().syncSubscribedForBackground(user)).toBe(3);
   await expect.poll(async () => (await notifications.shown()).length).toBe(2);
   emptyFeeds(); // as for another profile, and what this one has stored can't be read
-  await withDb((db) => db.run("UPDATE channel_feed SET posts_enc = 'encv1:x'"));
+  await withDb((db) => db.run("UPDATE channel_posts SET post_enc = 'encv1:x'"));
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toHaveLength(453);
   expect(await notifications.shown()).toHaveLength(2);
 });
 
-test("what a stranger has written is loaded once, until somebody else is known", async () => {
-  const user = await makeUser();
-  const stranger = await makeUser();
+test("a stranger's posts are in the chain, and show once their author is known", async () => {
+  const [user, stranger] = [await makeUser(), await makeUser()];
   const { channelId, rows, post } = await followChannel("News");
-  post(user, "first");
-  for (let i = 0; i < 61; i++) post(stranger, `${i}`);
   const relay = serveChannels({ [channelId]: rows });
   await store().hydrateSubscribed();
+  for (let i = 0; i < 3; i++) post(i === 1 ? user : stranger, `${i}`);
   const load = async () => {
     const { length } = relay.sent;
     await store().loadFeed(channelId, user);
     return relay.sent.slice(length).map(({ payload }) => payload.sinceSeqNum);
   };
-  expect(await load()).toEqual([-1, 61]);
-  expect(hasHiddenPosts(channelId)(store())).toBe(true);
-  post(stranger, "one more");
-  expect(await load()).toEqual([61, 62]);
+  expect(await load()).toEqual([-1, 2]);
+  expect(shownIn(channelId)).toEqual(["1"]);
+  const close = store().attachLive(user, channelId);
+  post(stranger, "3");
+  relay.come("pubchannel:msg", { channelId, ...rows[3] });
+  await expect.poll(() => store().heads[channelId]?.seqNum).toBe(3);
+  close();
+  expect(strangersIn(channelId)(store())).toEqual([stranger.orvelId]);
+  expect(await store().sendPost(channelId, "4", user)).toEqual({ ok: true });
   emptyFeeds(); // as after a start
-  expect(await load()).toEqual([62]);
-  expect(await store().sendPost(channelId, "x", user)).toMatchObject({ error: "unknown_author" });
+  expect(await load()).toEqual([3]);
   await addContact(stranger);
-  expect(await load()).toEqual([0, 62]);
-  expect(shownIn(channelId)).toHaveLength(63);
-  expect(hasHiddenPosts(channelId)(store())).toBe(false);
+  expect(await load()).toEqual([-1, 4]);
+  expect(shownIn(channelId)).toEqual(["0", "1", "2", "3", "4"]);
+  expect(strangersIn(channelId)(store())).toEqual([]);
 });
 
-test("whoever looks at a feed sees that a stranger writes there", async () => {
-  const [user, stranger] = [await makeUser(), await makeUser()];
+test("what the relay has lost is marked, and can be sent again", async () => {
+  const user = await makeUser();
+  const peer = await addContact();
   const { channelId, rows, post } = await followChannel("News");
-  post(user, "first");
-  const relay = serveChannels({ [channelId]: rows });
+  serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  post(peer, "first");
+  for (const text of ["mine", "also mine"]) await store().sendPost(channelId, text, user);
+  const lost = () => {
+    const ids = lostIn(channelId)(store());
+    return store().feeds[channelId]?.filter(({ id }) => ids.includes(id)) ?? [];
+  };
+  const kept = rows.splice(1);
+  await store().loadFeed(channelId, user);
+  expect(lost().map(({ body }) => body)).toEqual(["mine", "also mine"]);
+  rows.push(...kept); // it was a lie
+  await store().loadFeed(channelId, user);
+  expect(lost()).toEqual([]);
+  rows.splice(1);
+  await store().sendPost(channelId, "new", user);
+  expect(shownIn(channelId)).toEqual(["first", "mine", "new", "also mine"]);
+  for (const one of lost()) {
+    expect(await store().sendAgain(channelId, one, user)).toEqual({ ok: true });
+  }
+  expect(lost()).toEqual([]);
+  expect(shownIn(channelId)).toEqual(["first", "new", "mine", "also mine"]);
+  expect(rows).toHaveLength(4);
+});
+
+test("whoever was led beside the chain finds back to it", async () => {
+  const user = await makeUser();
+  const peer = await addContact();
+  const { channelId, rows } = await followChannel("News");
+  const cek = await getChannelCEK(channelId);
+  if (!cek) throw new Error("no key");
+  const post = (seqNum: number, body: string, on?: { postHash: Uint8Array }) => {
+    const fields = { from: peer.orvelId, body, ts: seqNum };
+    const head = on ? { seqNum: seqNum - 1, postHash: on.postHash } : null;
+    const built = buildAndSealPost(channelId, fields, head, peer.signingSecretKey, cek);
+    return { ...built, row: { seqNum, ...built.wire } };
+  };
+  const first = post(0, "first");
+  const second = post(1, "second", first);
+  const beside = post(2, "beside", first);
+  const third = post(3, "third", second);
+  const junk = { seqNum: 1, ciphertext: "AAAA", nonce: "AAAA" };
+  rows.push(first.row, junk, beside.row);
+  serveChannels({ [channelId]: rows });
   await store().hydrateSubscribed();
   await store().loadFeed(channelId, user);
-  const close = store().attachLive(user, channelId);
-  const pulls = () => relay.sent.filter(({ event }) => event === "pubchannel:pull").length;
-  const before = pulls();
-  for (let i = 1; i < 4; i++) {
-    post(stranger, `${i}`);
-    relay.come("pubchannel:msg", { channelId, ...rows[i] });
-    await expect.poll(() => hasHiddenPosts(channelId)(store())).toBe(true);
-  }
-  close();
-  expect(pulls() - before).toBe(2); // one page, and the end
+  expect(shownIn(channelId)).toEqual(["first", "beside"]);
+  rows.splice(1, 2, second.row, beside.row, third.row);
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "second", "beside", "third"]);
+  expect(lostIn(channelId)(store())).toHaveLength(1);
 });
+
+test("a small post takes as long among long ones", async () => {
+  const user = await makeUser();
+  const [few, long] = [await followChannel("Few words"), await followChannel("Long texts")];
+  for (let i = 0; i < 500; i++) {
+    few.post(user, "x");
+    long.post(user, "x".repeat(44_000));
+  }
+  serveChannels({ [few.channelId]: few.rows, [long.channelId]: long.rows });
+  await store().hydrateSubscribed();
+  const timeIn = async ({ channelId }: { channelId: string }) => {
+    const start = performance.now();
+    await store().sendPost(channelId, "small", user);
+    return performance.now() - start;
+  };
+  const times: [number, number][] = [];
+  for (let i = 0; i < 12; i++) times.push([await timeIn(few), await timeIn(long)]);
+  const [among, amongLong] = [0, 1].map((at) => Math.min(...times.map((pair) => pair[at] ?? 0)));
+  // Twice as long at most; a busy machine may double that.
+  expect(amongLong).toBeLessThan(4 * (among ?? 0));
+}, 60_000);
 
 test("a load goes on where an endless one has ended, and finds what was held back", async () => {
   const user = await makeUser();
@@ -149,16 +216,12 @@ test("rows that a relay has invented hold nothing up once it is honest", async (
   const honest = relay.acknowledge;
   relay.acknowledge = (_, { sinceSeqNum }) => ({
     ok: true,
-    posts: [{ seqNum: Number(sinceSeqNum) + 1e6, ciphertext: "AAAA", nonce: "AAAA" }],
+    posts: [{ seqNum: Number(sinceSeqNum) + 1, ciphertext: "AAAA", nonce: "AAAA" }],
   });
   await store().hydrateSubscribed();
   await store().loadFeed(channelId, user);
   expect(relay.sent).toHaveLength(20);
-  relay.acknowledge = (event, payload) => {
-    const { ciphertext, nonce } = payload as Partial<PostRow>;
-    if (ciphertext && nonce) rows.push({ seqNum: rows.length, ciphertext, nonce });
-    return honest(event, payload);
-  };
+  relay.acknowledge = honest;
   expect(await store().sendPost(channelId, "second", user)).toEqual({ ok: true });
   expect(shownIn(channelId)).toEqual(["first", "second"]);
   expect(rows).toHaveLength(2);
@@ -223,7 +286,7 @@ test("a banned author's posts are read, and never shown", async () => {
   post(user, "4");
   relay.come("pubchannel:msg", { channelId, ...rows[4] }); // one was missed
   await expect.poll(() => shownIn(channelId)).toEqual(["0", "2", "4"]);
-  expect((await loadChannelFeed(channelId)).map(({ body }) => body)).toEqual(["0", "2", "4"]);
+  expect((await loadChannelFeed(channelId)).posts.map(({ body }) => body)).toEqual(["0", "2", "4"]);
   useChannels.setState({ banned: { [channelId]: [user.orvelId] } }); // known by another profile
   ban(user.orvelId);
   await expect.poll(() => store().subscribed).toEqual([]);

@@ -20,7 +20,7 @@ export type {
   PendingApplication,
   SubscribedChannel,
 } from "./channels/state";
-export { hasHiddenPosts } from "./channels/state";
+export { lostIn, strangersIn } from "./channels/state";
 
 /**
  * Public channels. All profiles of this phone follow the same ones; what each has read of them lies
@@ -42,7 +42,7 @@ export const useChannels = create<ChannelsState>()((...store) => ({
 /** For another profile, which reads its own, or for the decoy, which has no channels. */
 export const emptyFeeds = (): void =>
   useChannels.setState({
-    ...(isDuress() ? NO_CHANNELS : { feeds: {}, progress: {}, endings: {} }),
+    ...(isDuress() ? NO_CHANNELS : { feeds: {}, progress: {}, troubles: {}, endings: {} }),
     directory: [], // the other profile may live on another relay
   });
 

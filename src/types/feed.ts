@@ -13,7 +13,7 @@ export interface ChannelPostMedia {
 
 /** One post of a public channel, as a feed shows it. */
 export interface FeedPost {
-  /** The channel id, ":" and the sequence number. */
+  /** The same for the same post: after the relay has lost one, another can get its number. */
   id: string;
   from: string;
   body: string;
@@ -27,28 +27,28 @@ export interface FeedPost {
 export interface SentPost {
   /** The same one when it is tried again. */
   key: string;
+  /** Of the first try; earlier versions didn't keep it. */
+  ts?: number;
   /** Base64, one for each time that it was built. */
   postHashes: string[];
   hasArrived: boolean;
 }
 
-/** What follows the head and can't be read, as far as it was looked at. The next load goes on there. */
-export interface PassedRows {
-  /** The head's number then, or -1. */
-  head: number;
-  lastRow: number;
-  /** That row was made for its place: no relay can invent one. */
-  isSure: boolean;
-  isFollowedByStranger: boolean;
-  /** Whose posts could be read then. */
-  signers: string;
-  /** Since when rows are passed over, epoch ms. */
-  since: number;
-}
-
 /** How far one profile has read a channel, and what it has sent there. */
 export interface FeedProgress {
+  /** The newest row in its place, whoever has written it. */
   head: { seqNum: number; postHashB64: string } | null;
+  /** The last row that was looked at by a load which found nothing for too long. */
+  cutAt: number | null;
   sent: SentPost[];
-  passed?: PassedRows | null;
+  /** Orvel IDs of authors who aren't known here: the first ones, and the newest. */
+  strangers: string[];
+  /** Posts that haven't come again since the channel is read anew. */
+  awaited: string[];
+  /** Posts that the relay doesn't have any more. */
+  lost: string[];
+  /** By the owner. */
+  deleted: { id: string; seqNum: number }[];
+  /** When the channel was last read anew because of what any member can fake, epoch ms. */
+  doubtedAt: number;
 }

@@ -1,8 +1,18 @@
-import { getChannelCapability, getChannelSigningKey } from "@/crypto/publicChannelStore";
-import { useChannels } from "@/store/channels";
+import { sealChannelPost } from "@/crypto/channels";
+import {
+  getChannelCapability,
+  getChannelCEK,
+  getChannelDeliveryToken,
+  getChannelSigningKey,
+} from "@/crypto/publicChannelStore";
+import { dismissChannelPosts } from "@/notifications/push";
+import { strangersIn, useChannels } from "@/store/channels";
 import { deleteChannelForAll } from "@/store/channels/ownership";
+import { channelRelay } from "@/store/channels/relay";
 import { useIdentity } from "@/store/identity";
+import type { ChannelPost } from "@/types/channel";
 import { buildInviteLink, parseInviteLink } from "@/utils/channelInvite";
+import { fromB64 } from "@/utils/encoding";
 
 // What tests can call in a phone about public channels; a part of `app.ts`.
 
@@ -27,6 +37,7 @@ export const loadFeed = (channelId: string) =>
 /** As the feed screen when it opens. Gives what closes it. */
 export async function openFeed(channelId: string): Promise<() => void> {
   const close = useChannels.getState().attachLive(ownIdentity(), channelId);
+  dismissChannelPosts(channelId);
   await loadFeed(channelId);
   return close;
 }
@@ -36,6 +47,49 @@ export const checkApprovals = () => useChannels.getState().checkApprovals(ownIde
 /** What a channel's feed shows, oldest first. */
 export const feedTexts = (channelId: string): string[] =>
   (useChannels.getState().feeds[channelId] ?? []).map(({ body }) => body);
+
+/** Its posts, and whether each is marked as one that the relay has lost. */
+export const feedPosts = (channelId: string) => {
+  const { feeds, progress } = useChannels.getState();
+  const lost = new Set(progress[channelId]?.lost);
+  return (feeds[channelId] ?? []).map((post) => ({ ...post, isLost: lost.has(post.id) }));
+};
+
+export const hiddenAuthors = (channelId: string): readonly string[] =>
+  strangersIn(channelId)(useChannels.getState());
+
+/** As a tap on each of the own posts that the relay has lost. */
+export async function sendLostAgain(channelId: string): Promise<void> {
+  const identity = ownIdentity();
+  const isOwn = ({ from, isLost }: { from: string; isLost: boolean }) =>
+    isLost && from === identity.orvelId;
+  for (const { isLost, ...post } of feedPosts(channelId).filter(isOwn)) {
+    await useChannels.getState().sendAgain(channelId, post, identity);
+  }
+}
+
+/** What a modified app can post: in any name, with any number, on top of anything. */
+export async function forgePost(channelId: string, forged: Partial<ChannelPost>): Promise<void> {
+  const { orvelId, signingSecretKey } = ownIdentity();
+  const cek = await getChannelCEK(channelId);
+  const token = await getChannelDeliveryToken(channelId);
+  if (!cek || !token) return;
+  const { head } = useChannels.getState().progress[channelId] ?? {};
+  const none = new Uint8Array(32);
+  const post = {
+    from: orvelId,
+    body: "forged",
+    ts: Date.now(),
+    seqNum: (head?.seqNum ?? -1) + 1,
+    prevHash: head ? fromB64(head.postHashB64) : none,
+    ttlMs: 0,
+    attachmentsHash: none,
+    ...forged,
+  };
+  const sealed = sealChannelPost(channelId, post, signingSecretKey, cek);
+  const wire = { ciphertext: sealed.ciphertextB64, nonce: sealed.nonceB64 };
+  await channelRelay().pubchannelPost(channelId, wire, token);
+}
 
 /** The link of a channel that was private, and has been opened. */
 export async function openedInvite(link: string): Promise<string> {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ChannelType } from "@/crypto/publicChannelStore";
 import type { PostRow } from "@/types/channel";
@@ -171,7 +172,7 @@ test("only the owner can take a channel away, also from a phone that was off", a
   expect(keyItems(carla)).toEqual([]);
 });
 
-test("a stranger with the link can't silence the owner", async () => {
+test("a stranger with the link can silence nobody", async () => {
   const relays = await startRelays();
   const [anna, ben, eve] = await startPhones(relays, "Anna", "Ben", "Eve");
   await anna.scan(ben);
@@ -183,21 +184,79 @@ test("a stranger with the link can't silence the owner", async () => {
   for (let i = 0; i < 20; i++) {
     expect(await eve.app.postToChannel(channelId, `spam ${i}`)).toEqual({ ok: true });
   }
-  expect(await ben.app.postToChannel(channelId, "Hm")).toEqual({
-    ok: false,
-    error: "unknown_author",
-  });
+  expect(await ben.app.postToChannel(channelId, "Hm")).toEqual({ ok: true });
   expect(await anna.app.postToChannel(channelId, "Second")).toEqual({ ok: true });
-  expect(await eve.app.postToChannel(channelId, "more spam")).toEqual({ ok: true });
-  const holdBackSecond = (answer: unknown) => {
+  const holdBack = (answer: unknown) => {
     const { posts } = answer as { posts: PostRow[] };
-    return { ok: true, posts: posts.filter(({ seqNum }) => seqNum !== 21) };
+    return { ok: true, posts: posts.filter(({ seqNum }) => seqNum !== 22) };
   };
-  relays.official.spoil("pubchannel:pull", { change: holdBackSecond });
+  relays.official.spoil("pubchannel:pull", { change: holdBack });
   await ben.app.loadFeed(channelId);
-  expect(await ben.app.feedTexts(channelId)).toEqual(["First"]);
+  expect(await ben.app.feedTexts(channelId)).toEqual(["First", "Hm"]);
   await ben.app.loadFeed(channelId);
-  expect(await ben.app.feedTexts(channelId)).toEqual(["First", "Second"]);
+  expect(await ben.app.feedTexts(channelId)).toEqual(["First", "Hm", "Second"]);
+});
+
+test("whoever has only the link reads the owner's posts after one tap", async () => {
+  const relays = await startRelays();
+  const [olga, ben, eve] = await startPhones(relays, "Olga", "Ben", "Eve");
+  const { channelId, invite } = await makeChannel(olga, "open");
+  await olga.app.postToChannel(channelId, "Welcome");
+  for (const { app } of [eve, ben]) await app.joinChannel(invite);
+  await eve.app.postToChannel(channelId, "Hello");
+  await ben.app.loadFeed(channelId);
+  expect(await ben.app.feedTexts(channelId)).toEqual([]);
+  const [first, ...others] = await ben.app.hiddenAuthors(channelId);
+  expect([first, others]).toEqual([olga.orvelId, [eve.orvelId]]);
+  await ben.app.contacts.addByOrvelId(olga.orvelId);
+  await ben.app.loadFeed(channelId);
+  expect(await ben.app.feedTexts(channelId)).toEqual(["Welcome"]);
+  expect(await ben.app.hiddenAuthors(channelId)).toEqual([eve.orvelId]);
+  await ben.app.postToChannel(channelId, "Thanks");
+  await olga.app.loadFeed(channelId);
+  expect(await olga.app.contacts.contacts()).toEqual([]); // who reads her is nobody's business
+});
+
+test("notifications of posts go when these are deleted or read, or the channel is left", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays, "Anna", "Ben");
+  const { channelId, invite } = await makeChannel(anna, "open");
+  await anna.app.postToChannel(channelId, "old");
+  await ben.app.joinChannel(invite);
+  const hearOf = async (...texts: string[]) => {
+    for (const text of texts) await anna.app.postToChannel(channelId, text);
+    await ben.app.loadFeed(channelId);
+    await until(() => ben.tray.items.length === texts.length);
+  };
+  await hearOf("one", "two");
+  const posts = await anna.app.feedPosts(channelId);
+  await anna.app.channels.deletePost(channelId, posts[1]?.seqNum ?? -1);
+  await ben.app.loadFeed(channelId);
+  await until(() => ben.tray.items.length === 1);
+  const close = await ben.app.openFeed(channelId);
+  await until(() => ben.tray.items.length === 0);
+  await close();
+  await hearOf("three");
+  await ben.app.channels.removeChannel(channelId);
+  await until(() => ben.tray.items.length === 0);
+});
+
+test("a channel has an owner, also when the app ends while it is made", async () => {
+  const relays = await startRelays();
+  const [anna] = await startPhones(relays, "Anna");
+  const { official } = relays;
+  official.spoil("POST /public-channels", { delayMs: 1_000 });
+  const draft = { name: "News", description: "", channelType: "open" } as const;
+  const making = anna.app.channels.createChannel(draft).catch(() => {});
+  await until(() => official.log.some(({ name }) => name === "POST /public-channels"));
+  await anna.kill();
+  await making;
+  await pause(1_000);
+  await anna.start();
+  await anna.isOnline();
+  await anna.app.channels.hydrateSubscribed();
+  await until(async () => (await anna.app.channels.subscribed()).length === 1);
+  expect(await anna.app.channels.subscribed()).toMatchObject([{ name: "News", owned: true }]);
 });
 
 test("a channel's picture is shown only when it is the one that the owner signed", async () => {

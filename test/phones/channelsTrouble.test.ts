@@ -8,6 +8,8 @@ import { until } from "./until";
 
 const KILL_MOMENTS_MS = [5, 20, 40, 60, 90, 130];
 
+const HOUR_MS = 3_600_000;
+
 /** Anna owns an open channel, and both know each other. */
 async function startChannel(relays: Relays, hasSlowStorage = false) {
   const [anna, ben] = await Promise.all([
@@ -108,14 +110,23 @@ test("a relay that shuffles, repeats and holds back posts changes nothing in the
   }
   expect(texts.length).toBeGreaterThan(10);
   relays.official.spoil("pubchannel:pull", {});
-  await anna.app.loadFeed(channelId);
-  const [feed] = Object.values(await anna.app.channels.feeds());
-  expect(new Set(feed?.map(({ body }) => body)).size).toBe(feed?.length);
-  for (const { body, from } of feed ?? []) {
-    expect(from).toBe(Number(body.slice(5)) % 3 ? anna.orvelId : ben.orvelId);
-  }
-  expect(feed?.map(({ body }) => body)).toEqual(expect.arrayContaining(texts));
-  await isUpToDate(ben, channelId, feed?.map(({ body }) => body) ?? []);
+  await relays.jump(2 * HOUR_MS); // whoever was led beside the chain looks again once an hour
+  const read = async (phone: Phone) => {
+    await phone.isOnline();
+    await phone.app.loadFeed(channelId);
+    const posts = await phone.app.feedPosts(channelId);
+    const own = posts.filter(({ from }) => from === phone.orvelId).map(({ body }) => body);
+    const isOwn = (text: string) => Number(text.slice(5)) % 3 > 0 === (phone === anna);
+    expect(own.every(isOwn)).toBe(true);
+    expect(own).toEqual(expect.arrayContaining(texts.filter(isOwn))); // marked, if the others miss it
+    return posts.filter(({ isLost }) => !isLost).map(({ body }) => body);
+  };
+  await until(async () => {
+    const feed = await read(anna);
+    expect(new Set(feed).size).toBe(feed.length);
+    expect(await read(ben)).toEqual(feed);
+    return true;
+  });
 
   const draft = { name: "Other", description: "", channelType: "open" } as const;
   await anna.app.channels.createChannel(draft);

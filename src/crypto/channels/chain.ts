@@ -7,9 +7,8 @@ import {
   computePostHash,
   type OpenedPost,
   readSealedPost,
-  type SignerResolver,
   sealChannelPost,
-  verifyPostSignature,
+  verifyChainLink,
 } from "./posts";
 
 /** Each post names the one before it. A relay can hold posts back, but neither change nor add one. */
@@ -45,56 +44,49 @@ export function buildAndSealPost(
 }
 
 export interface Ingested {
-  /** In the order of the chain. */
+  /** Those that stand in their place, in the order of the chain. Nobody has checked their authors. */
   posts: OpenedPost[];
+  /** The newest of them. */
   head: ChannelHead | null;
-  rejected: number;
-  /**
-   * The head has a successor by somebody who isn't known here. Those who know the author go on from
-   * there.
-   */
-  isFollowedByStranger: boolean;
-  /** The last row that a member has made for its place, whether it was accepted or not; -1 for none. */
-  lastInPlace: number;
+  /** Rows after the head carry their number, but none names it. */
+  hasStrays: boolean;
 }
 
+/**
+ * Whoever reads the same rows gets the same chain, whomever they know: a row is in its place if it opens,
+ * carries its own number, and names the newest one in its place before it.
+ */
 export function ingestChannelPosts(
   channelId: string,
   rows: readonly PostRow[],
   cek: Uint8Array,
-  signerOf: SignerResolver,
   head: ChannelHead | null,
 ): Ingested {
-  const result: Ingested = {
-    posts: [],
-    head,
-    rejected: 0,
-    isFollowedByStranger: false,
-    lastInPlace: -1,
-  };
-
-  function accept({ seqNum, ciphertext, nonce }: PostRow): boolean {
-    if (seqNum <= (result.head?.seqNum ?? -1)) return false;
+  const result: Ingested = { posts: [], head, hasStrays: false };
+  for (const { seqNum, ciphertext, nonce } of [...rows].sort((a, b) => a.seqNum - b.seqNum)) {
+    if (seqNum <= (result.head?.seqNum ?? -1)) continue;
     const sealed = readSealedPost(ciphertext, nonce, cek);
-    if (sealed?.post.seqNum !== seqNum) return false;
-    result.lastInPlace = seqNum;
-    const { post, sig } = sealed;
-    if (!nacl.verify(post.prevHash, result.head?.postHash ?? NO_HASH)) return false;
-    const authorKey = signerOf(post.from);
-    if (!authorKey) result.isFollowedByStranger = true;
-    if (!authorKey || !verifyPostSignature(channelId, post, sig, authorKey)) return false;
-    const postHash = computePostHash(channelId, post, sig);
-    result.posts.push({ post, sig, postHash });
+    if (sealed?.post.seqNum !== seqNum) continue;
+    result.hasStrays = !nacl.verify(sealed.post.prevHash, result.head?.postHash ?? NO_HASH);
+    if (result.hasStrays) continue;
+    const postHash = computePostHash(channelId, sealed.post, sealed.sig);
+    result.posts.push({ ...sealed, postHash });
     result.head = { seqNum, postHash };
-    result.isFollowedByStranger = false;
-    return true;
-  }
-
-  for (const row of [...rows].sort((a, b) => a.seqNum - b.seqNum)) {
-    if (!accept(row)) result.rejected += 1;
   }
   return result;
 }
+
+/** Whether the head's own row is among these. */
+export const hasHeadRow = (
+  channelId: string,
+  rows: readonly PostRow[],
+  cek: Uint8Array,
+  { seqNum, postHash }: ChannelHead,
+): boolean =>
+  rows.some((row) => {
+    const sealed = row.seqNum === seqNum && readSealedPost(row.ciphertext, row.nonce, cek);
+    return sealed && verifyChainLink(channelId, sealed.post, sealed.sig, postHash);
+  });
 
 /** As a relay hands it out; null for anything else. */
 export function normalizePullRow(row: unknown): PostRow | null {

@@ -110,21 +110,6 @@ export function readSealedPost(
   return post && sig && { post, sig };
 }
 
-/** Proves that one post is its author's. Whether it stands in its place, the chain tells. */
-export function openChannelPost(
-  channelId: string,
-  ciphertextB64: string,
-  nonceB64: string,
-  cek: Uint8Array,
-  signerOf: SignerResolver,
-): OpenedPost | null {
-  const sealed = readSealedPost(ciphertextB64, nonceB64, cek);
-  const authorKey = sealed && signerOf(sealed.post.from);
-  if (!authorKey || !verifyPostSignature(channelId, sealed.post, sealed.sig, authorKey))
-    return null;
-  return { ...sealed, postHash: computePostHash(channelId, sealed.post, sealed.sig) };
-}
-
 /** A post that was signed by somebody whom the channel has allowed to. */
 export function verifyDelegatedPost(
   channelId: string,

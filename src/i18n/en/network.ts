@@ -37,6 +37,8 @@ export const network = {
       "Your contacts will receive your new address automatically. For 7 days you keep receiving on the previous relay; anyone who does not open the app in that time loses your messages until you send them your link again. Your keys and chats stay on this device.",
     groupsLeftBehind:
       "In these groups, members who aren't your contacts will no longer get what you write:",
+    channelsLeftBehind:
+      "These channels stay on the relay that you leave. You won't be able to read them or post there, not even in your own:",
     confirmCta: "Change relay",
     migrating: "Registering on the new relay and telling your contacts…",
     done: "Done. You are now on the new relay.",

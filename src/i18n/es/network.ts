@@ -40,6 +40,8 @@ export const network: Translation<typeof english> = {
       "Tus contactos recibirán tu nueva dirección automáticamente. Durante 7 días sigues recibiendo en el relay anterior; quien no abra la app en ese tiempo pierde tus mensajes hasta que le reenvíes tu enlace. Tus claves y chats se quedan en este dispositivo.",
     groupsLeftBehind:
       "En estos grupos, los miembros que no son contactos tuyos dejarán de recibir lo que escribas:",
+    channelsLeftBehind:
+      "Estos canales se quedan en el relay que dejas. No podrás leerlos ni publicar en ellos, ni siquiera en los tuyos:",
     confirmCta: "Cambiar de relay",
     migrating: "Registrando en el nuevo relay y avisando a tus contactos…",
     done: "Listo. Ya usas el nuevo relay.",

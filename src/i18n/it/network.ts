@@ -40,6 +40,8 @@ export const network: Translation<typeof english> = {
       "I tuoi contatti riceveranno automaticamente il nuovo indirizzo. Per 7 giorni continui a ricevere anche sul relay precedente; chi in quel periodo non apre l'app perde i tuoi messaggi finché non gli rimandi il tuo link. Chiavi e chat restano su questo dispositivo.",
     groupsLeftBehind:
       "In questi gruppi, i membri che non sono tuoi contatti non riceveranno più ciò che scrivi:",
+    channelsLeftBehind:
+      "Questi canali restano sul relay che lasci. Non potrai più leggerli né pubblicarvi, nemmeno nei tuoi:",
     confirmCta: "Cambia relay",
     migrating: "Registrazione sul nuovo relay e avviso ai tuoi contatti…",
     done: "Fatto. Ora usi il nuovo relay.",

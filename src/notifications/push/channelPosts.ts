@@ -1,4 +1,5 @@
 import i18n, { resolveActiveLocale } from "@/i18n";
+import { notifications } from "@/platform/notifications";
 import { usePreferences } from "@/store/preferences";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
@@ -6,7 +7,7 @@ import { locks } from "@/utils/locks";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { bodyOfPost, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
-import type { NotificationData } from "./data";
+import { type NotificationData, parseNotificationData } from "./data";
 import { E2EE_SUFFIX } from "./messages";
 import { idsInOrder, keepNewest } from "./newest";
 import { notify } from "./notify";
@@ -40,6 +41,7 @@ export const showChannelPostNotification = (
   channelId: string,
   channelName: string,
   text: string,
+  postId = "",
 ): Promise<void> =>
   inTurn(locks.channelNotifications, async () => {
     await notify(async () => {
@@ -49,7 +51,7 @@ export const showChannelPostNotification = (
       const [id] = await idsInOrder(ID_START, 1);
       return {
         ...(await contentOf(channelName, text)),
-        id,
+        id: `${id} ${postId}`,
         data: { channelId, isChannel: true } satisfies NotificationData,
         channel: "corvane-messages",
         sound: notifSound ? MESSAGE_SOUND : null,
@@ -65,6 +67,17 @@ export function notifyOfChannelPosts(
   posts: readonly FeedPost[],
 ): void {
   for (const post of posts.slice(-MAX_SHOWN)) {
-    void showChannelPostNotification(channelId, channelName, bodyOfPost(post));
+    void showChannelPostNotification(channelId, channelName, bodyOfPost(post), post.id);
   }
 }
+
+/** Of a channel that is read or left, or of single posts that are gone. */
+export const dismissChannelPosts = (channelId: string, postIds?: readonly string[]): void =>
+  void inTurn(locks.channelNotifications, async () => {
+    const shown = await notifications.shown().catch(() => []);
+    const over = shown.filter(({ id, data }) => {
+      const isOfChannel = parseNotificationData(data).channelId === channelId;
+      return isOfChannel && (postIds?.some((postId) => id.endsWith(` ${postId}`)) ?? true);
+    });
+    await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
+  });

@@ -1,4 +1,4 @@
-import { memo, useEffect } from "react";
+import { memo, useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, FlatList, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
@@ -7,8 +7,10 @@ import { BackButton } from "@/components/BackButton";
 import { TopBar } from "@/components/TopBar";
 import { type ChannelDirectoryEntry, useChannels } from "@/store/channels";
 import { type ThemePalette, useTheme } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
 import { ChannelAvatar } from "./ChannelAvatar";
 import { ChannelLine } from "./ChannelLine";
+import { LoadTrouble } from "./feed/LoadTrouble";
 import { TYPE_KEYS } from "./TypeChoice";
 
 interface ChannelDiscoverScreenProps {
@@ -23,14 +25,13 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
   const { bottom } = useSafeAreaInsets();
   const directory = useChannels((s) => s.directory);
   const loading = useChannels((s) => s.loadingDirectory);
-  useEffect(
-    () =>
-      void useChannels
-        .getState()
-        .loadDirectory()
-        .catch(() => {}),
-    [],
-  );
+  const [trouble, setTrouble] = useState<string | null>(null);
+  const load = useCallback(() => {
+    setTrouble(null);
+    const { loadDirectory } = useChannels.getState();
+    loadDirectory().catch((error: unknown) => setTrouble(messageOf(error)));
+  }, []);
+  useEffect(load, [load]);
   return (
     <View style={styles.page}>
       <TopBar
@@ -48,10 +49,15 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
           data={directory}
           keyExtractor={({ channelId }) => channelId}
           renderItem={({ item }) => <DiscoverRow t={t} channel={item} onOpen={onOpenChannel} />}
+          ListHeaderComponent={
+            trouble !== null ? <LoadTrouble t={t} trouble={trouble} onRetry={load} /> : null
+          }
           ListEmptyComponent={
-            <AppText t={t} color={t.textDim} style={styles.empty}>
-              {translate("channels.directoryEmpty")}
-            </AppText>
+            trouble !== null ? null : (
+              <AppText t={t} color={t.textDim} style={styles.empty}>
+                {translate("channels.directoryEmpty")}
+              </AppText>
+            )
           }
           contentContainerStyle={{ paddingBottom: bottom + 16 }}
         />

@@ -11,7 +11,7 @@ import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
-import { hasHiddenPosts, useChannels } from "@/store/channels";
+import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { canScheduleChannelPost } from "@/store/scheduledMessages";
 import { useTheme } from "@/theme";
@@ -20,8 +20,11 @@ import { alertError, alertFailure } from "./alerts";
 import { ChannelAvatar } from "./ChannelAvatar";
 import { Composer } from "./feed/Composer";
 import { useWhyEmpty } from "./feed/emptyFeed";
+import { HiddenAuthors, useHiddenAuthors } from "./feed/HiddenAuthors";
 import { LoadingNote } from "./feed/LoadingNote";
+import { LoadTrouble } from "./feed/LoadTrouble";
 import { PostList } from "./feed/PostList";
+import { sendLostAgain } from "./feed/posting";
 import { QueueButton, QueuePanel, useChannelQueue } from "./feed/QueuePanel";
 import { useOpenFeed } from "./feed/useOpenFeed";
 import { useChannelSelfHydrate } from "./useChannelSelfHydrate";
@@ -32,8 +35,7 @@ interface ChannelFeedScreenProps {
   onOpenInfo?: () => void;
 }
 
-async function deletePost({ id, seqNum }: FeedPost): Promise<void> {
-  const channelId = id.slice(0, id.lastIndexOf(":"));
+async function deletePost(channelId: string, { seqNum }: FeedPost): Promise<void> {
   try {
     const result = await useChannels.getState().deletePost(channelId, seqNum);
     if (!result.ok) alertFailure("common.error", result);
@@ -53,7 +55,8 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const listed = useChannels((s) => s.directory.find((one) => one.channelId === channelId));
   const feed = useChannels((s) => s.feeds[channelId]) ?? NO_POSTS;
   const isLoading = useChannels((s) => s.loading.includes(channelId));
-  const hasHidden = useChannels(hasHiddenPosts(channelId));
+  const trouble = useChannels((s) => s.troubles[channelId]);
+  const hidden = useHiddenAuthors(channelId);
   const whyEmpty = useWhyEmpty(channelId);
   useChannelSelfHydrate(channel);
   const load = useOpenFeed(channelId);
@@ -63,7 +66,7 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const mayPost = canScheduleChannelPost(channel, identity !== null);
   const queue = useChannelQueue(channelId);
   const [isQueueOpen, setQueueOpen] = useState(false);
-  const hasQueue = mayPost && queue.length > 0;
+  const hasQueue = queue.length > 0;
 
   const askToDelete = useCallback(
     (post: FeedPost) =>
@@ -72,12 +75,31 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         {
           text: translate("common.delete"),
           style: "destructive",
-          onPress: () => void deletePost(post),
+          onPress: () => void deletePost(channelId, post),
         },
       ]),
-    [translate],
+    [channelId, translate],
   );
   const onDelete = channel?.owned ? askToDelete : undefined;
+  const sendAgain = useCallback((post: FeedPost) => sendLostAgain(channelId, post), [channelId]);
+  /** What is missing among the posts, and why. */
+  const missing = (
+    <>
+      {channel ? (
+        <HiddenAuthors
+          t={t}
+          channelId={channelId}
+          isOwned={channel.owned}
+          hasPosts={feed.length > 0}
+          authors={hidden}
+        />
+      ) : null}
+      {isLoading ? <LoadingNote t={t} /> : null}
+      {channel && trouble && !isLoading ? (
+        <LoadTrouble t={t} trouble={trouble} onRetry={() => void load().catch(() => {})} />
+      ) : null}
+    </>
+  );
 
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
@@ -120,21 +142,27 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
       {feed.length > 0 ? (
         <PostList
           feed={feed}
+          channelId={channelId}
           isLoading={isLoading}
-          hasHidden={hasHidden}
           onDelete={onDelete}
+          onSendAgain={mayPost ? sendAgain : undefined}
           refreshing={refreshing}
           onRefresh={onRefresh}
-        />
+        >
+          {missing}
+        </PostList>
       ) : (
         <ScrollView
           refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
           style={styles.page}
+          contentContainerStyle={styles.missing}
         >
-          <AppText t={t} color={t.textDim} style={styles.empty}>
-            {whyEmpty && translate(whyEmpty)}
-          </AppText>
-          {isLoading ? <LoadingNote t={t} /> : null}
+          {whyEmpty ? (
+            <AppText t={t} color={t.textDim} style={styles.empty}>
+              {translate(whyEmpty)}
+            </AppText>
+          ) : null}
+          {missing}
         </ScrollView>
       )}
       <Composer channelId={channelId} mayPost={mayPost} />
@@ -147,5 +175,6 @@ const styles = StyleSheet.create({
   page: { flex: 1 },
   left: { flexDirection: "row", alignItems: "center", marginRight: 6 },
   sealed: { marginLeft: 4, marginRight: 8 },
-  empty: { textAlign: "center", padding: 48 },
+  missing: { padding: 12 },
+  empty: { textAlign: "center", padding: 36 },
 });

@@ -3,7 +3,10 @@ import { channelReasonOf } from "./alerts";
 
 test.each([
   ["banned", "The owner has removed you from this channel."],
-  ["not_found", "Channel not found or you are no longer subscribed."],
+  [
+    "not_found",
+    "Your relay doesn't know this channel. It may have been deleted, or live on another relay.",
+  ],
   ["bad_delivery_token", "This link doesn't match the channel. Ask for a new one."],
   [new Error("pubchannel:msg_timeout"), "No connection. Please try again later."],
   ["pubchannel:msg_no_ack", "Something went wrong. Please try again."],

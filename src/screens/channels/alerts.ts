@@ -10,7 +10,8 @@ type Failure = { ok: false; error?: string };
 /** What a relay says of a channel. The same words mean other things elsewhere. */
 const REFUSALS = new Map([
   ["banned", "channels.banned"],
-  ["not_found", "channelInfo.notFound"],
+  ["not_found", "channels.elsewhere"],
+  ["post_lost", "channels.postLost"],
   ["bad_delivery_token", "channels.linkOutdated"],
 ]);
 

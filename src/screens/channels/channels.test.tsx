@@ -2,7 +2,7 @@ import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import type { Identity } from "@/crypto/identity";
-import { saveChannelFeed } from "@/db/local";
+import { encryptBody, saveChannelFeed, saveScheduled } from "@/db/local";
 import { useChannels } from "@/store/channels";
 import type { PostRow } from "@/types/channel";
 import { inTurn } from "@/utils/inTurn";
@@ -73,6 +73,55 @@ test("a sticker that seemed to fail stands there once after another tap", async 
   const tokens = [first, second].map((sticker) => `[sticker:${sticker?.key}]`);
   await waitFor(() => expect(bodies()).toEqual(tokens));
   await inTurn(locks.postsTo(channelId), async () => {}); // the last one has been sent to its end
+});
+
+test("owner and applicant see the same characters for a request", async () => {
+  const epkB64 = "abCd/fgh+jklmnopqrstuvwxyz0123456789ABCDEFG=";
+  const code = "abCd /fgh +jkl mnop";
+  const { unmount } = await renderScreen(async () => {
+    serveChannels({});
+    await useChannels.getState().hydrateSubscribed();
+    useChannels.setState({ pendingApplications: [{ channelId: "c", name: "News", epkB64 }] });
+    return <ChannelsPanel onOpenChannel={onBack} onDiscover={onBack} onCreate={onBack} />;
+  });
+  await screen.findByText(code);
+  unmount();
+  await renderScreen(async () => {
+    const { channelId } = await followChannel("News", true);
+    const pending = [{ joinEpk: epkB64, createdAt: 1 }];
+    serveChannels({}).acknowledge = () => ({ ok: true, pending });
+    await useChannels.getState().hydrateSubscribed();
+    return <ChannelInfoScreen channelId={channelId} onBack={onBack} />;
+  });
+  await screen.findByText(code);
+});
+
+test("a scheduled post that couldn't go out is there to be copied, and an error can be retried", async () => {
+  await renderScreen(async () => {
+    const { channelId } = await followChannel("News");
+    const relay = serveChannels({});
+    relay.acknowledge = () => ({ ok: false, error: "not_found" });
+    await useChannels.getState().hydrateSubscribed();
+    await saveScheduled({
+      id: "late",
+      recipientOrvelId: channelId,
+      channelId,
+      encryptedPayload: await encryptBody("At noon"),
+      sendAt: 1,
+      createdAt: 1,
+      retryCount: 3,
+      status: "failed",
+    });
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  fireEvent.click(await screen.findByRole("button", { name: "Scheduled posts" }));
+  await screen.findByText("At noon");
+  screen.getByText(/NOT POSTED/);
+  screen.getByRole("button", { name: "Copy" });
+  await screen.findByText(/Your relay doesn't know this channel/);
+  serveChannels({});
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("No posts in this channel yet.");
 });
 
 test("the list shows every last post at once, though the relay is silent", async () => {

@@ -79,6 +79,15 @@ async function showAvatar(channelId: string, secret: Uint8Array, file: string): 
   await cacheLocalAvatar(channelId, file);
 }
 
+async function endUnanswered(
+  channelId: string,
+  secret: Uint8Array,
+  forget: () => Promise<void>,
+): Promise<void> {
+  const answer = await sendTombstone(channelId, secret).catch(() => null);
+  if (answer?.ok || answer?.error === "not_found") await forget();
+}
+
 export const creationActions: ActionsCreator<CreationActions> = (set, get, store) => ({
   createChannel: async (draft) => {
     const { name, description, channelType, avatarUri, avatarHash = null } = draft;
@@ -103,22 +112,22 @@ export const creationActions: ActionsCreator<CreationActions> = (set, get, store
       channelType,
       contentKeyEnvelope: JSON.stringify(wrapCEK(cek, capability, channelId)),
     };
+    const giveUp = () => deleteChannel(channelId).catch(() => {});
     try {
-      await step(registerPublicChannel(registration));
-    } catch (error) {
-      const isRefused = error instanceof ApiError;
-      if (!isRefused && !isDuress()) {
-        void sendTombstone(channelId, channelEd25519Secret).catch(() => {}); // it may be there
-      }
-      return refuse(wordOf(error, "register_failed"));
-    }
-    try {
+      // First: the app may end before the relay answers, and only this key can end the channel then.
       await step(saveChannelSecrets(channelId, { cek, capability }));
       await step(saveChannelSigningKey(channelId, channelEd25519Secret));
     } catch (error) {
-      await deleteChannel(channelId).catch(() => {});
-      if (!isDuress()) await sendTombstone(channelId, channelEd25519Secret).catch(() => {});
+      await giveUp();
       return refuse(wordOf(error, "local_save_failed"));
+    }
+    try {
+      await step(registerPublicChannel(registration));
+    } catch (error) {
+      if (error instanceof ApiError) await giveUp();
+      // It may be there: its key stays until the relay has ended it.
+      else if (!isDuress()) void endUnanswered(channelId, channelEd25519Secret, giveUp);
+      return refuse(wordOf(error, "register_failed"));
     }
 
     const channel: SubscribedChannel = {

@@ -5,23 +5,26 @@ import {
   getChannelHead,
   saveChannelHead,
 } from "@/crypto/publicChannelStore";
-import { loadChannelFeed, loadChannelProgress, NO_PROGRESS, saveChannelFeed } from "@/db/local";
+import { FEED_MAX_POSTS, loadChannelFeed, NO_PROGRESS, saveChannelFeed } from "@/db/local";
 import type { FeedPost, FeedProgress, SentPost } from "@/types/feed";
 import { fromB64, toB64 } from "@/utils/encoding";
-import type { ChannelsStore } from "./state";
+import { idOfPost, inFeedOrder } from "@/utils/feedPosts";
+import { withdrawNotifications } from "./relay";
+import { type ChannelsStore, without } from "./state";
+import { toldDeletions } from "./told";
 
 /**
  * The posts that a profile has read of each channel. A feed and its progress change together, in
  * memory and in the database, so that no post is skipped or read twice, whenever the app ends.
  */
 
-export const postToFeed = (channelId: string, { post }: OpenedPost): FeedPost => {
+export function postToFeed(channelId: string, { post }: OpenedPost): FeedPost {
   const { text, senderName, media } = openPostBody(post.body);
   const { from, ts, seqNum } = post;
-  return { id: `${channelId}:${seqNum}`, from, body: text, senderName, media, ts, seqNum };
-};
+  return { id: idOfPost(channelId, post), from, body: text, senderName, media, ts, seqNum };
+}
 
-/** One for each number; the new ones take the place of those that are there. */
+/** One that is there already stays as it is. */
 export function mergeFeedPosts(
   present: readonly FeedPost[],
   incoming: readonly FeedPost[],
@@ -30,28 +33,70 @@ export function mergeFeedPosts(
   if (incoming.every(({ seqNum }, i) => seqNum > (incoming[i - 1]?.seqNum ?? last))) {
     return [...present, ...incoming];
   }
-  const bySeqNum = new Map([...present, ...incoming].map((post) => [post.seqNum, post]));
-  return [...bySeqNum.values()].sort((a, b) => a.seqNum - b.seqNum);
+  const byId = new Map([...incoming, ...present].map((post) => [post.id, post]));
+  return [...byId.values()].sort(inFeedOrder);
 }
 
-/** What owners have deleted, by channel id: it holds for posts that come later too. */
-const deleted = new Map<string, Set<number>>();
+export const progressOf = (store: ChannelsStore, channelId: string): FeedProgress =>
+  store.getState().progress[channelId] ?? NO_PROGRESS;
 
-export const isDeleted = (channelId: string, seqNum: number): boolean =>
-  deleted.get(channelId)?.has(seqNum) ?? false;
+/** In memory. */
+export const changeProgress = (
+  store: ChannelsStore,
+  channelId: string,
+  change: Partial<FeedProgress>,
+): void =>
+  store.setState(({ progress }) => ({
+    progress: { ...progress, [channelId]: { ...NO_PROGRESS, ...progress[channelId], ...change } },
+  }));
 
-function hiddenIn(store: ChannelsStore, channelId: string): (post: FeedPost) => boolean {
-  const banned = new Set(store.getState().banned[channelId]);
-  return ({ from, seqNum }) => banned.has(from) || isDeleted(channelId, seqNum);
+/** Posts that the relay doesn't have, or hasn't shown again yet. */
+export function goneFrom(store: ChannelsStore, channelId: string): ReadonlySet<string> {
+  const { awaited, lost } = progressOf(store, channelId);
+  return new Set([...awaited, ...lost]);
 }
 
-async function dropHidden(store: ChannelsStore, channelId: string): Promise<void> {
+async function dropPosts(
+  store: ChannelsStore,
+  channelId: string,
+  isAway: (post: FeedPost) => boolean,
+): Promise<void> {
   const { feeds } = store.getState();
-  const isAway = hiddenIn(store, channelId);
   const posts = feeds[channelId] ?? [];
-  if (!posts.some(isAway)) return;
+  const away = posts.filter(isAway);
+  if (away.length === 0) return;
+  withdrawNotifications(
+    channelId,
+    away.map(({ id }) => id),
+  );
   store.setState({ feeds: { ...feeds, [channelId]: posts.filter((post) => !isAway(post)) } });
   await persistFeed(store, channelId);
+}
+
+/** Takes away the posts of those who are banned. */
+export async function hideBanned(store: ChannelsStore, channelId: string): Promise<void> {
+  await openFeed(store, channelId);
+  const banned = new Set(store.getState().banned[channelId]);
+  await dropPosts(store, channelId, ({ from }) => banned.has(from));
+}
+
+/**
+ * Takes away what the owner has deleted. A deletion names a number, and holds for the post that has it
+ * then: not for one that the relay has lost, nor for the next one with that number.
+ */
+export async function hideDeleted(store: ChannelsStore, channelId: string): Promise<void> {
+  const told = toldDeletions(channelId);
+  if (told.size === 0) return;
+  const gone = goneFrom(store, channelId);
+  const isDeleted = ({ id, seqNum }: FeedPost) => told.has(seqNum) && !gone.has(id);
+  const posts = (store.getState().feeds[channelId] ?? []).filter(isDeleted);
+  if (posts.length === 0) return;
+  const deleted = [
+    ...progressOf(store, channelId).deleted,
+    ...posts.map(({ id, seqNum }) => ({ id, seqNum })),
+  ].slice(-FEED_MAX_POSTS);
+  changeProgress(store, channelId, { deleted });
+  await dropPosts(store, channelId, isDeleted);
 }
 
 /**
@@ -64,20 +109,17 @@ export async function openFeed(store: ChannelsStore, channelId: string): Promise
     getChannelHead(channelId),
     getBannedMembers(channelId),
   ]);
-  const progress = await loadChannelProgress(channelId);
-  const posts = await loadChannelFeed(channelId);
-  const { head: readTo, sent } = progress;
-  const isLost = readTo !== null && posts.length === 0; // what can't be read any more is loaded anew
+  const { posts, progress } = await loadChannelFeed(channelId);
   store.setState((state) => {
     if (state.feeds[channelId]) return state;
     return {
       feeds: { ...state.feeds, [channelId]: posts },
-      progress: { ...state.progress, [channelId]: isLost ? { head: null, sent } : progress },
+      progress: { ...state.progress, [channelId]: progress },
       heads: head ? { [channelId]: head, ...state.heads } : state.heads,
       banned: banned.length > 0 ? { [channelId]: banned, ...state.banned } : state.banned,
     };
   });
-  await dropHidden(store, channelId).catch(() => {});
+  await hideBanned(store, channelId).catch(() => {});
 }
 
 export async function persistFeed(store: ChannelsStore, channelId: string): Promise<void> {
@@ -85,9 +127,6 @@ export async function persistFeed(store: ChannelsStore, channelId: string): Prom
   const posts = feeds[channelId];
   if (posts) await saveChannelFeed(channelId, posts, progress[channelId]);
 }
-
-export const progressOf = (store: ChannelsStore, channelId: string): FeedProgress =>
-  store.getState().progress[channelId] ?? NO_PROGRESS;
 
 export function ownHead(store: ChannelsStore, channelId: string): ChannelHead | null {
   const { head } = progressOf(store, channelId);
@@ -101,30 +140,83 @@ const asArrived = (sent: readonly SentPost[], posts: readonly OpenedPost[]): Sen
   );
 };
 
-/** Checked posts, in the order of the chain. Gives those that the feed shows. Nothing is stored yet. */
+/** A lost post that its author has sent again has its first time, and another number. */
+function withoutCopies(
+  present: readonly FeedPost[],
+  incoming: readonly FeedPost[],
+  gone: ReadonlySet<string>,
+): readonly FeedPost[] {
+  if (gone.size === 0) return present;
+  const contentOf = ({ from, ts, body }: FeedPost) => JSON.stringify([from, ts, body]);
+  const contents = new Set(incoming.map(contentOf));
+  return present.filter((post) => !gone.has(post.id) || !contents.has(contentOf(post)));
+}
+
+/** What follows the head of a feed, checked. */
+export interface NewRows {
+  /** In their place, in the order of the chain. */
+  inPlace: readonly OpenedPost[];
+  /** Those of them that this profile can read. */
+  readable: readonly OpenedPost[];
+  head: ChannelHead;
+  strangers: string[];
+}
+
+/** Gives the posts that the feed shows. Nothing is stored yet. */
 export function addToFeed(
   store: ChannelsStore,
   channelId: string,
-  opened: readonly OpenedPost[],
-  head: ChannelHead,
+  { inPlace, readable, head, strangers }: NewRows,
 ): FeedPost[] {
-  const isAway = hiddenIn(store, channelId);
-  const posts = opened.map((one) => postToFeed(channelId, one)).filter((post) => !isAway(post));
-  const before = store.getState().heads[channelId];
-  const isNewest = !before || before.seqNum < head.seqNum;
-  store.setState(({ feeds, progress, heads }) => ({
-    feeds: { ...feeds, [channelId]: mergeFeedPosts(feeds[channelId] ?? [], posts) },
-    progress: {
-      ...progress,
-      [channelId]: {
-        head: { seqNum: head.seqNum, postHashB64: toB64(head.postHash) },
-        sent: asArrived(progress[channelId]?.sent ?? [], opened),
-      },
-    },
-    heads: isNewest ? { ...heads, [channelId]: head } : heads,
-  }));
+  const { heads: known, banned } = store.getState();
+  const before = progressOf(store, channelId);
+  const away = new Set(banned[channelId]);
+  const deleted = new Set(before.deleted.map(({ id }) => id));
+  const came = readable.map((one) => postToFeed(channelId, one));
+  const posts = came.filter(({ id, from }) => !away.has(from) && !deleted.has(id));
+  const again = new Set(inPlace.map(({ post }) => idOfPost(channelId, post)));
+  const isGone = (id: string) => !again.has(id);
+  const [awaited, lost] = [before.awaited.filter(isGone), before.lost.filter(isGone)];
+  changeProgress(store, channelId, {
+    head: { seqNum: head.seqNum, postHashB64: toB64(head.postHash) },
+    cutAt: null,
+    sent: asArrived(before.sent, inPlace),
+    strangers,
+    awaited,
+    lost,
+  });
+  const isNewest = (known[channelId]?.seqNum ?? -1) < head.seqNum;
+  store.setState(({ feeds, heads }) => {
+    const present = withoutCopies(feeds[channelId] ?? [], posts, new Set([...awaited, ...lost]));
+    return {
+      feeds: { ...feeds, [channelId]: mergeFeedPosts(present, posts) },
+      heads: isNewest ? { ...heads, [channelId]: head } : heads,
+    };
+  });
   return posts;
 }
+
+/** From its first row. Whatever doesn't come again is marked at the end. */
+export function beginAnew(
+  store: ChannelsStore,
+  channelId: string,
+  change: Partial<FeedProgress> = {},
+): void {
+  const { sent, deleted } = progressOf(store, channelId);
+  const posts = (store.getState().feeds[channelId] ?? []).slice(-FEED_MAX_POSTS);
+  changeProgress(store, channelId, {
+    head: null,
+    cutAt: null,
+    sent: sent.map((one) => ({ ...one, hasArrived: false })),
+    awaited: [...posts, ...deleted].map(({ id }) => id),
+    ...change,
+  });
+  toldDeletions(channelId).clear(); // the relay tells them again
+}
+
+/** The relay had a newer row once, whoever has read it. */
+export const forgetHead = ({ setState }: ChannelsStore, channelId: string): void =>
+  setState(({ heads }) => ({ heads: without(heads, channelId) }));
 
 /** Never fails: the next change stores it too. */
 export async function storeProgress(store: ChannelsStore, channelId: string): Promise<void> {
@@ -135,19 +227,4 @@ export async function storeProgress(store: ChannelsStore, channelId: string): Pr
     // Never ahead of the feed.
     if (head && own?.seqNum === head.seqNum) await saveChannelHead(channelId, head);
   } catch {}
-}
-
-/** Takes away what is hidden from now on. */
-export async function hideInFeed(store: ChannelsStore, channelId: string): Promise<void> {
-  await openFeed(store, channelId);
-  await dropHidden(store, channelId);
-}
-
-export async function deleteInFeed(
-  store: ChannelsStore,
-  channelId: string,
-  seqNum: number,
-): Promise<void> {
-  deleted.set(channelId, (deleted.get(channelId) ?? new Set()).add(seqNum));
-  await hideInFeed(store, channelId);
 }

@@ -1,27 +1,32 @@
 import {
+  normalizePullRow,
+  readSealedPost,
   sealApprovalCapability,
   signApprove,
   signBan,
-  signDelete,
   signPendingList,
 } from "@/crypto/channels";
 import {
   type ChannelType,
   getChannelCapability,
+  getChannelCEK,
   getChannelSigningKey,
 } from "@/crypto/publicChannelStore";
 import type { ChannelManifest } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
+import { idOfPost } from "@/utils/feedPosts";
 import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
 import { CHANNEL_TYPES, listedEntryOf } from "./entries";
-import { deleteInFeed } from "./feeds";
+import { goneFrom, hideDeleted, openFeed } from "./feeds";
 import { guardSteps } from "./guards";
 import { applyBan } from "./ownerEvents";
 import { channelRelay, type PendingJoin } from "./relay";
 import { refuse, wordOf } from "./results";
 import { changeEntry, publishRevision } from "./revisions";
-import type { ActionsCreator, ChannelActionResult } from "./state";
+import { sendDeletion } from "./signedRequests";
+import type { ActionsCreator, ChannelActionResult, ChannelsStore } from "./state";
+import { toldDeletions } from "./told";
 
 export interface ChannelInfoPatch {
   name?: string;
@@ -61,6 +66,22 @@ function revise(manifest: ChannelManifest, patch: ChannelInfoPatch): ChannelMani
   return { ...manifest, name, description, channelType };
 }
 
+/** The relay may have lost the post since, and given its number to another one. */
+async function isStillThere(
+  store: ChannelsStore,
+  channelId: string,
+  seqNum: number,
+): Promise<boolean> {
+  const gone = goneFrom(store, channelId);
+  const posts = store.getState().feeds[channelId] ?? [];
+  const post = posts.find((one) => one.seqNum === seqNum && !gone.has(one.id));
+  const cek = await getChannelCEK(channelId);
+  const answer = await channelRelay().pubchannelPull(channelId, seqNum - 1);
+  const row = answer.posts?.map(normalizePullRow).find((one) => one?.seqNum === seqNum);
+  const sealed = row && cek && readSealedPost(row.ciphertext, row.nonce, cek);
+  return sealed ? idOfPost(channelId, sealed.post) === post?.id : false;
+}
+
 export const ownerActions: ActionsCreator<OwnerActions> = (_, __, store) => ({
   updateChannelInfo: async (channelId, patch) => {
     const secret = await signingKeyOf(channelId);
@@ -76,10 +97,12 @@ export const ownerActions: ActionsCreator<OwnerActions> = (_, __, store) => ({
     const step = guardSteps();
     const secret = await signingKeyOf(channelId);
     if (!secret) return NOT_OWNER;
-    const signature = toB64(signDelete(channelId, seqNum, secret));
-    const answer = await step(channelRelay().pubchannelDelete(channelId, seqNum, signature));
+    await step(openFeed(store, channelId));
+    if (!(await step(isStillThere(store, channelId, seqNum)))) return refuse("post_lost");
+    const answer = await step(sendDeletion(channelId, seqNum, secret));
     if (!answer.ok) return refuse(answer.error);
-    await deleteInFeed(store, channelId, seqNum);
+    toldDeletions(channelId).add(seqNum);
+    await hideDeleted(store, channelId);
     return { ok: true };
   },
 

@@ -3,11 +3,12 @@ import type { Identity } from "@/crypto/identity";
 import { saveBannedMembers } from "@/crypto/publicChannelStore";
 import { tryFromB64 } from "@/utils/encoding";
 import { isNumber, isText, parseRecord } from "@/utils/json";
-import { deleteInFeed, hideInFeed, isDeleted } from "./feeds";
+import { hideBanned, hideDeleted } from "./feeds";
 import { guardSteps } from "./guards";
 import { type ChannelEvents, channelRelay } from "./relay";
 import { endChannel } from "./removal";
 import type { ChannelsStore } from "./state";
+import { toldBans, toldDeletions } from "./told";
 
 /** What the relay tells of an owner. It holds only when the channel's own key has signed it. */
 
@@ -39,7 +40,7 @@ export async function applyBan(
   const members = before.includes(member) ? before : [...before, member];
   store.setState(({ banned }) => ({ banned: { ...banned, [channelId]: members } }));
   await step(saveBannedMembers(channelId, members)).catch(() => {});
-  await hideInFeed(store, channelId);
+  await hideBanned(store, channelId);
 }
 
 export function listenToOwner(store: ChannelsStore, identity: Identity): () => void {
@@ -48,15 +49,19 @@ export function listenToOwner(store: ChannelsStore, identity: Identity): () => v
   const keyOf = (id: string) => tryFromB64(find(id)?.channelEd25519PubB64, 32);
 
   async function onDelete({ channelId, seqNum, sig }: ChannelEvents["pubchannel:delete"]) {
-    if (!isCount(seqNum) || isDeleted(channelId, seqNum)) return;
+    const told = toldDeletions(channelId);
+    if (!isCount(seqNum) || told.has(seqNum)) return;
     const [key, signature] = [keyOf(channelId), tryFromB64(sig)];
     if (!key || !signature || !verifyDelete(channelId, seqNum, signature, key)) return;
-    await deleteInFeed(store, channelId, seqNum);
+    told.add(seqNum);
+    // A load finds out first which posts the relay still has.
+    if (!store.getState().loading.includes(channelId)) await hideDeleted(store, channelId);
   }
 
   async function onBan({ channelId, banRecord, banSig }: ChannelEvents["pubchannel:ban"]) {
     const record = parseBanRecord(banRecord, channelId);
     if (!record) return;
+    toldBans(channelId).add(record.banned);
     const isOwn = record.banned === identity.orvelId; // another profile may have heard of it before
     if (!isOwn && store.getState().banned[channelId]?.includes(record.banned)) return;
     const [key, signature] = [keyOf(channelId), tryFromB64(banSig)];

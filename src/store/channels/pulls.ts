@@ -1,13 +1,24 @@
-import { normalizePullRow } from "@/crypto/channels";
+import { hasHeadRow, normalizePullRow } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import type { PostRow } from "@/types/channel";
-import type { FeedPost } from "@/types/feed";
-import { progressOf, storeProgress } from "./feeds";
+import type { FeedPost, FeedProgress } from "@/types/feed";
+import { HOUR_MS } from "@/utils/durations";
+import { messageOf } from "@/utils/messageOf";
+import {
+  beginAnew,
+  changeProgress,
+  forgetHead,
+  hideDeleted,
+  ownHead,
+  progressOf,
+  storeProgress,
+} from "./feeds";
 import { listenToOwner } from "./ownerEvents";
-import { headOf, type Load, passedRows, rowsToPass } from "./passing";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
 import { channelRelay } from "./relay";
-import { type ChannelsStore, hasHiddenPosts } from "./state";
+import { repeatForOwner } from "./repeating";
+import { type ChannelsStore, without } from "./state";
+import { toldBans, toldDeletions } from "./told";
 
 /** While page after page comes. Storing takes longer than checking them. */
 const STORE_INTERVAL_MS = 1_000;
@@ -15,6 +26,8 @@ const STORE_INTERVAL_MS = 1_000;
 const MAX_USELESS_PAGES = 20;
 /** Relays give far fewer at once. The rest comes with the next page. */
 const MAX_PAGE_ROWS = 2_000;
+/** Any member can make it look as if the chain went on elsewhere. */
+const DOUBT_INTERVAL_MS = HOUR_MS;
 
 export interface Pulled {
   /** False: the relay has refused, and says why if it does. */
@@ -22,155 +35,154 @@ export interface Pulled {
   error?: string;
   /** There is more, which hasn't been looked at. */
   isCut: boolean;
-  /** All that follows the head has been looked at now, and not partly before. */
-  isWhole: boolean;
-  /**
-   * The channel's last row, whether its post was accepted or not; -1 for none. Of a load that was cut
-   * the last one that no relay can have invented.
-   */
+  /** The channel's last row, whether it stands in its place or not; -1 for none. */
   lastRow: number;
-  /** See `Ingested`. */
-  isFollowedByStranger: boolean;
 }
 
 interface PullOptions {
   onPage?: () => void;
-  /** All up to there has just been looked at. */
-  after?: number;
-  /** In a row, without a post that can be read. */
+  /** In a row, with nothing in its place. */
   maxUselessPages?: number;
   /** Asked after each page. */
   isEnough?: () => boolean;
+  /** The user is about to post: it must not happen beside the chain. */
+  isBeforePost?: boolean;
 }
-
-/** By channel: what the relay has given so far, without a gap. */
-const lastRows = new Map<string, number>();
 
 /** Until their first loads are over. History is no news. */
 const newChannels = new Set<string>();
 
-const headNumber = ({ store, channelId }: Reader): number => headOf(progressOf(store, channelId));
-
-function beginLoad(reader: Reader, after: number | undefined): Load {
-  const { store, channelId, signers } = reader;
-  const passed = passedRows(progressOf(store, channelId), signers.mark);
-  const head = headNumber(reader);
-  const start = Math.max(head, after ?? passed?.lastRow ?? -1);
-  const isDoubtful = after === undefined && passed?.isSure === false && start > head;
-  return {
-    start,
-    lastRow: isDoubtful ? start - 1 : start, // the relay shows first that it still has that row
-    lastInPlace: passed?.isSure ? passed.lastRow : -1,
-    hasGap: false,
-    strangerAfter: passed?.isFollowedByStranger ? head : null,
-  };
-}
-
-/** Notes where the next load goes on. */
-function endLoad(reader: Reader, load: Load, isCut: boolean): Promise<void> {
-  const { store, channelId, signers } = reader;
-  const before = progressOf(store, channelId);
-  const head = headOf(before);
-  const rows = rowsToPass(load, head, isCut);
-  const since = passedRows(before, signers.mark)?.since ?? Date.now();
-  const passed = rows && { ...rows, head, signers: signers.mark, since };
-  if (JSON.stringify(passed) === JSON.stringify(before.passed ?? null)) return Promise.resolve();
-  store.setState(({ progress }) => ({
-    progress: { ...progress, [channelId]: { ...before, passed } },
-  }));
-  return storeProgress(store, channelId);
-}
-
-type Page = Pick<Pulled, "ok" | "error"> & {
-  posts: FeedPost[];
-  isAnyRead: boolean;
-  isLast: boolean;
-};
-
-async function readPage(reader: Reader, load: Load): Promise<Page> {
-  const { channelId, check } = reader;
-  const since = Math.max(load.lastRow, headNumber(reader)); // another load may have gone further
-  const { ok, error, posts } = await channelRelay().pubchannelPull(channelId, since);
-  check();
-  const rows = (posts ?? [])
+/** The rows of a page, up to the first number that is missing. */
+function rowsAfter(since: number, posts: readonly unknown[]): PostRow[] {
+  const rows = posts
     .map(normalizePullRow)
     .filter((row) => row !== null)
     .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since)
     .sort((a, b) => a.seqNum - b.seqNum)
     .slice(0, MAX_PAGE_ROWS);
-  if (ok && since < load.start && rows[0]?.seqNum !== load.start) {
-    // It was invented, and posts may stand where the earlier load saw none.
-    load.start = headNumber(reader);
-    load.lastRow = load.start;
-    return readPage(reader, load);
-  }
-  load.lastRow = rows.at(-1)?.seqNum ?? since;
-  lastRows.set(channelId, load.lastRow);
-  if (!ok || rows.length === 0) {
-    return { ok, error, posts: [], isAnyRead: false, isLast: true };
-  }
-  const taken = await take(reader, rows, load.strangerAfter === headNumber(reader));
-  const head = headNumber(reader);
-  const following = new Set(rows.map(({ seqNum }) => seqNum).filter((seqNum) => seqNum > head));
-  const isWhole = following.size === load.lastRow - Math.max(since, head);
-  load.hasGap = !isWhole || (load.hasGap && !taken.isAnyRead);
-  load.lastInPlace = Math.max(load.lastInPlace, taken.lastInPlace);
-  load.strangerAfter = taken.isFollowedByStranger ? head : null;
-  return { ok, posts: taken.posts, isAnyRead: taken.isAnyRead, isLast: false };
+  const end = rows.findIndex(({ seqNum }, i) => seqNum > (rows[i - 1]?.seqNum ?? since) + 1);
+  return end < 0 ? rows : rows.slice(0, end);
 }
 
-/** Page after page, until the relay has no more, or nothing that can be read. */
+interface Place {
+  lastRow: number;
+  /** The next page has to show that the relay still has the head's row. */
+  isAtHead: boolean;
+  /** See `Ingested`. */
+  hasStrays: boolean;
+  /** In a row, with nothing in its place. */
+  uselessPages: number;
+}
+
+/** How far it has come: each page changes it. */
+interface Load extends Place {
+  /** Strays are a reason to read the channel anew, once. */
+  mayDoubt: boolean;
+}
+
+const atHead = ({ store, channelId }: Reader): Place => {
+  const { head } = progressOf(store, channelId);
+  const lastRow = head ? head.seqNum - 1 : -1;
+  return { lastRow, isAtHead: head !== null, hasStrays: false, uselessPages: 0 };
+};
+
+/** A new contact's posts come only when the channel is read anew. */
+function beginLoad(reader: Reader): Place {
+  const { store, channelId, signerOf } = reader;
+  const { strangers, cutAt } = progressOf(store, channelId);
+  const others = strangers.filter((orvelId) => !signerOf(orvelId));
+  if (others.length < strangers.length) beginAnew(store, channelId, { strangers: others });
+  else if (cutAt !== null) return { ...atHead(reader), lastRow: cutAt, isAtHead: false };
+  toldDeletions(channelId).clear();
+  toldBans(channelId).clear();
+  return atHead(reader);
+}
+
+/** The relay has no more: what hasn't come again by now is lost. */
+function endLoad({ store, channelId }: Reader): void {
+  const { awaited, lost, cutAt } = progressOf(store, channelId);
+  if (awaited.length === 0 && cutAt === null) return;
+  const gone = awaited.length > 0 ? awaited : lost;
+  changeProgress(store, channelId, { awaited: [], lost: gone, cutAt: null });
+}
+
+type Page = Pick<Pulled, "ok" | "error"> & { posts: FeedPost[]; isLast: boolean };
+
+const LAST_PAGE = { ok: true, posts: [], isLast: true };
+
+async function readPage(reader: Reader, load: Load): Promise<Page> {
+  const { store, channelId, cek, check } = reader;
+  const { lastRow } = load;
+  const answer = await channelRelay().pubchannelPull(channelId, lastRow);
+  check();
+  if (!answer.ok || !answer.posts) return { ...LAST_PAGE, ok: false, error: answer.error };
+  const rows = rowsAfter(lastRow, answer.posts);
+  const { cutAt, head } = progressOf(store, channelId);
+  const own = ownHead(store, channelId);
+  const startAnew = (change?: Partial<FeedProgress>) => {
+    beginAnew(store, channelId, change);
+    Object.assign(load, atHead(reader), { mayDoubt: false });
+    return readPage(reader, load);
+  };
+  if (load.isAtHead && own && !hasHeadRow(channelId, rows, cek, own)) {
+    forgetHead(store, channelId);
+    return startAnew();
+  }
+  if (rows.length === 0 && lastRow === cutAt) {
+    changeProgress(store, channelId, { cutAt: null });
+    Object.assign(load, atHead(reader));
+    return readPage(reader, load);
+  }
+  if (rows.length === 0 && load.hasStrays && load.mayDoubt)
+    return startAnew({ doubtedAt: Date.now() });
+  if (rows.length === 0) return LAST_PAGE;
+  const taken = await take(reader, rows);
+  // Relays give more than one row at once, if they have more.
+  const isLast = load.isAtHead && rows.every(({ seqNum }) => seqNum === head?.seqNum);
+  load.lastRow = rows.at(-1)?.seqNum ?? lastRow;
+  load.isAtHead = false;
+  load.hasStrays = taken.hasStrays || (load.hasStrays && !taken.isAnyInPlace);
+  load.uselessPages = taken.isAnyInPlace ? 0 : load.uselessPages + 1;
+  return { ok: true, posts: taken.posts, isLast };
+}
+
+/** Page after page, until the relay has no more, or nothing that belongs to the chain. */
 async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
   const { store, channelId, check } = reader;
-  const { onPage, after, maxUselessPages = MAX_USELESS_PAGES, isEnough } = options;
+  const { onPage, maxUselessPages = MAX_USELESS_PAGES, isEnough, isBeforePost = false } = options;
   const before = store.getState().heads[channelId];
   if (!before) newChannels.add(channelId);
   const known = newChannels.has(channelId) ? null : before;
-  const load = beginLoad(reader, after);
-  lastRows.delete(channelId); // another profile's, or from before an answer that doesn't come now
-  const stored = { at: Date.now(), seqNum: headNumber(reader) };
+  const stored = { at: Date.now(), progress: progressOf(store, channelId) };
   let news: FeedPost[] = [];
   const keep = async () => {
-    const seqNum = headNumber(reader);
-    if (seqNum === stored.seqNum) return;
+    const progress = progressOf(store, channelId);
+    if (progress === stored.progress) return;
     await storeProgress(store, channelId);
     check();
-    Object.assign(stored, { at: Date.now(), seqNum });
+    Object.assign(stored, { at: Date.now(), progress });
     if (known) notifyNewPosts(reader, news, known.seqNum);
     news = [];
   };
-  const end = async (isCut: boolean) => {
-    await keep();
-    await endLoad(reader, load, isCut);
-    check();
-  };
-  let uselessPages = 0;
+  const { doubtedAt } = stored.progress;
+  const mayDoubt = isBeforePost || Math.abs(Date.now() - doubtedAt) > DOUBT_INTERVAL_MS;
+  const load = { ...beginLoad(reader), mayDoubt };
   for (;;) {
-    const page = await inReading(reader, () => readPage(reader, load)).catch(async (failure) => {
+    const page = await readPage(reader, load).catch(async (failure) => {
       check();
-      await (load.lastRow > load.start ? end(true) : keep());
+      await keep();
       throw failure;
     });
     news.push(...page.posts);
-    uselessPages = page.isAnyRead ? 0 : uselessPages + 1;
-    const isEndless = !page.isLast && uselessPages === maxUselessPages;
-    const isCut = isEndless || (!page.isLast && isEnough?.() === true);
-    if (!page.isLast && !isCut) {
-      onPage?.();
-      if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
-      continue;
+    const isCut = !page.isLast && load.uselessPages >= maxUselessPages;
+    if (page.isLast || isCut || isEnough?.()) {
+      if (isCut) changeProgress(store, channelId, { cutAt: load.lastRow });
+      else if (page.ok && page.isLast) endLoad(reader);
+      await keep();
+      return { ok: page.ok, error: page.error, isCut: !page.isLast, lastRow: load.lastRow };
     }
-    await end(isEndless);
-    const { ok, error } = page;
-    const head = headNumber(reader);
-    return {
-      ok,
-      error,
-      isCut,
-      isWhole: !isCut && load.start <= head,
-      lastRow: isCut ? Math.max(head, load.lastInPlace) : load.lastRow,
-      isFollowedByStranger: load.strangerAfter === head,
-    };
+    onPage?.();
+    if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
   }
 }
 
@@ -199,6 +211,16 @@ async function whileLoading<Result>(
   }
 }
 
+function noteTrouble({ store, channelId, check }: Reader, trouble: string | null): void {
+  check();
+  store.setState(({ troubles }) => ({
+    troubles: {
+      ...without(troubles, channelId),
+      ...(trouble !== null && { [channelId]: trouble }),
+    },
+  }));
+}
+
 /** Brings the feed up to date. Fails when no answer comes; null: the user isn't in the channel. */
 export async function pullFeed(
   store: ChannelsStore,
@@ -211,7 +233,15 @@ export async function pullFeed(
   // The relay tells what the owner has done while the user was away.
   const stopListening = listenToOwner(store, identity);
   try {
-    return await whileLoading(store, channelId, () => readOn(reader, options));
+    const read = () => inReading(reader, () => readOn(reader, options));
+    const pulled = await whileLoading(store, channelId, read).catch((failure: unknown) => {
+      noteTrouble(reader, messageOf(failure));
+      throw failure;
+    });
+    noteTrouble(reader, pulled.ok ? null : (pulled.error ?? "refused"));
+    await hideDeleted(store, channelId); // what was told at the very end
+    if (pulled.ok && !pulled.isCut) await repeatForOwner(store, channelId).catch(() => {});
+    return pulled;
   } finally {
     stopListening();
   }
@@ -228,10 +258,7 @@ export const pullFirstPage = (
     pullFeed(store, channelId, identity, { onPage }).then(onPage, onPage);
   });
 
-/**
- * A post that the relay has pushed. Gives whether a pull is due: one before it was missed, or it is the
- * first that only others can read, which the pull notes.
- */
+/** A post that the relay has pushed. Gives whether a pull is due: it stands on one that was missed. */
 export async function takePushed(
   store: ChannelsStore,
   channelId: string,
@@ -242,14 +269,10 @@ export async function takePushed(
   if (!reader) return false;
   return inReading(reader, async () => {
     const known = store.getState().heads[channelId]?.seqNum ?? -1;
-    const lastRow = Math.max(lastRows.get(channelId) ?? -1, headNumber(reader));
-    const { posts, isAnyRead, isFollowedByStranger } = await take(reader, [row], false);
-    if (isFollowedByStranger && !hasHiddenPosts(channelId)(store.getState())) return true;
-    if (isAnyRead) await storeProgress(store, channelId);
+    const { posts, isAnyInPlace, hasStrays } = await take(reader, [row]);
+    if (isAnyInPlace) await storeProgress(store, channelId);
     reader.check();
     notifyNewPosts(reader, posts, known);
-    if (row.seqNum > lastRow + 1) return headNumber(reader) !== row.seqNum;
-    lastRows.set(channelId, Math.max(lastRow, row.seqNum));
-    return false;
+    return hasStrays;
   });
 }

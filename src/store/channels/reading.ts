@@ -1,28 +1,37 @@
-import { ingestChannelPosts } from "@/crypto/channels";
+import {
+  ingestChannelPosts,
+  type OpenedPost,
+  type SignerResolver,
+  verifyPostSignature,
+} from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { getChannelCEK } from "@/crypto/publicChannelStore";
+import { ORVEL_ID_RE } from "@/net/relay";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { takeTurns } from "@/utils/takeTurns";
-import { addToFeed, openFeed, ownHead } from "./feeds";
+import { addToFeed, hideDeleted, openFeed, ownHead, progressOf } from "./feeds";
 import { guardFeed } from "./guards";
 import { notifyOfPosts } from "./relay";
-import { knownSigners, type Signers } from "./signers";
+import { knownSigners } from "./signers";
 import type { ChannelsStore } from "./state";
 
 /** How rows of the relay become posts of one profile's feed. */
 
 /** Checked at once, between two looks at the clock. */
 const BATCH_ROWS = 8;
+/** A member can invent some: the first ones stay, and so do the newest. */
+const MAX_FIRST_STRANGERS = 25;
+const MAX_NEWEST_STRANGERS = 25;
 
 export interface Reader {
   store: ChannelsStore;
   channelId: string;
   identity: Identity;
   cek: Uint8Array;
-  signers: Signers;
+  signerOf: SignerResolver;
   check(): void;
 }
 
@@ -38,12 +47,12 @@ export async function openReader(
   if (!cek) return null;
   await openFeed(store, channelId);
   check();
-  const signers = await knownSigners(identity);
+  const signerOf = await knownSigners(identity);
   check();
-  return { store, channelId, identity, cek, signers, check };
+  return { store, channelId, identity, cek, signerOf, check };
 }
 
-/** Loads of a channel take turns page by page, so that none waits for another to end. */
+/** One load of a channel goes to its end before the next one begins. */
 export const inReading = <Result>(
   { channelId, check }: Reader,
   work: () => Promise<Result>,
@@ -53,39 +62,54 @@ export const inReading = <Result>(
     return work();
   });
 
-interface Taken {
-  /** Those that the feed shows. */
-  posts: FeedPost[];
-  isAnyRead: boolean;
-  isFollowedByStranger: boolean;
-  lastInPlace: number;
+export function withStranger(strangers: readonly string[], orvelId: string): string[] {
+  const first = strangers.slice(0, MAX_FIRST_STRANGERS);
+  if (first.includes(orvelId) || !ORVEL_ID_RE.test(orvelId)) return [...strangers];
+  const newest = strangers.slice(MAX_FIRST_STRANGERS).filter((other) => other !== orvelId);
+  return [...first, ...[...newest, orvelId].slice(-MAX_NEWEST_STRANGERS)];
 }
 
-/** Takes what follows the profile's head. The rows are in order. */
+interface Taken {
+  /** Those that are new in the feed. */
+  posts: FeedPost[];
+  isAnyInPlace: boolean;
+  /** See `Ingested`. */
+  hasStrays: boolean;
+}
+
+/** Takes what follows the head. The rows are in order. */
 export async function take(
-  { store, channelId, cek, signers, check }: Reader,
+  { store, channelId, cek, signerOf, check }: Reader,
   rows: readonly PostRow[],
-  wasFollowedByStranger: boolean,
 ): Promise<Taken> {
   const turns = takeTurns();
-  const opened = [];
+  const inPlace: OpenedPost[] = [];
+  const readable: OpenedPost[] = [];
+  let { strangers } = progressOf(store, channelId);
   let head = ownHead(store, channelId);
-  let isFollowedByStranger = wasFollowedByStranger;
-  let lastInPlace = -1;
+  let isAnyInPlace = false;
+  let hasStrays = false;
   for (let at = 0; at < rows.length; at += BATCH_ROWS) {
-    const batch = rows.slice(at, at + BATCH_ROWS);
-    const next = ingestChannelPosts(channelId, batch, cek, signers.keyOf, head);
-    isFollowedByStranger =
-      next.isFollowedByStranger || (isFollowedByStranger && next.posts.length === 0);
-    lastInPlace = Math.max(lastInPlace, next.lastInPlace);
+    const next = ingestChannelPosts(channelId, rows.slice(at, at + BATCH_ROWS), cek, head);
     head = next.head;
-    opened.push(...next.posts);
+    isAnyInPlace ||= next.posts.length > 0;
+    hasStrays = next.hasStrays || (hasStrays && next.posts.length === 0);
+    for (const one of next.posts) {
+      const key = signerOf(one.post.from);
+      const isForged = key && !verifyPostSignature(channelId, one.post, one.sig, key);
+      if (!key) strangers = withStranger(strangers, one.post.from);
+      if (!isForged) inPlace.push(one);
+      if (key && !isForged) readable.push(one);
+    }
     await turns();
     check();
   }
-  const isAnyRead = opened.length > 0;
-  const posts = head && isAnyRead ? addToFeed(store, channelId, opened, head) : [];
-  return { posts, isAnyRead, isFollowedByStranger, lastInPlace };
+  const posts =
+    head && isAnyInPlace ? addToFeed(store, channelId, { inPlace, readable, head, strangers }) : [];
+  await hideDeleted(store, channelId);
+  check();
+  const shown = new Set(store.getState().feeds[channelId]);
+  return { posts: posts.filter((post) => shown.has(post)), isAnyInPlace, hasStrays };
 }
 
 export function notifyNewPosts(

@@ -71,6 +71,11 @@ export const channelRelay = hook<() => ChannelRelay>(() => {
   throw new Error("socket_unavailable");
 });
 
+/** Notifications of posts that are read, or gone: those of the channel, unless some posts are named. */
+export const withdrawNotifications = hook<(channelId: string, postIds?: readonly string[]) => void>(
+  () => {},
+);
+
 /** New posts by others, oldest first. Doesn't wait, and never fails. */
 export const notifyOfPosts = hook<
   (channelId: string, channelName: string, posts: readonly FeedPost[]) => void

@@ -3,6 +3,7 @@ import { deleteChannel } from "@/crypto/publicChannelStore";
 import { deleteChannelFeed } from "@/db/local";
 import { isDuress } from "../shownData";
 import { guardSteps, noteRemoval } from "./guards";
+import { withdrawNotifications } from "./relay";
 import { type ActionsCreator, type ChannelEnding, type ChannelsStore, without } from "./state";
 
 export interface RemovalActions {
@@ -28,13 +29,15 @@ export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
     noteRemoval(channelId); // a load under way ends, and stores nothing any more
     await step(deleteChannel(channelId));
     await step(deleteChannelFeed(channelId).catch(() => {}));
+    withdrawNotifications(channelId);
     await step(evictChannelAvatar(channelId)); // its name tells which channel it was
-    set(({ subscribed, feeds, heads, banned, progress }) => ({
+    set(({ subscribed, feeds, heads, banned, progress, troubles }) => ({
       subscribed: subscribed.filter((channel) => channel.channelId !== channelId),
       feeds: without(feeds, channelId),
       heads: without(heads, channelId),
       banned: without(banned, channelId),
       progress: without(progress, channelId),
+      troubles: without(troubles, channelId),
     }));
   },
 });

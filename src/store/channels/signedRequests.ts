@@ -1,6 +1,6 @@
 import { uploadAvatarBlob } from "@/api/channelAvatars";
 import { setChannelAvatar } from "@/api/publicChannels";
-import { signAvatarSet, signTombstone } from "@/crypto/channels";
+import { signAvatarSet, signDelete, signTombstone } from "@/crypto/channels";
 import { toB64 } from "@/utils/encoding";
 import { guardSteps } from "./guards";
 import { channelRelay } from "./relay";
@@ -25,3 +25,7 @@ export function sendTombstone(channelId: string, secret: Uint8Array) {
   const signature = signTombstone(channelId, ts, secret);
   return channelRelay().pubchannelTombstone(channelId, ts, toB64(signature));
 }
+
+/** Takes the post with that number away from everybody. */
+export const sendDeletion = (channelId: string, seqNum: number, secret: Uint8Array) =>
+  channelRelay().pubchannelDelete(channelId, seqNum, toB64(signDelete(channelId, seqNum, secret)));

@@ -52,6 +52,8 @@ interface ChannelsData {
   banned: Record<string, string[]>;
   /** Belongs to `feeds`, and changes with it. */
   progress: Record<string, FeedProgress>;
+  /** Why the latest load of a channel has failed: a word as in `ChannelActionResult`. */
+  troubles: Record<string, string>;
   /** Channel ids, once for each load that runs. */
   loading: readonly string[];
   /** Why channels have gone without the user's doing. Kept until the app ends. */
@@ -82,6 +84,7 @@ export const NO_CHANNELS = {
   heads: {},
   banned: {},
   progress: {},
+  troubles: {},
   endings: {},
 } satisfies Partial<ChannelsData>;
 
@@ -93,11 +96,19 @@ export const INITIAL_DATA: ChannelsData = {
   ...NO_CHANNELS,
 };
 
-/** Posts that only those can read who know their authors. */
-export const hasHiddenPosts =
+const NOBODY: readonly string[] = [];
+
+/** The authors of posts that can't be read here: Orvel IDs, as far as anybody can tell. */
+export const strangersIn =
   (channelId: string) =>
-  ({ progress }: Pick<ChannelsData, "progress">): boolean =>
-    progress[channelId]?.passed?.isFollowedByStranger ?? false;
+  ({ progress }: Pick<ChannelsData, "progress">): readonly string[] =>
+    progress[channelId]?.strangers ?? NOBODY;
+
+/** Posts that the relay has lost. */
+export const lostIn =
+  (channelId: string) =>
+  ({ progress }: Pick<ChannelsData, "progress">): readonly string[] =>
+    progress[channelId]?.lost ?? NOBODY;
 
 export function without<Value>(
   values: Readonly<Record<string, Value>>,

@@ -13,9 +13,12 @@ interface ChannelAudioBubbleProps {
   durationMs?: number;
 }
 
+/** Its author says how long it is: more wouldn't fit into the bubble. */
+const MAX_SHOWN_S = 100 * 60 - 1;
+
 /** "01:05" */
 export function fmt(seconds: number): string {
-  return formatMs(Math.max(0, seconds) * 1000);
+  return formatMs(Math.min(Math.max(0, seconds), MAX_SHOWN_S) * 1000);
 }
 
 export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {

@@ -8,7 +8,7 @@ import { IconButton } from "@/components/IconButton";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
-import { useCopy } from "@/components/useCopy";
+import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
 import { GifPicker } from "@/screens/media/GifPicker";
@@ -17,6 +17,7 @@ import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
 import { type ThemePalette, useTheme } from "@/theme";
 import { discardFiles } from "@/utils/discardFiles";
 import { alertError } from "../alerts";
+import { CopyButton } from "./CopyButton";
 import { postGif, postLater, postSticker, postText } from "./posting";
 import { useVoiceNotes } from "./useVoiceNotes";
 import { VoiceNotes } from "./VoiceNotes";
@@ -47,11 +48,16 @@ function useStagedImage() {
 /** Stickers and GIFs go out at a tap. After a failure, another tap on the same one is another try. */
 function usePicked() {
   const failed = useRef(new Map<string, string>());
-  return async (picked: string, post: (draftId: string) => Promise<boolean>) => {
+  const [sending, setSending] = useState(0);
+  const mounted = useMounted();
+  const send = async (picked: string, post: (draftId: string) => Promise<boolean>) => {
     const draftId = failed.current.get(picked) ?? randomUuid();
     failed.current.delete(picked); // tapped twice in a row, it is meant twice
+    setSending((count) => count + 1);
     if (!(await post(draftId))) failed.current.set(picked, draftId);
+    if (mounted.current) setSending((count) => count - 1);
   };
+  return { isSending: sending > 0, send };
 }
 
 interface ComposerProps {
@@ -66,7 +72,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const { top } = useSafeAreaInsets();
   const [text, setText] = useState("");
   const draftId = useRef(randomUuid());
-  const postPicked = usePicked();
+  const picked = usePicked();
   const voice = useVoiceNotes(channelId);
   const [image, setImage, giveImageAway] = useStagedImage();
   const [isSending, setSending] = useState(false);
@@ -111,6 +117,14 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   return (
     <View>
       <VoiceNotes t={t} notes={voice.notes} onSendAgain={voice.sendAgain} onRemove={voice.remove} />
+      {picked.isSending ? (
+        <View role="status" style={[styles.picked, { borderTopColor: t.divider }]}>
+          <AppText t={t} color={t.textDim} style={styles.recorder}>
+            {translate("channels.sendingPicked")}
+          </AppText>
+          <ActivityIndicator color={t.accent} />
+        </View>
+      ) : null}
       {image ? (
         <View style={styles.staged}>
           <Picture uri={image.path} style={styles.preview} />
@@ -197,11 +211,11 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
         onSelectGif={(url) => {
           setPickingGif(false);
           const tooBig = translate("channels.gifTooBig");
-          void postPicked(url, (id) => postGif(channelId, id, url, tooBig));
+          void picked.send(url, (id) => postGif(channelId, id, url, tooBig));
         }}
         onSelectSticker={(token) => {
           setPickingGif(false);
-          void postPicked(token, (id) => postSticker(channelId, id, token));
+          void picked.send(token, (id) => postSticker(channelId, id, token));
         }}
       />
       <SchedulePicker
@@ -229,11 +243,8 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   );
 }
 
-const COPIED_MS = 2_000;
-
 function UnsentText({ t, text }: { t: ThemePalette; text: string }) {
   const { t: translate } = useTranslation();
-  const { copied, copy } = useCopy(COPIED_MS);
   return (
     <View style={[styles.unsent, { borderTopColor: t.divider }]}>
       <View style={styles.recorder}>
@@ -244,18 +255,20 @@ function UnsentText({ t, text }: { t: ThemePalette; text: string }) {
           {text}
         </AppText>
       </View>
-      <IconButton
-        t={t}
-        icon={copied ? "Check" : "Copy"}
-        label={translate("messageActions.copy")}
-        onPress={() => copy(text)}
-      />
+      <CopyButton t={t} text={text} />
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   unsent: { flexDirection: "row", alignItems: "center", gap: 8, padding: 16, borderTopWidth: 1 },
+  picked: {
+    flexDirection: "row",
+    alignItems: "center",
+    minHeight: 52,
+    paddingHorizontal: 16,
+    borderTopWidth: 1,
+  },
   staged: { flexDirection: "row", alignItems: "center", gap: 8, padding: 12, paddingBottom: 0 },
   preview: { width: 120, height: 120, borderRadius: 12 },
   line: {

@@ -1,10 +1,11 @@
-import { memo } from "react";
+import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { MediaImage } from "@/components/MediaImage";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
+import { useMounted } from "@/components/useMounted";
 import { parseBlobUri } from "@/crypto/media";
 import { FormattedText } from "@/screens/chats/bubble/FormattedText";
 import { FONTS, type ThemePalette } from "@/theme";
@@ -22,24 +23,26 @@ interface PostProps {
   t: ThemePalette;
   post: FeedPost;
   isOwn: boolean;
+  /** As the reader calls the author: what a post says of itself proves nothing. */
+  author: string;
+  /** By the relay. */
+  isLost: boolean;
   /** For the owner of the channel. */
   onDelete?: (post: FeedPost) => void;
+  /** For what the relay has lost. */
+  onSendAgain?: (post: FeedPost) => Promise<void>;
 }
 
-export const Post = memo(function Post({ t, post, isOwn, onDelete }: PostProps) {
+export const Post = memo(function Post(props: PostProps) {
+  const { t, post, isOwn, author, isLost, onDelete, onSendAgain } = props;
   const { t: translate } = useTranslation();
-  const { from, senderName, seqNum, media, body } = post;
-  return (
-    <Pressable
-      disabled={!onDelete}
-      delayLongPress={DELETE_PRESS_MS}
-      onLongPress={() => onDelete?.(post)}
-      accessibilityHint={onDelete ? translate("channels.deletePostHint") : undefined}
-      style={[
-        styles.post,
-        { backgroundColor: t.surface, borderColor: isOwn ? t.accent : t.border },
-      ]}
-    >
+  const { from, seqNum, media, body } = post;
+  const look = [
+    styles.post,
+    { backgroundColor: t.surface, borderColor: isOwn ? t.accent : t.border },
+  ];
+  const content = (
+    <>
       <View style={styles.header}>
         <Avatar t={t} seed={from} size={24} />
         <AppText
@@ -49,7 +52,7 @@ export const Post = memo(function Post({ t, post, isOwn, onDelete }: PostProps) 
           numberOfLines={1}
           style={styles.author}
         >
-          {isOwn ? translate("channels.you") : (senderName ?? from)}
+          {isOwn ? translate("channels.you") : author}
         </AppText>
         <AppText t={t} kind="mono" color={t.textFaint} style={styles.number}>
           {`#${seqNum}`}
@@ -57,9 +60,56 @@ export const Post = memo(function Post({ t, post, isOwn, onDelete }: PostProps) 
       </View>
       {media && parseBlobUri(media.uri) ? <Media t={t} media={media} /> : null}
       <Body t={t} body={body} canSelect={!onDelete} />
+      {isLost ? (
+        <View style={styles.lost}>
+          <AppText t={t} kind="secondary" color={t.danger}>
+            {translate("channels.postLost")}
+          </AppText>
+          {isOwn && onSendAgain ? <SendAgain t={t} onPress={() => onSendAgain(post)} /> : null}
+        </View>
+      ) : null}
+    </>
+  );
+  if (!onDelete) return <View style={look}>{content}</View>;
+  return (
+    <Pressable
+      delayLongPress={DELETE_PRESS_MS}
+      onLongPress={() => onDelete(post)}
+      accessibilityHint={translate("channels.deletePostHint")}
+      style={look}
+    >
+      {content}
     </Pressable>
   );
 });
+
+function SendAgain({ t, onPress }: { t: ThemePalette; onPress: () => Promise<void> }) {
+  const { t: translate } = useTranslation();
+  const [isSending, setSending] = useState(false);
+  const mounted = useMounted();
+  const send = async () => {
+    setSending(true);
+    await onPress();
+    if (mounted.current) setSending(false);
+  };
+  return (
+    <Pressable
+      role="button"
+      aria-busy={isSending}
+      disabled={isSending}
+      onPress={() => void send()}
+      style={styles.again}
+    >
+      {isSending ? (
+        <ActivityIndicator color={t.accent} />
+      ) : (
+        <AppText t={t} kind="strong" color={t.accent}>
+          {translate("channels.sendAgain")}
+        </AppText>
+      )}
+    </Pressable>
+  );
+}
 
 function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
   const { kind, uri, mime, w, h, durationMs } = media;
@@ -109,6 +159,8 @@ const styles = StyleSheet.create({
   header: { flexDirection: "row", alignItems: "center", gap: 8 },
   author: { flex: 1 },
   number: { fontSize: 12 },
+  lost: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", columnGap: 12 },
+  again: { minHeight: 48, justifyContent: "center" },
   image: { width: IMAGE_WIDTH, maxWidth: "100%", borderRadius: 10, overflow: "hidden" },
   sticker: {
     width: 120,

@@ -1,34 +1,42 @@
-import { useMemo, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { RefreshControl } from "@/platform/refreshControl";
+import { lostIn, useChannels } from "@/store/channels";
+import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { FeedPost } from "@/types/feed";
-import { LoadingNote } from "./LoadingNote";
 import { Post } from "./Post";
 import { useHeldPlace } from "./useHeldPlace";
 
 interface PostListProps {
   /** Oldest first. */
   feed: readonly FeedPost[];
+  channelId: string;
   isLoading: boolean;
-  /** Others have posted what this phone can't read. */
-  hasHidden: boolean;
+  /** Stands behind the newest post. */
+  children: ReactNode;
   /** For the owner of the channel. */
   onDelete?: (post: FeedPost) => void;
+  /** For what the relay has lost. */
+  onSendAgain?: (post: FeedPost) => Promise<void>;
   refreshing: boolean;
   onRefresh: () => void;
 }
 
 /** Upside down: it opens and stays at the newest post. */
 export function PostList(props: PostListProps) {
-  const { feed, isLoading, hasHidden, onDelete, refreshing, onRefresh } = props;
+  const { feed, channelId, isLoading, children, onDelete, onSendAgain, refreshing, onRefresh } =
+    props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const ownId = useIdentity((s) => s.identity?.orvelId);
+  const lost = useChannels(lostIn(channelId));
+  const contacts = useContacts((s) => s.contacts);
+  const names = useMemo(() => new Map(contacts.map((one) => [one.orvelId, one.name])), [contacts]);
   const { end, isHeld, showAll } = useHeldPlace(feed, isLoading, ownId);
   const newestFirst = useMemo(() => feed.slice(0, end).reverse(), [feed, end]);
   /** Another list begins at its newest post, without running past thousands. */
@@ -43,17 +51,23 @@ export function PostList(props: PostListProps) {
       inverted
       data={newestFirst}
       keyExtractor={({ id }) => id}
-      renderItem={({ item }) => (
-        <Post t={t} post={item} isOwn={item.from === ownId} onDelete={onDelete} />
-      )}
+      renderItem={({ item }) => {
+        const isLost = lost.includes(item.id);
+        return (
+          <Post
+            t={t}
+            post={item}
+            isOwn={item.from === ownId}
+            author={names.get(item.from) ?? item.from}
+            isLost={isLost}
+            onDelete={isLost ? undefined : onDelete}
+            onSendAgain={onSendAgain}
+          />
+        );
+      }}
       ListHeaderComponent={
         <>
-          {hasHidden && !isHeld ? (
-            <AppText t={t} kind="secondary" style={styles.hidden}>
-              {translate("channels.postsHidden")}
-            </AppText>
-          ) : null}
-          {isLoading ? <LoadingNote t={t} /> : null}
+          {isHeld ? null : children}
           {isHeld && !isLoading ? (
             <Pressable role="button" onPress={showNewest} style={styles.note}>
               <Icon name="ChevronDown" size={18} color={t.accent} />
@@ -79,7 +93,6 @@ const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: 80 };
 const styles = StyleSheet.create({
   all: { flex: 1 },
   posts: { gap: 10, padding: 12 },
-  hidden: { textAlign: "center", padding: 12 },
   note: {
     flexDirection: "row",
     alignItems: "center",

@@ -10,12 +10,17 @@ import { readPostText, useOpened, useQueue } from "@/screens/chats/schedule/useQ
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { ScheduledMessage } from "@/types/queue";
+import { CopyButton } from "./CopyButton";
 import { formatCountdown } from "./queueTimes";
 
-/** The user's posts to a channel that wait for their time. */
+/** The user's posts to a channel that wait for their time, and those that couldn't be posted then. */
 export const useChannelQueue = (channelId: string): readonly ScheduledMessage[] =>
   useQueue(
-    useCallback((row) => row.channelId === channelId && row.status === "pending", [channelId]),
+    useCallback(
+      ({ channelId: id, status }) =>
+        id === channelId && (status === "pending" || status === "failed"),
+      [channelId],
+    ),
   );
 
 interface QueueButtonProps {
@@ -74,17 +79,24 @@ export function QueuePanel({ queue, onClose }: QueuePanelProps) {
         <IconButton t={t} icon="X" label={translate("common.close")} onPress={onClose} />
       </View>
       <ScrollView style={styles.rows}>
-        {queue.map(({ id, sendAt }) => (
+        {queue.map(({ id, sendAt, status }) => (
           <View key={id} style={styles.row}>
-            <Icon name="Timer" size={16} color={t.textDim} />
+            <Icon name={status === "failed" ? "X" : "Timer"} size={16} color={t.textDim} />
             <View style={styles.grow}>
               <AppText t={t} numberOfLines={1}>
                 {texts[id] ?? "..."}
               </AppText>
-              <AppText t={t} kind="caption" color={t.accent}>
-                {`${formatQueueWhen(sendAt)} · ${formatCountdown(sendAt - Date.now(), translate)}`}
-              </AppText>
+              {status === "failed" ? (
+                <AppText t={t} kind="caption" color={t.danger}>
+                  {`${formatQueueWhen(sendAt)} · ${translate("channels.notPosted")}`}
+                </AppText>
+              ) : (
+                <AppText t={t} kind="caption" color={t.accent}>
+                  {`${formatQueueWhen(sendAt)} · ${formatCountdown(sendAt - Date.now(), translate)}`}
+                </AppText>
+              )}
             </View>
+            {status === "failed" && texts[id] ? <CopyButton t={t} text={texts[id]} /> : null}
             <IconButton
               t={t}
               icon="Trash"

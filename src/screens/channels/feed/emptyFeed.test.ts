@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { NO_PROGRESS } from "@/db/local";
 import { channels } from "@/i18n/en/channels";
 import { useChannels } from "@/store/channels";
 import { whyEmpty } from "./emptyFeed";
@@ -13,12 +14,17 @@ const LISTED = {
 } as const;
 const FOLLOWED = { subscribed: [{ ...LISTED, owned: false, channelEd25519PubB64: null }] };
 const WAITING = { pendingApplications: [{ channelId: ID, name: "News", epkB64: "" }] };
-const PASSED = { head: -1, lastRow: 3, isSure: true, signers: "", since: 0 };
-const hidden = { head: null, sent: [], passed: { ...PASSED, isFollowedByStranger: true } };
+const hidden = { ...NO_PROGRESS, strangers: ["a"] };
 
 test.each([
   [{ ...FOLLOWED, feeds: { [ID]: [] } }, /^No posts/],
-  [{ ...FOLLOWED, feeds: { [ID]: [] }, progress: { [ID]: hidden } }, /^You can't see all posts/],
+  [{ ...FOLLOWED, feeds: { [ID]: [] }, progress: { [ID]: hidden } }, /^$/],
+  [{ ...FOLLOWED, feeds: { [ID]: [] }, troubles: { [ID]: "offline" } }, /^$/],
+  [{ ...FOLLOWED, feeds: { [ID]: [] }, loading: [ID] }, /^$/],
+  [
+    { ...FOLLOWED, feeds: { [ID]: [] }, progress: { [ID]: hidden }, banned: { [ID]: ["a"] } },
+    /^No posts/,
+  ],
   [{ ...FOLLOWED, endings: { [ID]: "banned" as const }, feeds: { [ID]: [] } }, /^No posts/],
   [{ endings: { [ID]: "banned" as const } }, /^The owner has removed you/],
   [{ endings: { [ID]: "deleted" as const } }, /^This channel has been deleted/],

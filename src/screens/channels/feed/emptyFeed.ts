@@ -1,14 +1,17 @@
-import { hasHiddenPosts, useChannels } from "@/store/channels";
+import { useChannels } from "@/store/channels";
 
 type Channels = ReturnType<typeof useChannels.getState>;
 
 /** The text of a feed without posts; null while nobody knows why there are none. */
 export function whyEmpty(channelId: string, channels: Channels): string | null {
   const isThis = (one: { channelId: string }) => one.channelId === channelId;
-  const { subscribed, directory, hydrated, feeds, pendingApplications, endings } = channels;
+  const { subscribed, directory, hydrated, pendingApplications, endings } = channels;
+  const { feeds, progress, banned, loading, troubles } = channels;
   if (subscribed.some(isThis)) {
-    if (hasHiddenPosts(channelId)(channels)) return "channels.postsHidden";
-    return feeds[channelId] ? "channels.feedEmpty" : null;
+    const strangers = progress[channelId]?.strangers ?? [];
+    const isHidden = strangers.some((one) => !banned[channelId]?.includes(one));
+    const isOpen = feeds[channelId] && !loading.includes(channelId) && !troubles[channelId];
+    return isOpen && !isHidden ? "channels.feedEmpty" : null; // else the page says why
   }
   const ending = endings[channelId];
   if (ending) return ending === "banned" ? "channels.banned" : "channels.deleted";

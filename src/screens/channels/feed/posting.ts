@@ -7,7 +7,7 @@ import type { StagedPicture } from "@/screens/media/stagePicture";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
-import type { ChannelPostMedia } from "@/types/feed";
+import type { ChannelPostMedia, FeedPost } from "@/types/feed";
 import { toB64, utf8 } from "@/utils/encoding";
 import { WordedError } from "@/utils/wordedError";
 import { alertError, alertFailure } from "../alerts";
@@ -38,6 +38,18 @@ async function send(
   } catch (error) {
     alertError("channels.postFailed", error);
     return false;
+  }
+}
+
+/** Says what went wrong, if anything does. */
+export async function sendLostAgain(channelId: string, post: FeedPost): Promise<void> {
+  const { identity } = useIdentity.getState();
+  if (!identity) return;
+  try {
+    const result = await useChannels.getState().sendAgain(channelId, post, identity);
+    if (!result.ok) alertFailure("channels.postFailed", result);
+  } catch (error) {
+    alertError("channels.postFailed", error);
   }
 }
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect } from "react";
 import { useIsShown } from "@/components/shown";
-import { setActiveChatNotificationId } from "@/notifications/push";
+import { dismissChannelPosts, setActiveChatNotificationId } from "@/notifications/push";
 import { appState } from "@/platform/appState";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
@@ -28,7 +28,14 @@ export function useOpenFeed(channelId: string): () => Promise<void> {
   useEffect(() => {
     if (!isShown) return;
     setActiveChatNotificationId(channelId);
-    return () => setActiveChatNotificationId(null);
+    dismissChannelPosts(channelId);
+    const stopFollowing = appState.onChange((status) => {
+      if (status === "active") dismissChannelPosts(channelId);
+    });
+    return () => {
+      stopFollowing();
+      setActiveChatNotificationId(null);
+    };
   }, [channelId, isShown]);
   return load;
 }

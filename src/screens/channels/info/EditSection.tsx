@@ -63,11 +63,14 @@ function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: (
     setSaving(false);
   };
   const save = () => {
-    if (channel.channelType !== "approval" || channelType === "approval") return void apply();
+    const [before, after] = [channel.channelType, channelType].map((type) => type === "approval");
+    if (before === after) return void apply();
     const type = translate(TYPE_KEYS[channelType]);
     themedAlert(
       translate("channelInfo.typeChangeConfirmTitle"),
-      translate("channelInfo.typeChangeConfirmDesc", { type }),
+      after
+        ? translate("channelInfo.oldLinksStillWork")
+        : translate("channelInfo.typeChangeConfirmDesc", { type }),
       [
         { text: translate("common.cancel"), style: "cancel" },
         { text: translate("common.confirm"), onPress: () => void apply() },

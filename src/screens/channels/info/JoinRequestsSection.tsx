@@ -7,8 +7,8 @@ import { DAY_AND_TIME, writtenTime } from "@/i18n/writtenTime";
 import { type PendingJoin, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
 import { alertError, alertFailure } from "../alerts";
+import { codeOfRequest } from "../requestCode";
 
-const SHOWN_KEY_LENGTH = 16;
 /** Anybody can apply, as often as they like. The next ones show as these are answered. */
 const MAX_SHOWN = 50;
 
@@ -56,22 +56,27 @@ export function JoinRequestsSection({ channelId, isAlwaysShown }: JoinRequestsSe
   const count = requests.length > 0 ? ` · ${requests.length}` : "";
   return (
     <Section t={t} label={translate("channelInfo.joinRequestsSection") + count}>
-      {requests.length === 0 && (isLoading || listed) ? (
+      {requests.length === 0 ? (
         <View style={styles.row}>
           {isLoading ? (
             <ActivityIndicator color={t.accent} />
           ) : (
             <AppText t={t} color={t.textDim}>
-              {translate("channelInfo.noJoinRequests")}
+              {translate(listed ? "channelInfo.noJoinRequests" : "channels.notLoaded")}
             </AppText>
           )}
         </View>
       ) : null}
+      {requests.length > 0 ? (
+        <AppText t={t} kind="secondary" style={styles.hint}>
+          {translate("channelInfo.compareCode")}
+        </AppText>
+      ) : null}
       {requests.slice(0, MAX_SHOWN).map(({ joinEpk, createdAt }) => (
         <View key={joinEpk} style={[styles.row, { borderBottomColor: t.divider }]}>
           <View style={styles.texts}>
-            <AppText t={t} kind="mono" numberOfLines={1}>
-              {`${joinEpk.slice(0, SHOWN_KEY_LENGTH)}…`}
+            <AppText t={t} kind="mono">
+              {codeOfRequest(joinEpk)}
             </AppText>
             <AppText t={t} kind="caption">
               {writtenTime(createdAt, DAY_AND_TIME)}
@@ -80,21 +85,23 @@ export function JoinRequestsSection({ channelId, isAlwaysShown }: JoinRequestsSe
           {answering === joinEpk ? (
             <ActivityIndicator color={t.accent} />
           ) : (
-            ([false, true] as const).map((approve) => (
-              <Pressable
-                key={String(approve)}
-                role="button"
-                aria-label={translate(
-                  approve ? "channelInfo.approveRequest" : "channelInfo.rejectRequest",
-                )}
-                onPress={() => void answer(joinEpk, approve)}
-                style={styles.button}
-              >
-                <AppText t={t} kind="strong" color={approve ? t.accent : t.danger}>
-                  {translate(approve ? "channelInfo.approve" : "channelInfo.reject")}
-                </AppText>
-              </Pressable>
-            ))
+            <View style={styles.buttons}>
+              {([false, true] as const).map((approve) => (
+                <Pressable
+                  key={String(approve)}
+                  role="button"
+                  aria-label={translate(
+                    approve ? "channelInfo.approveRequest" : "channelInfo.rejectRequest",
+                  )}
+                  onPress={() => void answer(joinEpk, approve)}
+                  style={styles.button}
+                >
+                  <AppText t={t} kind="strong" color={approve ? t.accent : t.danger}>
+                    {translate(approve ? "channelInfo.approve" : "channelInfo.reject")}
+                  </AppText>
+                </Pressable>
+              ))}
+            </View>
           )}
         </View>
       ))}
@@ -117,7 +124,9 @@ const styles = StyleSheet.create({
     paddingHorizontal: 16,
     paddingVertical: 6,
   },
-  texts: { flex: 1, minWidth: 120 },
+  texts: { flex: 1, minWidth: 190 },
+  hint: { paddingHorizontal: 16, paddingTop: 12 },
+  buttons: { flexDirection: "row", marginLeft: "auto" },
   refresh: { minHeight: 48, justifyContent: "center", paddingHorizontal: 16 },
   button: { minHeight: 48, justifyContent: "center", paddingHorizontal: 8 },
 });

@@ -11,6 +11,7 @@ import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { FeedPost } from "@/types/feed";
 import { alertError, alertFailure } from "../alerts";
+import { BanById } from "./BanById";
 import { type ChannelMember, membersOf } from "./members";
 
 const NO_POSTS: readonly FeedPost[] = [];
@@ -39,7 +40,7 @@ export function MembersSection({ channelId }: { channelId: string }) {
     }
     setBanning(null);
   };
-  const askToBan = ({ orvelId, name }: ChannelMember) => {
+  const askToBan = ({ orvelId, name }: Omit<ChannelMember, "isOwn">) => {
     if (banning) return;
     themedAlert(translate("channelInfo.banTitle"), translate("channelInfo.banDesc", { name }), [
       { text: translate("common.cancel"), style: "cancel" },
@@ -86,6 +87,14 @@ export function MembersSection({ channelId }: { channelId: string }) {
           )}
         </View>
       ))}
+      <BanById
+        t={t}
+        busy={banning !== null}
+        onBan={(orvelId) => {
+          const name = contacts.find((one) => one.orvelId === orvelId)?.name ?? orvelId;
+          if (orvelId !== ownId && !banned.includes(orvelId)) askToBan({ orvelId, name });
+        }}
+      />
       {banned.map((orvelId) => (
         <View key={orvelId} style={[styles.row, styles.banned]}>
           <Avatar t={t} size={34} seed={orvelId} />

@@ -11,6 +11,7 @@ import { useChannels } from "@/store/channels";
 import type { ThemePalette } from "@/theme";
 import { ChannelAvatar } from "../ChannelAvatar";
 import { ChannelLine } from "../ChannelLine";
+import { codeOfRequest } from "../requestCode";
 import { TYPE_KEYS } from "../TypeChoice";
 
 interface ChannelRowProps {
@@ -66,7 +67,7 @@ export function WaitingRows({ t, applications }: WaitingRowsProps): ReactNode {
       <AppText t={t} kind="label" role="heading" style={styles.heading}>
         {translate("channels.pendingApplications")}
       </AppText>
-      {applications.map(({ channelId, name }) => (
+      {applications.map(({ channelId, name, epkB64 }) => (
         <ChannelLine
           key={channelId}
           t={t}
@@ -76,6 +77,12 @@ export function WaitingRows({ t, applications }: WaitingRowsProps): ReactNode {
         >
           <AppText t={t} kind="secondary" color={t.accent}>
             {translate("channels.awaitingApproval")}
+          </AppText>
+          <AppText t={t} kind="mono">
+            {codeOfRequest(epkB64)}
+          </AppText>
+          <AppText t={t} kind="caption">
+            {translate("channels.compareCode")}
           </AppText>
         </ChannelLine>
       ))}

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import type { RelayRef } from "@/net/relay";
+import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
@@ -22,16 +23,32 @@ export function LeftBehindWarning({ t, target }: LeftBehindWarningProps) {
     const ownId = useIdentity.getState().identity?.orvelId ?? "";
     return groupsLeftBehind(useGroups.getState().groups, target, ownId, useContacts.getState().get);
   });
-  if (groups.length === 0) return null;
+  const channels = useChannels((s) => s.subscribed);
+  return (
+    <>
+      <Names t={t} text={translate("relaySettings.groupsLeftBehind")} named={groups} />
+      <Names t={t} text={translate("relaySettings.channelsLeftBehind")} named={channels} />
+    </>
+  );
+}
+
+interface NamesProps {
+  t: ThemePalette;
+  text: string;
+  named: readonly ({ name: string } & ({ id: string } | { channelId: string }))[];
+}
+
+function Names({ t, text, named }: NamesProps) {
+  if (named.length === 0) return null;
   return (
     <View style={styles.box}>
       <AppText t={t} color={t.danger}>
-        {translate("relaySettings.groupsLeftBehind")}
+        {text}
       </AppText>
       <ScrollView style={styles.list}>
-        {groups.map(({ id, name }) => (
-          <AppText key={id} t={t} kind="strong" numberOfLines={1}>
-            {name}
+        {named.map((one) => (
+          <AppText key={"id" in one ? one.id : one.channelId} t={t} kind="strong" numberOfLines={1}>
+            {one.name}
           </AppText>
         ))}
       </ScrollView>

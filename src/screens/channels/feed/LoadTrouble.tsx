@@ -1,0 +1,35 @@
+import { useTranslation } from "react-i18next";
+import { Pressable, StyleSheet, View } from "react-native";
+import { AppText } from "@/components/AppText";
+import type { ThemePalette } from "@/theme";
+import { channelReasonOf } from "../alerts";
+
+interface LoadTroubleProps {
+  t: ThemePalette;
+  /** What went wrong, as the store tells it. */
+  trouble: string;
+  onRetry: () => void;
+}
+
+/** Stands where something is missing that couldn't be loaded. */
+export function LoadTrouble({ t, trouble, onRetry }: LoadTroubleProps) {
+  const { t: translate } = useTranslation();
+  return (
+    <View role="status" style={styles.box}>
+      <AppText t={t} color={t.textDim} style={styles.text}>
+        {`${translate("channels.notLoaded")} ${channelReasonOf(trouble)}`}
+      </AppText>
+      <Pressable role="button" onPress={onRetry} style={styles.button}>
+        <AppText t={t} kind="strong" color={t.accent}>
+          {translate("channels.tryAgain")}
+        </AppText>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: { alignItems: "center", paddingHorizontal: 24, paddingVertical: 12 },
+  text: { textAlign: "center" },
+  button: { minHeight: 48, justifyContent: "center", paddingHorizontal: 16 },
+});

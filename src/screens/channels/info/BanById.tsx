@@ -1,0 +1,40 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StyleSheet, View } from "react-native";
+import { GhostButton } from "@/components/GhostButton";
+import { TextField } from "@/components/TextField";
+import { normalizeOrvelId } from "@/crypto/orvelId";
+import { ORVEL_ID_RE } from "@/net/relay";
+
+interface BanByIdProps extends Pick<Parameters<typeof GhostButton>[0], "t"> {
+  busy: boolean;
+  /** Asks first. */
+  onBan: (orvelId: string) => void;
+}
+
+/** For somebody whose posts the owner can't read. */
+export function BanById({ t, busy, onBan }: BanByIdProps) {
+  const { t: translate } = useTranslation();
+  const [typed, setTyped] = useState("");
+  const orvelId = normalizeOrvelId(typed);
+  return (
+    <View style={styles.form}>
+      <TextField
+        t={t}
+        keyboard="code"
+        placeholder={translate("channelInfo.banIdPlaceholder")}
+        value={typed}
+        onChange={setTyped}
+      />
+      <GhostButton
+        t={t}
+        label={translate("channelInfo.banById")}
+        disabled={!ORVEL_ID_RE.test(orvelId)}
+        busy={busy}
+        onPress={() => onBan(orvelId)}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ form: { gap: 8, padding: 16 } });

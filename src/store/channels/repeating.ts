@@ -1,0 +1,26 @@
+import { getChannelSigningKey } from "@/crypto/publicChannelStore";
+import { goneFrom, progressOf } from "./feeds";
+import { sendDeletion } from "./signedRequests";
+import type { ChannelsStore } from "./state";
+import { toldBans, toldDeletions } from "./told";
+
+/**
+ * After a load by the owner, in which the relay has told all deletions and bans that it has: it may have
+ * lost some. They are said again, or newcomers would see what was taken away.
+ */
+export async function repeatForOwner(store: ChannelsStore, channelId: string): Promise<void> {
+  const { subscribed, banned, banMember } = store.getState();
+  if (!subscribed.some((one) => one.channelId === channelId && one.owned)) return;
+  const [deletions, bans] = [toldDeletions(channelId), toldBans(channelId)];
+  const gone = goneFrom(store, channelId);
+  const lostDeletions = progressOf(store, channelId).deleted.filter(
+    ({ id, seqNum }) => !gone.has(id) && !deletions.has(seqNum),
+  );
+  const lostBans = (banned[channelId] ?? []).filter((member) => !bans.has(member));
+  const secret = lostDeletions.length > 0 && (await getChannelSigningKey(channelId));
+  for (const { seqNum } of secret ? lostDeletions : []) {
+    if (secret) await sendDeletion(channelId, seqNum, secret);
+    deletions.add(seqNum);
+  }
+  for (const member of lostBans) await banMember(channelId, member);
+}

@@ -1,0 +1,188 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { type Phone, startPhone } from "./phone";
+import { randomFrom } from "./randomFrom";
+import { startRelays } from "./relays";
+import { until } from "./until";
+
+/**
+ * An owner and six readers, of whom each knows only some, post in a channel, while phones die, restart
+ * and lose the network, and the relay is put back to an earlier state. Eve's app is a modified one. In
+ * the end everybody's feed must hold what somebody reads who joins then, as far as they know its authors.
+ * CHANNEL_SEED=<seed> repeats a run, CHANNEL_RUNS=<number> makes so many, CHANNEL_STEPS=<number> makes
+ * them longer.
+ */
+
+const { CHANNEL_SEED, CHANNEL_RUNS = "2", CHANNEL_STEPS = "60" } = process.env;
+const firstSeed = Number(CHANNEL_SEED ?? Math.floor(Math.random() * 1e9));
+const seeds = Array.from({ length: Number(CHANNEL_RUNS) }, (_, i) => firstSeed + i);
+
+const NAMES = ["Olga", "Anna", "Ben", "Carla", "Dora", "Emil", "Eve"] as const;
+const HOUR_MS = 3_600_000;
+const MAX_PAUSE_MS = 60;
+
+interface Posted {
+  author: Phone;
+  text: string;
+}
+
+/** A phone's own contacts, without those who have only asked to be one. */
+async function knownTo({ app, orvelId }: Phone): Promise<Set<string>> {
+  const accepted = (await app.contacts.contacts()).filter(({ pending }) => !pending);
+  return new Set([orvelId, ...accepted.map((one) => one.orvelId)]);
+}
+
+test.each(seeds)(
+  "everybody reads the same channel (seed %i)",
+  async (seed) => {
+    const relays = await startRelays();
+    const { official } = relays;
+    const random = randomFrom(seed);
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+    const phones = await Promise.all(
+      NAMES.map((name) => startPhone({ relays, name, hasSlowStorage: name === "Ben" })),
+    );
+    const [olga, eve] = [phones[0], phones.at(-1)] as [Phone, Phone];
+    const nameOf = (phone: Phone) => NAMES[phones.indexOf(phone)];
+    for (const phone of phones) {
+      for (const other of phones) if (other !== phone && random() < 0.5) await phone.scan(other);
+    }
+    const draft = { name: "News", description: "", channelType: "open" } as const;
+    const made = await olga.app.channels.createChannel(draft);
+    if (!made.ok) throw new Error(made.error);
+    const { channelId, invite } = made;
+    for (const { app } of phones.slice(1)) await app.joinChannel(invite);
+
+    const story: string[] = [];
+    const off = new Set<Phone>();
+    const underway = new Set<Promise<unknown>>();
+    const sent: Posted[] = [];
+    const deleted: string[] = [];
+    const banned = new Set<Phone>();
+    let earlier = [official.rememberChannels()];
+    let texts = 0;
+
+    /** Goes on while others do something, and may never succeed. */
+    const begin = (work: Promise<unknown>): void => {
+      const run = work.catch(() => {}).finally(() => underway.delete(run));
+      underway.add(run);
+    };
+    const post = async (author: Phone): Promise<void> => {
+      const text = `${nameOf(author)} ${++texts}`;
+      const { ok } = await author.app.postToChannel(channelId, text, text);
+      if (ok) sent.push({ author, text });
+    };
+    async function deleteOne(): Promise<void> {
+      const posts = (await olga.app.feedPosts(channelId)).filter(({ isLost }) => !isLost);
+      const { seqNum = -1, body = "" } = pick(posts) ?? {};
+      if (seqNum < 0) return;
+      const { ok } = await olga.app.channels.deletePost(channelId, seqNum);
+      if (ok) deleted.push(body);
+    }
+    async function ban(phone: Phone): Promise<void> {
+      if (phone === olga || banned.size > 1) return;
+      const { ok } = await olga.app.channels.banMember(channelId, phone.orvelId);
+      if (ok) banned.add(phone);
+    }
+    const forge = () => {
+      const from =
+        pick([eve, ...phones, null])?.orvelId ?? `EVE${texts % 10}-0000-000${++texts % 10}`;
+      const stray = { prevHash: new Uint8Array(32).fill(7) };
+      return eve.app.forgePost(channelId, { from, ...pick([{}, {}, stray, { seqNum: 3 }]) });
+    };
+    async function die(phone: Phone): Promise<void> {
+      off.add(phone);
+      await phone.kill();
+    }
+    async function wake(phone: Phone): Promise<void> {
+      await phone.restore();
+      await phone.start();
+      off.delete(phone);
+    }
+    const putBack = () => {
+      const keep = Math.floor(random() * earlier.length);
+      earlier[keep]?.();
+      earlier = earlier.slice(0, keep + 1);
+    };
+
+    type Step = [weight: number, name: string, run: (phone: Phone) => unknown];
+    const steps: Step[] = [
+      [18, "posts", (phone) => begin(post(phone))],
+      [6, "reads", (phone) => begin(phone.app.loadFeed(channelId))],
+      [2, "sends lost posts again", (phone) => begin(phone.app.sendLostAgain(channelId))],
+      [2, "keeps the feed open", (phone) => begin(phone.app.openFeed(channelId))],
+      [5, "deletes a post", () => off.has(olga) || begin(deleteOne())],
+      [1, "is banned", (phone) => off.has(olga) || (random() < 0.5 && begin(ban(phone)))],
+      [3, "makes Eve forge a post", () => off.has(eve) || begin(forge())],
+      [
+        2,
+        "adds somebody",
+        (phone) => {
+          const other = pick(phones);
+          if (other !== phone && !off.has(other)) begin(phone.scan(other));
+        },
+      ],
+      [2, "dies", die],
+      [2, "restarts", (phone) => phone.restart()],
+      [2, "is cut off", (phone) => phone.cut()],
+      [6, "is back", (phone) => phone.restore()],
+      [1, "loses an answer", () => official.spoil("pubchannel:msg", { lost: true })],
+      [4, "sees the relay make a backup", () => earlier.push(official.rememberChannels())],
+      [3, "sees the relay go back", putBack],
+      [1, "waits 20 s", () => relays.jump(20_000)],
+    ];
+    const weighed = steps.flatMap(([weight, ...step]) => Array<typeof step>(weight).fill(step));
+
+    /** What each phone shows, and what it has to. */
+    async function compare(reference: Phone): Promise<void> {
+      await reference.app.loadFeed(channelId);
+      const all = await reference.app.feedPosts(channelId);
+      for (const phone of phones) {
+        const { app } = phone;
+        await app.loadFeed(channelId);
+        const name = nameOf(phone);
+        const isIn = (await app.channels.subscribed()).length > 0;
+        expect([name, isIn]).toEqual([name, !banned.has(phone)]);
+        if (!isIn) continue;
+        const known = await knownTo(phone);
+        const posts = await app.feedPosts(channelId);
+        const shown = posts.filter(({ isLost }) => !isLost).map(({ body }) => body);
+        const wanted = all.filter(({ from }) => known.has(from)).map(({ body }) => body);
+        expect([name, ...shown]).toEqual([name, ...wanted]);
+        const own = sent.filter(({ author, text }) => author === phone && !deleted.includes(text));
+        const there = posts.map(({ body }) => body);
+        const missing = own.map(({ text }) => text).filter((text) => !there.includes(text));
+        expect([name, ...missing]).toEqual([name]);
+      }
+    }
+
+    try {
+      for (let i = 0; i < Number(CHANNEL_STEPS); i++) {
+        const phone = pick(phones);
+        const [name, run] = pick(weighed);
+        story.push(`${nameOf(phone)} ${off.has(phone) ? "is started" : name}`);
+        await (off.has(phone) ? wake(phone) : run(phone));
+        await pause(random() * MAX_PAUSE_MS);
+      }
+      for (const phone of phones) await wake(phone);
+      await until(async () => {
+        await relays.jump(11_000); // what waits for an answer gives up
+        await Promise.race([Promise.all(underway), pause(500)]);
+        return underway.size === 0;
+      });
+      await relays.jump(2 * HOUR_MS);
+      const reference = await startPhone({ relays, name: "Clerk" });
+      for (const phone of phones) await reference.scan(phone);
+      await Promise.all(phones.map((phone) => phone.isOnline()));
+      expect(await reference.app.joinChannel(invite)).toMatchObject({ ok: true });
+      await until(async () => {
+        await compare(reference);
+        return true;
+      }, 20_000);
+    } catch (error) {
+      console.log(`CHANNEL_SEED=${seed} CHANNEL_STEPS=${CHANNEL_STEPS}\n${story.join("\n")}`);
+      throw error;
+    }
+  },
+  300_000,
+);
