@@ -3,7 +3,8 @@ import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { usePreferences } from "@/store/preferences";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { hangupGroupCall } from "./group/ending";
-import { endCall } from "./oneToOne/ending";
+import { forgetWantedCall } from "./group/wanted";
+import { endCall, historyIsWritten } from "./oneToOne/ending";
 import { signalsHaveLeft } from "./signalRouter";
 
 /** The user waits for it, and the other one notices by the silence, too. */
@@ -15,15 +16,17 @@ export function endAllCalls(): void {
   if (isGroupCallRunning()) hangupGroupCall();
   useCall.getState().reset();
   useGroupCall.getState().reset();
+  forgetWantedCall();
 }
 
-/** While the profile can still say so to the others. Never fails. */
+/** While the profile can still say so to the others, and write it down. Never fails. */
 export async function endAllCallsAndTell(): Promise<void> {
   endAllCalls();
-  await withTimeLimit(GOODBYE_LIMIT_MS, "given up", signalsHaveLeft).catch(() => {});
+  const end = () => Promise.all([signalsHaveLeft(), historyIsWritten()]);
+  await withTimeLimit(GOODBYE_LIMIT_MS, "given up", end).catch(() => {});
 }
 
-/** The decoy knows of no call. */
+/** The decoy knows of no call, however it is opened. */
 usePreferences.subscribe(({ duressActive }, before) => {
   if (duressActive && !before.duressActive) endAllCalls();
 });

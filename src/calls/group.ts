@@ -2,10 +2,6 @@
 export { declineGroupCall, toggleGroupCallMute } from "./group/controls";
 export { hangupGroupCall } from "./group/ending";
 export { attachGroupCallHandlers } from "./group/handlers";
-export {
-  acceptGroupCall,
-  joinGroupCall,
-  joinRunningGroupCall,
-  MAX_OTHERS,
-  startGroupCall,
-} from "./group/joining";
+export { acceptGroupCall, joinGroupCall, startGroupCall } from "./group/joining";
+export { MAX_OTHERS } from "./group/links";
+export { joinWantedCall, useWantedCall, wantGroupCall } from "./group/wanted";

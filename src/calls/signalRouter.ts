@@ -62,9 +62,16 @@ export function onCallSignal(
 ): void {
   handlers.set(event, handler);
   socket.on(event, (signal) => {
-    if (isRecord(signal)) void (async () => handler(signal))().catch(() => {});
+    if (isCallSignal(signal)) void (async () => handler(signal))().catch(() => {});
   });
 }
+
+const CALL_ID = /^[0-9a-fA-F-]{36}$/;
+const isCallId = (value: unknown): value is string => isText(value) && CALL_ID.test(value);
+
+/** What is remembered of calls goes by their IDs, and anybody can send one of any length. */
+const isCallSignal = (value: unknown): value is CallSignal =>
+  isRecord(value) && isCallId(value.callId);
 
 export const clearCallSignalHandlers = (): void => handlers.clear();
 
@@ -78,7 +85,7 @@ export async function dispatchSealedCallSignal(
   expiresAt: number | null,
 ): Promise<void> {
   const { event, msg } = parseRecord(text) ?? {};
-  if (!isCallSignalEvent(event) || !isRecord(msg)) return;
+  if (!isCallSignalEvent(event) || !isCallSignal(msg)) return;
   try {
     if (await isInTime(expiresAt)) await handlers.get(event)?.(msg, senderId);
   } catch {}
@@ -212,13 +219,16 @@ export function callSignalWakeHint(
   return "call";
 }
 
-const CALL_ID = /^[0-9a-fA-F-]{36}$/;
+/** Its end is to be heard of as well, or the notification would stay. */
+export function wakeOnceMore(callId: string): void {
+  for (const key of woken.keys()) if (key.startsWith(`${callId}|`)) woken.delete(key);
+}
 
 /** Lets the relay wake a closed app for a call at once. */
 export const callRingFor = (
   event: CallSignalEvent,
   { callId, media }: CallSignal,
 ): { ring?: WireEnvelope["ring"] } =>
-  event === "call:invite:v2" && isText(callId) && CALL_ID.test(callId)
+  event === "call:invite:v2" && isCallId(callId)
     ? { ring: { callId, media: media === "video" ? "video" : "audio" } }
     : {};

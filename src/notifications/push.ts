@@ -2,7 +2,9 @@
 
 export { syncAppBadge, totalUnreadFrom } from "./push/badge";
 export {
+  dismissGroupCallNotification,
   dismissIncomingCallNotification,
+  dismissSilentGroupCalls,
   hideIncomingCallNotification,
   showGroupCallChannelNotification,
   showIncomingCallNotification,

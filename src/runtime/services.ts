@@ -81,6 +81,8 @@ export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 export const noteCalleeOffline = hook<() => void>(nothing);
 export const renewTurnConfig =
   hook<(orvelId: string, relayOnly: boolean) => Promise<unknown>>(nothingLater);
+/** While the profile is there to say so, and to write it down. Never fails. */
+export const endCalls = hook<() => Promise<void>>(nothingLater);
 /** Null where the platform has no such token. */
 export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);
 export const startCallWakeService = hook<() => void>(nothing);
@@ -93,7 +95,7 @@ export const dispatchSealedCallSignal =
 export const settleCall = hook<
   (action: "accept" | "decline", call: { callId?: string; callerId?: string }) => boolean
 >(() => false);
-/** Where somebody talks in the group at present. */
+/** Where somebody talks in the group at present, and once nothing lies over the app. */
 export const joinGroupCall = hook<(groupId: string) => void>(nothing);
 /** To the relay socket as soon as there is one, so that a call can ring. */
 export const attachCallHandlers = hook<() => void>(nothing);

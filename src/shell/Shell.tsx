@@ -43,6 +43,7 @@ import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
 import { usePrivacy } from "./usePrivacy";
 import { usePushSuggestion } from "./usePushSuggestion";
+import { useTappedCall } from "./useTappedCall";
 import { panic, useWiping } from "./wiping";
 
 /** Everything that is on screen: one state that takes all of it, or the user's place in the app. */
@@ -85,6 +86,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
+  useTappedCall(screen === null || isCallScreen(screen));
   usePushSuggestion(onboarding.firstRun === "over");
 
   const retryNetwork = () => {

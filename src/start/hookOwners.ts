@@ -1,6 +1,7 @@
 import { endAllCalls, endAllCallsAndTell } from "@/calls/endAll";
-import { attachGroupCallHandlers, joinRunningGroupCall } from "@/calls/group";
+import { attachGroupCallHandlers, wantGroupCall } from "@/calls/group";
 import { attachCallHandlers, noteCalleeOffline, settleCall } from "@/calls/oneToOne";
+import { isAnyCallRunning } from "@/calls/running";
 import { dispatchSealedCallSignal } from "@/calls/signalRouter";
 import { getVoipTokenForUnregister } from "@/calls/systemCallScreen";
 import { startCallWakeService, stopCallWakeService, syncCallWakeLabels } from "@/calls/wakeService";
@@ -135,8 +136,11 @@ services.attachCallHandlers.register(() => {
   attachCallHandlers();
   attachGroupCallHandlers();
 });
+services.endCalls.register(async () => {
+  if (isAnyCallRunning()) await endAllCallsAndTell();
+});
 services.settleCall.register(settleCall);
-services.joinGroupCall.register(joinRunningGroupCall);
+services.joinGroupCall.register(wantGroupCall);
 services.noteCalleeOffline.register(noteCalleeOffline);
 services.dispatchSealedCallSignal.register(dispatchSealedCallSignal);
 services.renewTurnConfig.register(renewTurnConfig);

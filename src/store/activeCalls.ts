@@ -4,7 +4,8 @@ import { create } from "zustand";
 export interface ActiveGroupCall {
   callId: string;
   groupId: string;
-  initiator: string;
+  /** Null: the call goes on without that one. */
+  initiator: string | null;
   /** As the last heartbeat has listed them. */
   participants: string[];
   /** Epoch ms; when it came. */

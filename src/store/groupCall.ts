@@ -16,7 +16,7 @@ interface GroupCallData {
   callId: string | null;
   groupId: string | null;
   groupName: string | null;
-  /** Who has started the call, as far as this phone knows. */
+  /** Who has started the call, as far as this phone knows. Null: it goes on without that one. */
   initiator: string | null;
   status: GroupCallStatus;
   participants: GroupCallParticipant[];
@@ -41,6 +41,9 @@ interface GroupCallState extends GroupCallData {
    * notification and a line in the group, and doesn't ring.
    */
   startIncoming(callId: string, groupId: string, groupName: string, initiator: string): void;
+  /** To another call of the same group. The microphone stays open, and the time runs on. */
+  moveTo(callId: string, initiator: string | null): void;
+  setInitiator(initiator: string | null): void;
   addParticipant(orvelId: string): void;
   removeParticipant(orvelId: string): void;
   setParticipantStream(orvelId: string, stream: CallStream): void;
@@ -104,6 +107,8 @@ export const useGroupCall = create<GroupCallState>()((set) => {
         minimized,
         status: "ringing-in",
       })),
+    moveTo: (callId, initiator) => set({ callId, initiator, participants: [] }),
+    setInitiator: (initiator) => set({ initiator }),
     addParticipant: (orvelId) =>
       set((state) =>
         state.participants.some((one) => one.orvelId === orvelId)

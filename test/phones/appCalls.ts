@@ -1,14 +1,23 @@
 import * as groupCalls from "@/calls/group";
+import { linkTo } from "@/calls/group/links";
 import * as oneToOne from "@/calls/oneToOne";
 import { CALL_WAKE_TASK, registerCallWakeTask } from "@/calls/wakeTask";
 import { hostAlerts } from "@/components/themedAlert";
 import { shownCallService } from "@/platform/callService/index.node";
 import { startHeadlessTask } from "@/platform/headlessTasks/index.node";
-import { breakConnections, countOpenTracks, heardCandidates } from "@/platform/webrtc/index.node";
+import {
+  breakConnection,
+  breakConnections,
+  countOpenTracks,
+  heardCandidates,
+} from "@/platform/webrtc/index.node";
+import { handleGroupMessage } from "@/socket/receiving/dispatch";
 import { useCall } from "@/store/call";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
+
+export { addById } from "@/screens/contacts/adding";
 
 /** Calls, as the phone of a test makes them. */
 
@@ -18,6 +27,15 @@ export const { acceptCall, endCall, startCall, toggleMute } = oneToOne;
 export const openForCalls = () => ({ tracks: countOpenTracks(), service: shownCallService() });
 
 export { breakConnections, heardCandidates };
+
+/** As when another phone has died, or lost its network. */
+export function loseSightOf(orvelId: string): void {
+  const peer = linkTo(orvelId)?.peer;
+  if (peer) breakConnection(peer.pc);
+}
+
+/** A modified app: it stays in its groups, whatever others say. */
+export const ignoreGroupNews = (): void => handleGroupMessage.register(async () => "noted");
 
 const titles: string[] = [];
 hostAlerts((alert) => void (alert && titles.push(alert.title)));

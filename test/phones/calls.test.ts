@@ -267,3 +267,61 @@ test("a set-up that is cut off opens no microphone, and a profile takes its call
   await isQuiet(anna);
   await expect(anna.app.startCall(ben.orvelId, "audio")).rejects.toThrow("not_connected");
 });
+
+test("a talk that the duress PIN ends stands in both chats, and the other one hears of the end", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await anna.app.lock.showDecoy();
+  await isQuiet(anna);
+  await statusOf(ben, "idle");
+  await anna.app.lock.showReal();
+  const told = [expect.stringMatching(/^\[call:answered:audio/)];
+  for (const [phone, peer] of [
+    [anna, ben],
+    [ben, anna],
+  ] as const) {
+    expect(await callLines(phone, peer)).toEqual(told);
+  }
+});
+
+test("the callee's phone tells a caller whose timers stand still that nobody answers", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await anna.background();
+  await ben.jump(60_000);
+  await until(async () => (await anna.app.openForCalls()).tracks === 0);
+});
+
+test("who is blocked in a call is out of it", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await anna.app.contacts.setBlocked(ben.orvelId, true);
+  for (const phone of [anna, ben]) await statusOf(phone, "idle");
+  for (const phone of [anna, ben]) await isQuiet(phone);
+});
+
+test("two who have added each other from a contact card can call each other at once", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = (await Promise.all(
+    ["Anna", "Ben"].map((name) => startPhone({ relays, name })),
+  )) as [Phone, Phone];
+  await Promise.all([anna.app.addById(ben.orvelId, ""), ben.app.addById(anna.orvelId, "")]);
+  await until(async () => {
+    await anna.app.startCall(ben.orvelId, "audio");
+    await pause(300);
+    const rings = (await ben.app.call.status()) === "incoming-ringing";
+    if (!rings) await anna.app.endCall();
+    await statusOf(anna, rings ? "outgoing-ringing" : "idle");
+    return rings;
+  });
+});

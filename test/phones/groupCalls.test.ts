@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
@@ -12,7 +13,13 @@ async function startGroup(relays: Relays, ...names: string[]) {
   for (const phone of others) await anna.scan(phone);
   const ids = others.map(({ orvelId }) => orvelId);
   const groupId = await anna.app.makeGroup("Friends", ids);
-  for (const { app } of others) await until(() => app.db.getGroup(groupId));
+  await anna.app.groups.setGroupPermission(groupId, { whoCanCall: "everyone" });
+  for (const { app } of others) {
+    await until(async () => {
+      const group = await app.db.getGroup(groupId);
+      return group?.permissions?.whoCanCall === "everyone";
+    });
+  }
   return { phones, groupId };
 }
 
@@ -31,12 +38,16 @@ const talk = (...phones: Phone[]) =>
 const hearOfCall = ({ app }: Phone, groupId: string) =>
   until(async () => (await app.activeCalls.calls())[groupId]);
 
+/** By a notification. */
+const isTold = ({ tray }: Phone) =>
+  tray.items.some(({ data }) => (data as { type?: string })?.type === "group_call_channel");
+
 const isQuiet = async ({ app }: Phone) => {
   await until(async () => (await app.groupCall.status()) === "idle");
   expect(await app.openForCalls()).toEqual({ tracks: 0, service: null });
 };
 
-test("four talk, two of whom join at once, and one of whom has no network for a minute", async () => {
+test("four talk, two of whom join at once, and one of whom has no network for half a minute", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
   const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
@@ -49,7 +60,7 @@ test("four talk, two of whom join at once, and one of whom has no network for a 
 
   await dora.cut();
   await dora.app.breakConnections();
-  for (let beats = 0; beats < 3; beats++) await relays.jump(HEARTBEAT_MS);
+  await relays.jump(30_000);
   await dora.restore();
   await dora.isOnline();
   await relays.jump(HEARTBEAT_MS);
@@ -73,8 +84,6 @@ test("a call of a plain member reaches those who have never heard of each other"
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
   const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
   await ben.app.startGroupCall(groupId);
-  const isTold = ({ tray }: Phone) =>
-    tray.items.some(({ data }) => (data as { type?: string })?.type === "group_call_channel");
   for (const phone of [anna, carla, dora]) await until(() => isTold(phone));
   await carla.app.joinGroupCall(groupId);
   await talk(ben, carla);
@@ -82,6 +91,137 @@ test("a call of a plain member reaches those who have never heard of each other"
   expect(isTold(dora)).toBe(true);
   await ben.app.hangupGroupCall();
   for (const phone of [anna, dora]) await until(() => !isTold(phone));
+});
+
+test("two who begin at once, and one whose app died in the call, come to the same one by the button", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await Promise.all([anna, ben].map(({ app }) => app.startGroupCall(groupId)));
+  await pause(200);
+  await relays.jump(HEARTBEAT_MS);
+  await talk(anna, ben);
+  await hearOfCall(carla, groupId);
+  await carla.app.startGroupCall(groupId);
+  await talk(anna, ben, carla);
+
+  await ben.kill();
+  for (const { app } of [anna, carla]) await app.loseSightOf(ben.orvelId);
+  await ben.start();
+  await ben.isOnline();
+  await ben.app.startGroupCall(groupId); // knows of no other one yet
+  await relays.jump(HEARTBEAT_MS);
+  await talk(anna, ben, carla);
+});
+
+test("where nobody answers, the call button begins a new call, of which the others hear", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await anna.app.startGroupCall(groupId);
+  const { callId } = await hearOfCall(ben, groupId);
+  await anna.kill();
+  await ben.app.startGroupCall(groupId);
+  expect(await ben.app.groupCall.status()).toBe("connecting");
+  await relays.jump(15_000);
+  await until(async () => (await hearOfCall(carla, groupId)).callId !== callId);
+  await carla.app.joinGroupCall(groupId);
+  await talk(ben, carla);
+  await relays.jump(60_000);
+  await talk(ben, carla);
+});
+
+test("a call that has ended doesn't come back with somebody who had no network", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  for (const awayMs of [30_000, 75_000]) {
+    await anna.app.startGroupCall(groupId);
+    await hearOfCall(ben, groupId);
+    await ben.app.joinGroupCall(groupId);
+    await talk(anna, ben);
+    await ben.cut();
+    await ben.app.breakConnections();
+    await anna.app.hangupGroupCall();
+    await isQuiet(anna);
+    await until(async () => !(await carla.app.activeCalls.calls())[groupId]);
+    await relays.jump(awayMs);
+    if (awayMs > 60_000) expect(await ben.app.alertTitles()).toEqual(["Call ended"]);
+    await ben.restore();
+    await ben.isOnline();
+    await until(async () => {
+      await ben.jump(1_000);
+      return ben.app.isMailboxAuthed();
+    });
+    await isQuiet(ben);
+    for (const { app } of [anna, carla]) expect(await app.activeCalls.calls()).toEqual({});
+  }
+});
+
+test("who is blocked in a call is heard no more, and hears nothing", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await anna.app.startGroupCall(groupId);
+  for (const phone of [ben, carla]) {
+    await hearOfCall(phone, groupId);
+    await phone.app.joinGroupCall(groupId);
+  }
+  await talk(anna, ben, carla);
+  await carla.app.contacts.setBlocked(ben.orvelId, true);
+  const heard = async () =>
+    (await Promise.all(phones.map(({ app }) => app.heardInGroupCall()))).map((ids) => ids.length);
+  await until(async () => String(await heard()) === "2,1,1");
+  for (let beats = 0; beats < 3; beats++) {
+    await relays.jump(HEARTBEAT_MS);
+    await pause(300);
+    expect(await heard()).toEqual([2, 1, 1]);
+  }
+});
+
+test("the notification of a call goes with it, also after it ended while the app was closed", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  await carla.scan(anna);
+  await carla.app.write(anna.orvelId, "hello"); // tells her mailboxes
+  await until(async () => (await anna.app.texts(carla.orvelId)).length > 0);
+  await carla.app.installDistributors("io.heckel.ntfy");
+  await carla.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
+  const addresses = () =>
+    relays.official.log.filter(({ name }) => name === "mailbox:push:endpoint");
+  await until(() => addresses().length >= 8);
+  await anna.app.startGroupCall(groupId);
+  for (const phone of [ben, carla]) await until(() => isTold(phone));
+
+  await ben.stop();
+  await carla.stop();
+  await anna.app.hangupGroupCall();
+  await until(() => !isTold(carla)); // is woken for it
+  expect(isTold(ben)).toBe(true);
+  await relays.jump(60_000);
+  await ben.start();
+  await ben.isOnline();
+  await relays.jump(45_000);
+  await until(() => !isTold(ben));
+
+  // Whoever began it may die. But a phone that has only slept hears of it again.
+  await anna.isOnline();
+  await anna.app.startGroupCall(groupId);
+  await until(() => isTold(ben));
+  await ben.background();
+  await relays.jump(10 * 60_000);
+  await ben.foreground();
+  await ben.isOnline();
+  await relays.jump(HEARTBEAT_MS);
+  await hearOfCall(ben, groupId);
+  await relays.jump(30_000);
+  expect(isTold(ben)).toBe(true);
+  await anna.kill();
+  await until(async () => {
+    await relays.jump(10_000);
+    return !isTold(ben);
+  });
 });
 
 test("who isn't in a call can neither end it nor keep others out", async () => {
@@ -111,7 +251,7 @@ test("who isn't in a call can neither end it nor keep others out", async () => {
   await until(async () => !(await dora.app.activeCalls.calls())[groupId]);
   await talk(anna, ben);
 
-  await relays.jump(HEARTBEAT_MS);
+  for (let beats = 0; beats < 2; beats++) await relays.jump(HEARTBEAT_MS); // Anna and Ben go on
   expect(await hearOfCall(dora, groupId)).toMatchObject({ callId, initiator: anna.orvelId });
   await dora.app.joinGroupCall(groupId);
   await talk(anna, ben, dora);
@@ -137,6 +277,38 @@ test("who is removed from the group is out of its call, on all phones", async ()
   await relays.jump(HEARTBEAT_MS);
   await talk(anna, carla);
   expect(await ben.app.activeCalls.calls()).toEqual({});
+});
+
+test("whoever joins exchanges nothing with a member who was just removed, whatever that one sends", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Eve", "Dora");
+  const [anna, ben, eve, dora] = phones as [Phone, Phone, Phone, Phone];
+  await anna.app.startGroupCall(groupId);
+  for (const phone of [ben, eve]) {
+    await hearOfCall(phone, groupId);
+    await phone.app.joinGroupCall(groupId);
+  }
+  await talk(anna, ben, eve);
+  await relays.jump(HEARTBEAT_MS);
+  await until(async () => (await hearOfCall(dora, groupId)).participants.length === 3);
+
+  await eve.app.ignoreGroupNews();
+  await anna.app.groups.removeMember(groupId, eve.orvelId);
+  await until(async () => !(await dora.app.db.getGroup(groupId))?.members.includes(eve.orvelId));
+  await talk(anna, ben);
+  const heardBefore = (await eve.app.heardCandidates()).length;
+  await dora.app.joinGroupCall(groupId);
+  await talk(anna, ben, dora);
+  await relays.jump(HEARTBEAT_MS);
+  await eve.app.sendToMembers(
+    "group_call:offer",
+    { callId: await dora.app.groupCall.callId() },
+    [dora.orvelId],
+    JSON.stringify({ type: "offer", sdp: "v=0" }),
+  );
+  await pause(300);
+  await talk(anna, ben, dora);
+  expect((await eve.app.heardCandidates()).length).toBe(heardBefore);
 });
 
 test("a call that can't come about ends with one alert, and no microphone stays on", async () => {

@@ -10,6 +10,7 @@ import { useActiveCalls } from "@/store/activeCalls";
 import { useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
+import { DEFAULT_PERMISSIONS } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { toB64, utf8 } from "@/utils/encoding";
@@ -17,6 +18,7 @@ import { pause } from "@/utils/pause";
 import { receiveHeartbeat } from "./announced";
 import { hangupGroupCall } from "./ending";
 import { joinGroupCall } from "./joining";
+import { callMembers } from "./members";
 
 /** On Anna's phone. Eve is a contact, but not in the group; Dora is in it, and blocked. */
 let anna: Identity;
@@ -27,7 +29,8 @@ let dora: Identity;
 let fred: Identity;
 let callId: string;
 
-const GROUP = { id: "group_1", name: "Friends", createdAt: 1 };
+const EVERYBODY_CALLS = { ...DEFAULT_PERMISSIONS, whoCanCall: "everyone" } as const;
+const GROUP = { id: "group_1", name: "Friends", createdAt: 1, permissions: EVERYBODY_CALLS };
 
 beforeEach(async () => {
   await vault.unlock("self");
@@ -138,6 +141,48 @@ it("believes those in a call that it has ended, unless others go on announcing i
   hear({ ...bens, participants: [ben, carla] });
   expect(hear({ from: carla, participants: [] })).toBeDefined();
   expect(hear({ from: ben, participants: [] })).toBeUndefined();
+});
+
+it("shows no call again that somebody announces who hasn't heard of its end", () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  hear({ from: ben, participants: [ben, carla], initiator: ben });
+  hear({ from: ben, participants: [] });
+  vi.advanceTimersByTime(75_000);
+  expect(hear({ from: carla, participants: [carla, ben], initiator: ben })).toBeUndefined();
+  vi.advanceTimersByTime(60_000);
+  expect(hear({ from: carla, participants: [carla], initiator: ben })).toBeUndefined();
+});
+
+it("shows a call once somebody who may begin one has announced it", async () => {
+  const members = [anna, ben, carla].map(({ orvelId }) => orvelId);
+  const permissions = DEFAULT_PERMISSIONS;
+  useGroups.setState({ groups: [{ ...GROUP, permissions, members, admins: [carla.orvelId] }] });
+  const isNotified = async () =>
+    (await notifications.shown()).some(({ data }) => parseNotificationData(data).callId === callId);
+  expect(hear({ from: ben, participants: [ben] })).toBeUndefined();
+  await pause(50);
+  expect(await isNotified()).toBe(false);
+  hear({ from: carla, participants: [carla, ben] });
+  await expect.poll(isNotified).toBe(true);
+  expect(hear({ from: ben, participants: [ben] })).toBeDefined();
+});
+
+it("asks nobody who has left the group or is blocked, and goes on without who began the call", async () => {
+  hear({ from: fred, participants: [fred, ben, carla, dora], initiator: fred });
+  const members = [anna, ben, carla, dora].map(({ orvelId }) => orvelId);
+  useGroups.setState({ groups: [{ ...GROUP, members }] });
+  setLoggedIn(true);
+  const joining = joinGroupCall(GROUP.id);
+  const { participants, initiator } = useGroupCall.getState();
+  expect(participants.map(({ orvelId }) => orvelId)).toEqual([ben.orvelId, carla.orvelId]);
+  expect([initiator, callMembers()]).toEqual([null, members.slice(1)]);
+  hangupGroupCall();
+  await joining;
+  setLoggedIn(false);
+  // Whoever claimed to have begun it, while still a member, keeps nobody from hearing of it.
+  expect(hear({ from: carla, participants: [carla, ben], initiator: ben })).toMatchObject({
+    initiator: ben.orvelId,
+  });
 });
 
 it("shows the call that more members say to be in, whatever one invents", () => {

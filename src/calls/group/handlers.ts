@@ -1,12 +1,15 @@
+import { dismissSilentGroupCalls } from "@/notifications/push";
 import { getSocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { isText } from "@/utils/json";
 import { type CallSignalEvent, type CallSignalHandler, onCallSignal } from "../signalRouter";
 import { receiveHeartbeat } from "./announced";
+import { dropSilent } from "./company";
 import { loseMember } from "./ending";
 import { closeLink } from "./links";
 import { callMembers } from "./members";
+import { goOverIfAsked } from "./merging";
 import { answerLink, offerLink, takeAnswer, takeIce } from "./mesh";
 import { openSignal } from "./signals";
 
@@ -25,6 +28,11 @@ const ofMember =
 
 const addParticipant = (memberId: string) => useGroupCall.getState().addParticipant(memberId);
 
+const takeOffer = ofMember((callId, memberId, offer) => {
+  addParticipant(memberId);
+  void answerLink(callId, memberId, offer);
+});
+
 const HANDLERS: readonly (readonly [CallSignalEvent, CallSignalHandler])[] = [
   [
     "group_call:accept",
@@ -36,10 +44,10 @@ const HANDLERS: readonly (readonly [CallSignalEvent, CallSignalHandler])[] = [
   ["group_call:decline", ofMember((_callId, memberId) => closeLink(memberId))],
   [
     "group_call:offer",
-    ofMember((callId, memberId, offer) => {
-      addParticipant(memberId);
-      void answerLink(callId, memberId, offer);
-    }),
+    (signal, senderId) => {
+      if (openSignal(signal, callMembers(), senderId)) goOverIfAsked(String(signal.callId));
+      return takeOffer(signal, senderId);
+    },
   ],
   ["group_call:answer", ofMember((_callId, memberId, answer) => void takeAnswer(memberId, answer))],
   ["group_call:ice", ofMember((_callId, memberId, candidate) => takeIce(memberId, candidate))],
@@ -54,7 +62,11 @@ export function attachGroupCallHandlers(): void {
   const socket = getSocket();
   if (!socket) return;
   clearInterval(pruning);
-  pruning = setInterval(() => useActiveCalls.getState().prune(Date.now()), PRUNE_MS);
+  pruning = setInterval(() => {
+    useActiveCalls.getState().prune(Date.now());
+    dropSilent();
+  }, PRUNE_MS);
+  dismissSilentGroupCalls();
   for (const [event, handler] of HANDLERS) {
     socket.off(event);
     onCallSignal(socket, event, handler);

@@ -1,4 +1,4 @@
-import { onLogin } from "@/socket/relaySocket";
+import { isConnected, onLogin } from "@/socket/relaySocket";
 import { useGroupCall } from "@/store/groupCall";
 import { useIdentity } from "@/store/identity";
 import { meetMembers, otherMembersOf } from "./members";
@@ -6,7 +6,7 @@ import { sendToMembers } from "./signals";
 
 /** Everybody in a call announces it to the whole group, over and over. */
 
-export const HEARTBEAT_MS = 20_000;
+const HEARTBEAT_MS = 20_000;
 
 interface AnnouncedCall {
   callId: string;
@@ -37,7 +37,7 @@ onLogin(beat);
 export function beat(): void {
   const call = announced;
   const { identity } = useIdentity.getState();
-  if (!call || !identity) return;
+  if (!call || !identity || !isConnected()) return; // what waits would hold up the next ones
   void meetMembers(call.groupId); // they hear the next one
   const others = useGroupCall.getState().participants.map(({ orvelId }) => orvelId);
   const present = otherMembersOf(call.groupId).filter((id) => call.members.includes(id));

@@ -5,6 +5,7 @@ import { isConnected } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
+import { can } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import type { Group } from "@/types/group";
@@ -17,13 +18,14 @@ import { showRunningCall } from "../running";
 import { failGroupCall, releaseGroupCall } from "./ending";
 import { beat, startHeartbeat } from "./heartbeat";
 import { confirmedIn, notifiedCalls } from "./knownCalls";
-import { allLinks } from "./links";
-import { meetMembers } from "./members";
+import { allLinks, MAX_OTHERS } from "./links";
+import { isBlocked, meetMembers, otherMembersOf } from "./members";
+import { moveCall } from "./merging";
 import { askForLink } from "./mesh";
 
-/** Everybody has a connection with everybody: more would be too much for a phone. */
-export const MAX_OTHERS = 7;
 const CONNECTING_LIMIT_MS = 30_000;
+/** For those who would begin a call of their own. */
+const ANSWER_LIMIT_MS = 15_000;
 const LOOK_UP_LIMIT_MS = 3_000;
 
 const tell = (title: string, text: string): void =>
@@ -34,9 +36,16 @@ const isOnline = (): boolean => isConnected() && !isDuress();
 const isCurrentCall = (callId: string): boolean =>
   useGroupCall.getState().callId === callId && isGroupCallRunning();
 
-/** Rings nobody: the others hear of the call, and join when they like. */
+/**
+ * Joins the call that runs in the group. Else begins one, which rings nobody: the others hear of it, and
+ * join when they like.
+ */
 export async function startGroupCall(identity: Identity, group: Group): Promise<void> {
   if (showRunningCall()) return;
+  if (runningCallOf(group.id)) {
+    const isSmall = group.members.length <= MAX_OTHERS + 1;
+    return joinGroupCall(group.id, isSmall && can(group, identity.orvelId, "call"));
+  }
   if (!isOnline()) return tell("noConnTitle", "noConnStart");
   const { id: groupId, name: groupName, members } = group;
   const callId = randomUuid();
@@ -46,35 +55,47 @@ export async function startGroupCall(identity: Identity, group: Group): Promise<
   if (await openMicrophoneFor(callId)) startHeartbeat({ callId, groupId, groupName, members });
 }
 
-/** The one that runs in the group. */
-export async function joinGroupCall(groupId: string): Promise<void> {
+const runningCallOf = (groupId: string) => useActiveCalls.getState().getFresh(groupId, Date.now());
+
+/** The one that runs in the group. Where nobody answers, the user can be the first of a new one. */
+export async function joinGroupCall(groupId: string, mayBegin = false): Promise<void> {
   if (showRunningCall()) return;
-  const call = useActiveCalls.getState().getFresh(groupId, Date.now());
-  if (!call) return tell("endedTitle", "endedDesc");
+  const call = runningCallOf(groupId);
+  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+  if (!call || !group || group.removed) return tell("endedTitle", "endedDesc");
   const { identity } = useIdentity.getState();
   if (!identity || !isOnline()) return tell("noConnTitle", "noConnJoin");
-  const { callId, participants, initiator } = call;
-  const listed = participants.filter((id) => id !== identity.orvelId);
+  const { callId, participants } = call;
+  const members = otherMembersOf(groupId); // the call may have been heard of before a removal
+  const listed = participants.filter((id) => members.includes(id) && !isBlocked(id));
+  const initiator = group.members.find((id) => id === call.initiator);
   // One member can list everybody to keep others out.
   const others = listed.length > MAX_OTHERS ? confirmedIn(call, listed) : listed;
   if (others.length > MAX_OTHERS) return tell("fullTitle", "fullDesc");
 
-  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
-  const groupName = group?.name ?? groupId;
+  const { name: groupName } = group;
   const { startOutgoing, setStatus } = useGroupCall.getState();
   startOutgoing(callId, groupId, groupName, others, initiator);
   setStatus("connecting");
   if (!(await openMicrophoneFor(callId))) return;
-  limitConnecting(callId);
+  if (mayBegin) beginIfAlone(callId, groupId, identity.orvelId);
   for (const memberId of others) askForLink(callId, memberId);
-  const members = group?.members ?? [...participants, identity.orvelId];
   startHeartbeat({ callId, groupId, groupName, members });
   useActiveCalls.getState().remove(groupId);
 }
 
+function beginIfAlone(callId: string, groupId: string, ownId: string): void {
+  runAt(Date.now() + ANSWER_LIMIT_MS, () => {
+    if (!isCurrentCall(callId) || useGroupCall.getState().status !== "connecting") return;
+    if (!isUnanswered()) return;
+    moveCall({ callId: randomUuid(), groupId, initiator: ownId });
+    useGroupCall.getState().setStatus("in-call");
+  });
+}
+
 /** From its notification, which may be old. */
 export function joinRunningGroupCall(groupId: string): void {
-  if (useActiveCalls.getState().getFresh(groupId, Date.now())) void joinGroupCall(groupId);
+  if (runningCallOf(groupId)) void joinGroupCall(groupId);
 }
 
 /** Of a call that rings. */
@@ -82,7 +103,6 @@ export async function acceptGroupCall(callId: string, callerId: string): Promise
   if (!isOnline() || !isCurrentCall(callId)) return;
   useGroupCall.getState().setStatus("connecting");
   if (!(await openMicrophoneFor(callId))) return;
-  limitConnecting(callId);
   askForLink(callId, callerId);
 }
 
@@ -120,11 +140,20 @@ async function openMicrophoneFor(callId: string): Promise<boolean> {
   return isCurrentCall(callId);
 }
 
-function limitConnecting(callId: string): void {
-  runAt(Date.now() + CONNECTING_LIMIT_MS, () => {
-    if (!isCurrentCall(callId) || useGroupCall.getState().status !== "connecting") return;
-    if (allLinks().every(({ step }) => step === "asked")) {
-      failGroupCall("groupCall.endedTitle", "groupCall.endedDesc");
-    } else failGroupCall("call.failedTitle", "call.failedMedia");
+const isUnanswered = (): boolean => allLinks().every(({ step }) => step === "asked");
+
+const isConnecting = ({ status, localStream }: ReturnType<typeof useGroupCall.getState>): boolean =>
+  status === "connecting" && localStream !== null;
+
+let stopLimit = () => {};
+
+/** Also where the user goes over to another call meanwhile. */
+useGroupCall.subscribe((now, before) => {
+  if (isConnecting(now) === isConnecting(before)) return;
+  stopLimit();
+  if (!isConnecting(now)) return;
+  stopLimit = runAt(Date.now() + CONNECTING_LIMIT_MS, () => {
+    if (isUnanswered()) failGroupCall("groupCall.endedTitle", "groupCall.endedDesc");
+    else failGroupCall("call.failedTitle", "call.failedMedia");
   });
-}
+});

@@ -3,7 +3,7 @@ import { CALL_STALE_MS } from "@/store/activeCalls";
 /** What is remembered of the latest calls, also once they are shown no more. */
 const MAX_REMEMBERED = 256;
 
-function remember<Value>() {
+export function remember<Value>() {
   const calls = new Map<string, Value>();
   return {
     get: (callId: string) => calls.get(callId),
@@ -58,22 +58,39 @@ export const confirmedIn = (
   });
 
 /** Whoever was named first. Anybody can claim it later. */
-export const starters = remember<string>();
+export const starters = remember<string | null>();
+
+/** Calls that somebody who may begin one has announced. */
+export const allowedCalls = remember<true>();
 
 const RETURNS_AFTER_MS = 10_000;
-const endings = remember<{ by: string; at: number }>();
+
+interface Ending {
+  by: string;
+  /** When it was announced all the same: for the first time, and for the last, epoch ms. */
+  heard: { since: number; last: number } | null;
+}
+const endings = remember<Ending>();
 
 export function finishCall(callId: string, by: string): void {
-  endings.set(callId, { by, at: Date.now() });
+  endings.set(callId, { by, heard: null });
   starters.delete(callId);
 }
 
+export const hasFinished = (callId: string, memberId: string): boolean =>
+  endings.get(callId)?.by === memberId;
+
 /**
- * Heartbeats that were still under way bring no call back. But whoever ended it may have had no right
- * to: it runs as long as others announce it, and that member isn't believed again.
+ * Neither heartbeats that were still under way nor somebody who hasn't heard of the end bring a call
+ * back. But whoever ended it may have had no right to: it runs if others go on announcing it, and that
+ * member isn't believed again.
  */
 export function isFinished(callId: string, announcedBy: string): boolean {
   const end = endings.get(callId);
   if (!end) return false;
-  return end.by === announcedBy || Math.abs(Date.now() - end.at) < RETURNS_AFTER_MS;
+  if (end.by === announcedBy) return true;
+  const now = Date.now();
+  const isGoingOn = end.heard && Math.abs(now - end.heard.last) < CALL_STALE_MS;
+  end.heard = { since: isGoingOn && end.heard ? end.heard.since : now, last: now };
+  return Math.abs(now - end.heard.since) < RETURNS_AFTER_MS;
 }

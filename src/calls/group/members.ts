@@ -1,5 +1,5 @@
 import { perProfile } from "@/db/local";
-import { findMember } from "@/store/contacts";
+import { findMember, useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
@@ -16,15 +16,24 @@ const withoutOwnId = (orvelIds: Iterable<string>): string[] => {
   return [...new Set(orvelIds)].filter((id) => id !== ownId);
 };
 
-export const otherMembersOf = (groupId: string | null): string[] =>
-  withoutOwnId(useGroups.getState().groups.find(({ id }) => id === groupId)?.members ?? []);
-
-/** Who can take part in the current call, the likeliest first. */
-export function callMembers(): string[] {
-  const { participants, initiator, groupId } = useGroupCall.getState();
-  const known = participants.map(({ orvelId }) => orvelId);
-  return withoutOwnId([...known, ...(initiator ? [initiator] : []), ...otherMembersOf(groupId)]);
+export function otherMembersOf(groupId: string | null): string[] {
+  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+  return group && !group.removed ? withoutOwnId(group.members) : [];
 }
+
+/**
+ * Who can take part in the current call, the likeliest first. Nobody else, whatever a list of its
+ * participants says.
+ */
+export function callMembers(): string[] {
+  const { participants, groupId } = useGroupCall.getState();
+  const members = otherMembersOf(groupId);
+  const present = participants.map(({ orvelId }) => orvelId).filter((id) => members.includes(id));
+  return [...new Set([...present, ...members])];
+}
+
+export const isBlocked = (orvelId: string): boolean =>
+  useContacts.getState().get(orvelId)?.blocked === true;
 
 /** Of members who are in no list of contacts any more. */
 const removedKeys = perProfile(() => new Map<string, Uint8Array>());

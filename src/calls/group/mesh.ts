@@ -13,8 +13,15 @@ import {
 } from "@/webrtc/callPeer";
 import { doubtTurnConfig, fetchTurnConfig } from "@/webrtc/turn";
 import { failGroupCall } from "./ending";
-import { HEARTBEAT_MS } from "./heartbeat";
-import { allLinks, beginLink, isCurrentLink, type Link, linkTo } from "./links";
+import {
+  allLinks,
+  beginLink,
+  isCurrentLink,
+  isRecentLink,
+  type Link,
+  linkTo,
+  noteConnected,
+} from "./links";
 import { sendToMember } from "./signals";
 
 /**
@@ -27,15 +34,13 @@ export function askForLink(callId: string, memberId: string): void {
   sendToMember("group_call:accept", callId, memberId);
 }
 
-const isRecent = ({ begunAt }: Link): boolean => Date.now() - begunAt < HEARTBEAT_MS;
-
 /** Somebody in the call has been heard: people who join at once know each other from here alone. */
 export function meetMember(callId: string, memberId: string): void {
   const { localStream, addParticipant } = useGroupCall.getState();
   if (!localStream || !isConnected()) return;
   addParticipant(memberId);
   const link = linkTo(memberId);
-  if (!link || !(link.isConnected || isRecent(link))) askForLink(callId, memberId);
+  if (!link?.isConnected && !isRecentLink(link)) askForLink(callId, memberId);
 }
 
 export async function offerLink(callId: string, memberId: string): Promise<void> {
@@ -54,7 +59,7 @@ export async function offerLink(callId: string, memberId: string): Promise<void>
 function isOwnOfferBetter(memberId: string): boolean {
   const link = linkTo(memberId);
   const ownId = useIdentity.getState().identity?.orvelId ?? "";
-  return link?.step === "offering" && !link.isReadyForIce && isRecent(link) && ownId < memberId;
+  return link?.step === "offering" && !link.isReadyForIce && isRecentLink(link) && ownId < memberId;
 }
 
 export async function answerLink(callId: string, memberId: string, offer: string): Promise<void> {
@@ -131,7 +136,7 @@ async function openPeer(callId: string, link: Link): Promise<CallPeer | null> {
 function followState(link: Link, state: string): void {
   if (state === "connected") {
     const { setParticipantConnected, setStatus } = useGroupCall.getState();
-    link.isConnected = true;
+    noteConnected(link);
     setParticipantConnected(link.memberId, true);
     setStatus("in-call");
   } else if (state === "failed" || state === "closed") failLink(link);

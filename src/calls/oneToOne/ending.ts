@@ -4,8 +4,8 @@ import { dismissIncomingCallNotification, showMissedCallNotification } from "@/n
 import { runForProfile } from "@/runtime/profileWork";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
-import { type CallMedia, useCall } from "@/store/call";
-import { findContact } from "@/store/contacts";
+import { type CallMedia, isCallRunning, useCall } from "@/store/call";
+import { findContact, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { CallRecord } from "@/types/call";
@@ -15,6 +15,7 @@ import { stopCallService } from "../callService";
 import { routeCallSignal } from "../signalRouter";
 import { endNativeCall } from "../systemCallScreen";
 import { endStatusLimit, forgetCallKey, forgetIce, hasEnded, noteEnded } from "./current";
+import { noteRefusal } from "./refusals";
 import { stopWatchingForBackground } from "./ringing";
 
 export type CallEndReason =
@@ -45,9 +46,19 @@ export function sendHangup(peerId: string, callId: string, reason: CallEndReason
 /** Ends the current call, and tells the other one. */
 export function endCall(reason: CallEndReason = "hangup"): void {
   const { callId, peer } = useCall.getState();
-  if (callId && peer && !hasEnded(callId)) sendHangup(peer, callId, reason);
+  if (callId && peer && !hasEnded(callId)) {
+    sendHangup(peer, callId, reason);
+    if (reason === "declined") noteRefusal(peer);
+  }
   finalizeCall(reason);
 }
+
+/** Whoever is blocked in a call is out of it. */
+useContacts.subscribe(({ contacts, get }, before) => {
+  const { peer } = useCall.getState();
+  if (contacts === before.contacts || !peer || !isCallRunning()) return;
+  if (get(peer)?.blocked) endCall();
+});
 
 /** With one alert that says why. */
 export function failCall(reason: CallEndReason, text = "call.failedMedia"): void {
@@ -79,7 +90,7 @@ export function finalizeCall(reason: string): void {
     const isTold = call.status === "declined" || isWorthTelling(call);
     // Whoever has accepted a call hasn't missed it, and the caller's "No answer" would blame the other one.
     const hasFailed = FAILURES.has(reason) && status !== "incoming-ringing";
-    if (isTold) void writeHistory(call, hasFailed);
+    if (isTold) writing = writeHistory(call, hasFailed);
     if (direction === "in") {
       void settleNotifications(callId, peer, isTold && call.status === "missed" && !hasFailed);
     }
@@ -136,6 +147,10 @@ export function isWorthTelling({ contactId, direction, status }: CallRecord): bo
   told.set(contactId, now);
   return true;
 }
+
+let writing: Promise<void> = Promise.resolve();
+/** That of the last call. Never fails. */
+export const historyIsWritten = (): Promise<void> => writing;
 
 /** In the list of calls, and as a line in the chat. */
 export async function writeHistory(call: CallRecord, hasFailed = false): Promise<void> {

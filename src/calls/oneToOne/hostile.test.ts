@@ -3,7 +3,7 @@ import { createIdentity, type Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat } from "@/db/local";
-import { setRelaySocket } from "@/socket/relaySocket";
+import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -14,7 +14,7 @@ import { noteInvited } from "./current";
 import { endCall } from "./ending";
 import { attachCallHandlers } from "./handlers";
 import { takeInvite } from "./incoming";
-import { noteCalleeOffline, takeAnswer } from "./outgoing";
+import { noteCalleeOffline, startCall, takeAnswer } from "./outgoing";
 
 /** On Anna's phone, which talks with Ben. */
 let anna: Identity;
@@ -135,6 +135,29 @@ it("tells of a call that is missed right after one was declined, whatever the ca
   await expect
     .poll(() => linesOf(carla))
     .toEqual(["[call:declined:audio:0s]", "[call:missed:audio:0s]"]);
+});
+
+it("doesn't ring for five minutes for whoever was refused twice in one, unless the user calls them", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  endCall();
+  const ringsAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    const callId = invite(carla);
+    const isRinging = useCall.getState().callId === callId;
+    if (isRinging) endCall("declined");
+    else expect(socket.payloadOf("call:hangup:v2")).toMatchObject({ callId, reason: "busy" });
+    return isRinging;
+  };
+  const rings = [0, 61_000, 59_000, 1_000, 298_000, 2_000].map(ringsAfter);
+  expect(rings).toEqual([true, true, true, false, false, true]);
+  expect([ringsAfter(1_000), ringsAfter(1_000)]).toEqual([true, false]);
+  setLoggedIn(true);
+  await startCall(carla, "audio");
+  setLoggedIn(false);
+  endCall();
+  expect(ringsAfter(1_000)).toBe(true);
 });
 
 it("tells the other one that its own call is dropped where both call each other", () => {

@@ -30,9 +30,10 @@ import {
   sendHangup,
   writeHistory,
 } from "./ending";
+import { isQuiet } from "./refusals";
 import { ring, stopWatchingForBackground } from "./ringing";
 
-/** The caller gives up after 45 s, and may not be able to say so. */
+/** The caller gives up after 45 s. But its timers can stand still, and its network be gone. */
 const RINGING_LIMIT_MS = 60_000;
 const PENDING_ACTION_LIFETIME_MS = 60_000;
 
@@ -58,7 +59,7 @@ export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
   const isCallingAgain = isWithCaller && (direction === "in" || status === "in-call");
   const isRingingAgain = isCallingAgain && status === "incoming-ringing";
   if (isRepeated || !callerMayRing(from)) callKey.fill(0);
-  else if (isAnyCallRunning() && !isCrossing && !isCallingAgain) {
+  else if (isQuiet(from) || (isAnyCallRunning() && !isCrossing && !isCallingAgain)) {
     callKey.fill(0);
     refuseAsBusy(invite);
   } else {
@@ -78,7 +79,7 @@ function beginRinging({ callId, from, media, offer, callKey }: ReceivedInvite): 
     endCall("declined");
     return;
   }
-  limitStatus("incoming-ringing", RINGING_LIMIT_MS, () => finalizeCall("no_answer"));
+  limitStatus("incoming-ringing", RINGING_LIMIT_MS, () => endCall("no_answer"));
   if (action === "accept" && takeEarlyNativeAnswer(callId)) {
     void acceptCall().catch(() => {});
     return;

@@ -19,6 +19,7 @@ import {
   noteInvited,
 } from "./current";
 import { endCall, failCall } from "./ending";
+import { forgetRefusals } from "./refusals";
 
 const RING_LIMIT_MS = 45_000;
 
@@ -32,6 +33,7 @@ export async function startCall(contactId: string, media: CallMedia): Promise<vo
   if (!getSocket()) throw new Error("no_socket");
   const callId = randomUuid();
   forgetIce();
+  forgetRefusals(contactId);
   useCall.getState().startOutgoing(contactId, callId, media);
   const canSeal = publicKeyOf(contactId) !== null && useIdentity.getState().identity !== null;
   if (canSeal) keepCallKey(callId, newCallKey());

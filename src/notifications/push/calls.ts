@@ -1,16 +1,18 @@
 import { tAsync } from "@/i18n";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
+import { isConnected } from "@/socket/relaySocket";
 import { CALL_STALE_MS, useActiveCalls } from "@/store/activeCalls";
 import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
+import { giveUpAfter } from "@/utils/timers";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow } from "../muteRules";
 import { CALL_SOUND } from "./channels";
 import { type NotificationData, parseNotificationData } from "./data";
 import { isPersonMuted } from "./messages";
-import { notify } from "./notify";
+import { isOfActiveProfile, notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
 /** An invite that comes late, or again, must not ring for a call that has been dealt with. */
@@ -83,17 +85,43 @@ export async function dismissCallsThatAreOver(): Promise<void> {
   await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
 }
 
+const isRunning = (groupId: string): boolean => groupId in useActiveCalls.getState().calls;
+
 /** It has ended, or this phone has joined it; unless it is heard of again. */
 async function dismissGroupCall(groupId: string): Promise<void> {
   await pause();
-  if (groupId in useActiveCalls.getState().calls) return;
-  await notifications.dismiss(groupCallId(groupId)).catch(() => {});
+  if (!isRunning(groupId)) await notifications.dismiss(groupCallId(groupId)).catch(() => {});
+}
+
+async function dismissGroupCalls(isOver: (call: NotificationData) => boolean): Promise<void> {
+  const shown = await notifications.shown().catch(() => []);
+  const over = shown.filter(({ data }) => {
+    const call = parseNotificationData(data);
+    return call.type === "group_call_channel" && isOfActiveProfile(call) && isOver(call);
+  });
+  await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
+}
+
+/** Of a call that this process knows only by its end. */
+export const dismissGroupCallNotification = (groupId: string, callId: string): Promise<void> =>
+  dismissGroupCalls((call) => call.groupId === groupId && call.callId === callId);
+
+let stopListening = () => {};
+
+/** A call that has ended unheard: nobody announces it any more. To be called with each connection. */
+export function dismissSilentGroupCalls(): void {
+  stopListening();
+  stopListening = giveUpAfter(CALL_STALE_MS, () => {
+    // Without a connection nothing says that it is over.
+    if (isConnected()) void dismissGroupCalls(({ groupId }) => !isRunning(groupId ?? ""));
+  });
 }
 
 useActiveCalls.subscribe(({ calls }, before) => {
   for (const { groupId, lastHeartbeat } of Object.values(before.calls)) {
-    const isHeardOf = Date.now() - lastHeartbeat < CALL_STALE_MS;
-    if (isHeardOf && !(groupId in calls)) void dismissGroupCall(groupId);
+    if (groupId in calls) continue;
+    if (Date.now() - lastHeartbeat < CALL_STALE_MS) void dismissGroupCall(groupId);
+    else dismissSilentGroupCalls(); // this phone may have slept
   }
 });
 

@@ -161,6 +161,10 @@ export const webrtc: WebRtc = {
 /** Microphones and cameras that are on. */
 export const countOpenTracks = (): number => openTracks;
 
+/** As when the other side is gone. */
+export const breakConnection = (peer: RtcPeer): void =>
+  (peer as unknown as StandInPeer).changeTo("failed");
+
 /** As when a phone loses its network. */
 export function breakConnections(): void {
   for (const peer of [...peers]) peer.changeTo("failed");

@@ -1,7 +1,7 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { noteDecoyLeft, noteDecoyOpened } from "@/db/decoyData";
 import { notifications } from "@/platform/notifications";
-import { syncAppBadge } from "@/runtime/services";
+import { endCalls, syncAppBadge } from "@/runtime/services";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { showDecoyChanges } from "../decoyChanges";
 import { useIdentity } from "../identity";
@@ -32,7 +32,7 @@ async function changeTo(duressActive: boolean): Promise<void> {
 export async function showDecoy(): Promise<void> {
   // Before anything shows: the app may be ended at any moment, and nothing may tell of the rest then.
   const noting = withTimeLimit(NOTING_LIMIT_MS, "", noteDecoyOpened);
-  await noting.catch(() => {});
+  await Promise.allSettled([noting, endCalls()]);
   const clearing = withTimeLimit(CLEARING_LIMIT_MS, "", clearTraces).catch(() => {});
   if (!isDuress() || !useIdentity.getState().identity) await changeTo(true).catch(() => {});
   await clearing;

@@ -7,7 +7,7 @@ import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { themedAlert } from "@/components/themedAlert";
 import { MAP_SEARCH_URL } from "@/config";
-import { useContacts } from "@/store/contacts";
+import { addById } from "@/screens/contacts/adding";
 import type { ThemePalette } from "@/theme";
 import { copySensitiveText } from "@/utils/clipboard";
 import { timeOfDay } from "./dayLabel";
@@ -145,7 +145,7 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
   const { name, id } = card;
   const add = async () => {
     try {
-      await useContacts.getState().addByOrvelId(id);
+      await addById(id, "");
       themedAlert(translate("chat.contactAdded"), name);
     } catch {
       await copySensitiveText(id).catch(() => {});

@@ -1,0 +1,121 @@
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { saveGroup } from "@/db/local";
+import type { NotificationData } from "@/notifications/push/data";
+import { takePress } from "@/notifications/push/presses";
+import { webrtc } from "@/platform/webrtc";
+import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
+import { useActiveCalls } from "@/store/activeCalls";
+import { useCall } from "@/store/call";
+import { useGroupCall } from "@/store/groupCall";
+import { updatePanicConfig } from "@/store/lock/panicConfig";
+import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
+import { usePreferences } from "@/store/preferences";
+import { buildInviteLink } from "@/utils/channelInvite";
+import { pause } from "@/utils/pause";
+import { FakeSocket } from "../../test/fakeSocket";
+import { addPerson, renderScreen } from "../../test/renderScreen";
+import { openLink } from "./links";
+import { Shell } from "./Shell";
+
+const PIN = "123456";
+const DECOY_PIN = "654321";
+const GROUP_ID = "group_1";
+const RING = { type: "call", callId: "call 1" };
+const GROUP_CALL = {
+  type: "group_call_channel",
+  groupId: GROUP_ID,
+  callId: "call 2",
+  isGroup: true,
+};
+
+let capture: ReturnType<typeof vi.spyOn>;
+let benId: string;
+
+/** The group talks while the app asks for its PIN. */
+beforeEach(async () => {
+  capture = vi.spyOn(webrtc, "capture").mockClear();
+  useCall.getState().reset();
+  useGroupCall.getState().reset();
+  await renderScreen(async ({ orvelId }) => {
+    await setPIN(PIN);
+    const pinHash = await hashPinWithSalt(DECOY_PIN, DURESS_PIN_SALT);
+    await updatePanicConfig({ pinHash, pinLength: 6, duressPin: true });
+    await usePreferences.getState().set("appLockEnabled", true);
+    benId = (await addPerson("Ben")).orvelId;
+    await saveGroup({ id: GROUP_ID, name: "Friends", members: [orvelId, benId], createdAt: 1 });
+    setRelaySocket(new FakeSocket("", {}).asSocket());
+    setLoggedIn(true);
+    const call = { callId: "call 2", groupId: GROUP_ID, initiator: benId, participants: [benId] };
+    useActiveCalls.getState().upsert({ ...call, lastHeartbeat: Date.now() });
+    return <Shell storage="ready" />;
+  });
+  await screen.findByText("Enter your PIN");
+});
+
+/** Ben rings, too. */
+function pressOfCall(button: string | null) {
+  useCall.getState().startIncoming(benId, RING.callId, "audio", "offer");
+  return press({ ...RING, fromOrvelId: benId }, button);
+}
+
+const press = (data: NotificationData, button: string | null = null) =>
+  takePress({ notificationId: "1", data, button });
+
+const invite = buildInviteLink({
+  channelId: "AAAAAAAAAAAAAAAAAAAAAA==",
+  channelEd25519Pub: new Uint8Array(32),
+  capability: new Uint8Array(32),
+  approvalGated: false,
+});
+
+test.each<[string, () => unknown]>([
+  ["the notification of a group's call", () => press(GROUP_CALL)],
+  ["its button", () => press(GROUP_CALL, "JOIN_GROUPCALL")],
+  ["the notification of a call", () => pressOfCall(null)],
+  ["its button", () => pressOfCall("ACCEPT_CALL")],
+  ["a notification that has woken the app", () => press({ kind: "call_wakeup" })],
+  ["a link to a group", () => openLink("corvane://group/v1/group_1")],
+  ["a link to a channel", () => openLink(invite)],
+  ["a link to a person", () => openLink(`corvane://v1/${benId}`)],
+])("%s opens no microphone behind the lock", async (_what, open) => {
+  await act(async () => void (await open()));
+  await act(() => pause(100));
+  expect(capture).not.toHaveBeenCalled();
+});
+
+const type = async (pin: string) => {
+  for (const digit of pin) {
+    await act(async () => fireEvent.click(screen.getByRole("button", { name: digit })));
+  }
+};
+
+test.each([
+  [PIN, "joined"],
+  [DECOY_PIN, "forgotten"],
+])("a group's call that was tapped behind the lock: %s, and it is %s", async (pin, outcome) => {
+  await act(() => press(GROUP_CALL));
+  await act(() => pause(100));
+  await type(pin);
+  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+  await act(() => pause(100));
+  expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
+});
+
+test("a tap that comes just before the return, and with it the lock, waits too", async () => {
+  await type(PIN);
+  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+  await act(() => usePreferences.getState().set("lockTimeoutMin", 0));
+  const isHidden = vi.spyOn(document, "hidden", "get");
+  const showApp = (isShown: boolean) => {
+    isHidden.mockReturnValue(!isShown);
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  act(() => showApp(false));
+  await act(() => press(GROUP_CALL));
+  act(() => showApp(true));
+  await screen.findByText("Enter your PIN");
+  await act(() => pause(100));
+  expect(capture).not.toHaveBeenCalled();
+  isHidden.mockRestore();
+});
