@@ -27,7 +27,13 @@ import { isNameTooLong, storableName } from "./groups/name";
 import { keepGroupPicture } from "./groups/pictures";
 import { repaired } from "./groups/repair";
 import { effectivePermissions, type GroupRole, resolveRole } from "./groups/roles";
-import { countChange, hasRoomFor, leavingCountOf, MAX_GROUP_MEMBERS } from "./groups/roster";
+import {
+  countChange,
+  hasRoomFor,
+  leavingCountOf,
+  MAX_GROUP_MEMBERS,
+  noteChanges,
+} from "./groups/roster";
 import { signChange, signGovernance, signMetadata } from "./groups/signing";
 import { useIdentity } from "./identity";
 import { useMessages } from "./messages";
@@ -44,7 +50,7 @@ interface GroupsState {
   groups: Group[];
   hydrate(): Promise<void>;
   /**
-   * Fails with "group_member_limit", "group_name_too_long" or "not_a_person". Nothing is sent yet.
+   * Fails with "group_member_limit", "group_name_too_long" or "not_a_person".
    */
   createGroup(
     name: string,
@@ -153,8 +159,9 @@ export const useGroups = create<GroupsState>()((set, get) => {
       const fields = group && (await change(group));
       if (!group || !fields) return null;
       const next = { ...group, ...fields };
-      const counted = { ...next, counts: countChange(group, next) };
       const identity = currentIdentity();
+      const counts = countChange(group, next);
+      const counted = { ...next, counts: noteChanges(group, counts, identity?.orvelId ?? "") };
       const signature = identity && signChange(identity, counted, group);
       if (identity && !signature) return null;
       const changed = { ...counted, ...signature };
@@ -226,10 +233,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
       const identity = currentIdentity();
       const signed = identity ? { ...group, ...signMetadata(identity, group) } : group;
       const created = { ...signed, ...(identity && signGovernance(identity, signed)) };
-      await storeThenShow(
-        () => saveGroup(created),
-        () => showGroup(created),
-      );
+      await store(created, { kind: "metadata" });
       return created;
     },
 
@@ -259,7 +263,8 @@ export const useGroups = create<GroupsState>()((set, get) => {
         const { members, rosterVersion = 1 } = group;
         if (members.includes(orvelId)) return null;
         needRoom([...members, orvelId]);
-        if (!hasRoomFor(group, orvelId)) throw new Error("group_member_limit");
+        if (!hasRoomFor(group, orvelId, currentIdentity()?.orvelId))
+          throw new Error("group_member_limit");
         return { members: [...members, orvelId], rosterVersion: rosterVersion + 1 };
       });
     },

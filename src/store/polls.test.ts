@@ -36,3 +36,14 @@ test("no votes stay behind of a group that is gone", async () => {
   expect(left).toContain("group_kept");
   expect(left).not.toContain("group_gone");
 });
+
+test("nobody takes a vote away by sending it again for another option", async () => {
+  const vote = (senderId: string, option: number) => {
+    const receipt = { senderId, envelopeId: `${senderId} ${option}` };
+    return usePollsStore.getState().receiveVote("fair", option, "Ben's", "group_fair", receipt);
+  };
+  expect(await vote("mallory", 0)).toBe(true);
+  expect(await vote("ben", 1)).toBe(true);
+  expect(await vote("ben", 0)).toBe(false);
+  expect(usePollsStore.getState().results.fair).toMatchObject({ counts: [1, 1] });
+});

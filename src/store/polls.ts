@@ -29,7 +29,7 @@ interface VoteSecret {
 interface PollsData {
   /** By poll id: the id that the poll's message has on its author's phone. */
   results: Record<string, PollTally>;
-  /** Votes that have been counted. */
+  /** Votes that have been counted, each with who sent it: anybody can repeat another one's. */
   seenCommitments: ReadonlySet<string>;
   myVoteSecrets: Record<string, VoteSecret>;
 }
@@ -87,7 +87,7 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     const commitment = computeCommitment(orvelId, pollId, nonceHex);
     set({
       results: { ...results, [pollId]: { counts, myVote: optionIndex } },
-      seenCommitments: new Set([...seenCommitments, commitment]),
+      seenCommitments: new Set([...seenCommitments, `${orvelId} ${commitment}`]),
       myVoteSecrets: { ...myVoteSecrets, [pollId]: { optionIndex, nonceHex } },
     });
     return { commitment, nonceHex };
@@ -96,14 +96,15 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
   receiveVote: (pollId, optionIndex, commitment, groupId, receipt) =>
     inTurn(locks.changesIn(groupId), async () => {
       if (optionIndex < 0 || optionIndex >= MAX_POLL_OPTIONS || isDuress()) return false;
-      if (get().seenCommitments.has(commitment)) return false;
+      const vote = `${receipt.senderId} ${commitment}`;
+      if (get().seenCommitments.has(vote)) return false;
       const poll = await findPoll(pollId, groupId);
       if (!poll) return false;
       const counts = countsWith(poll.votes, 0, [optionIndex, 1]);
       await savePoll({ ...poll, votes: counts }, { receipt });
       set(({ results, seenCommitments }) => ({
         results: { ...results, [pollId]: { ...results[pollId], counts } },
-        seenCommitments: new Set([...seenCommitments, commitment]),
+        seenCommitments: new Set([...seenCommitments, vote]),
       }));
       return true;
     }),

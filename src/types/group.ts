@@ -17,8 +17,10 @@ export interface GroupCounts {
   info: number;
   name?: number;
   picture?: number;
-  /** On the owner's phone: how many unknown people it had to keep out, by who brought them. */
+  /** How many have been brought who were unknown here and out already, by who brought them. */
   keptOut?: Record<string, number>;
+  /** Whose word a count is that the owner's list doesn't say yet: of a person, "name" or "picture". */
+  changedBy?: Record<string, string>;
 }
 
 /** As the owner has signed it, members and counts. */

@@ -9,7 +9,7 @@ import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupPayload } from "@/socket/groups/payload";
-import { broadcastGroupMetadata, sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
+import { sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
 import * as linkedDevices from "@/socket/linkedDevices";
 import { retryFailedMessage } from "@/socket/outbox";
 import { introduceTo } from "@/socket/profile/broadcast";
@@ -30,7 +30,7 @@ import { findContact, findPeer, useContacts } from "@/store/contacts";
 import { hasToWriteFirst } from "@/store/contacts/firstWriter";
 import { useDistribution } from "@/store/distribution";
 import { useGroupCall } from "@/store/groupCall";
-import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
+import { useGroups } from "@/store/groups";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
@@ -237,7 +237,6 @@ export async function makeGroup(name: string, others: readonly string[]): Promis
   if (!identity) throw new Error("no identity");
   const members = [identity.orvelId, ...others];
   const { id } = await useGroups.getState().createGroup(name, members, "#05b875");
-  if (members.length > LARGE_GROUP_THRESHOLD) await broadcastGroupMetadata(identity, id);
   await writeToGroup(id, `Group created: ${name}`);
   return id;
 }

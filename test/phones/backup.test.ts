@@ -55,7 +55,7 @@ test("a lost phone's account lives on: whoever writes first is read", async () =
     await reads(anna, peer.orvelId, "hello", "hi", "are you there?");
   }
   await ben.app.writeToGroup(groupId, "to the top");
-  await until(async () => (await anna.app.texts(groupId)).includes("Ben: to the top"));
+  await until(async () => (await anna.app.texts(groupId)).includes("Benny: to the top"));
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import type { BackupEnvelope } from "@/crypto/backup";
 import { fromB64, toB64 } from "@/utils/encoding";
 import type { Relay } from "../../relay/relay";
 import { pictureOf } from "../pictureOf";
@@ -11,8 +12,9 @@ import { until } from "./until";
 /**
  * Those who may change a group do so, also two at once, while phones are off, restart, lose what they
  * send, and get their mail late and twice. One of them is on another relay, where it can't reach all
- * the others. Every fourth group is a large one; in half of them somebody changes the group without
- * knowing whether the owner still allows it.
+ * the others. Every fourth group is a large one. Half of them have trouble: somebody changes the group
+ * without knowing whether the owner still allows it, lost phones go on with an older backup, people
+ * block each other, and an admin with a modified app tells single phones what isn't so.
  * GROUP_SEED=<seed> repeats a run, GROUP_RUNS=<number> makes so many, GROUP_STEPS=<number> makes them
  * longer.
  */
@@ -22,9 +24,12 @@ const firstSeed = Number(GROUP_SEED ?? Math.floor(Math.random() * 1e9));
 const seeds = Array.from({ length: Number(GROUP_RUNS) }, (_, i) => firstSeed + i);
 
 const NAMES = ["Owner", "Admin", "Second admin", "Moderator", "Ben"] as const;
+const SIGNERS = NAMES.slice(0, 4);
 const MEMBERS = ["Carla", "Dora", "Emil"] as const;
 /** They are in the group at one time, and out of it at another. */
 const GUESTS = ["Frida", "Gus"] as const;
+/** The one with the modified app. */
+const LIAR = "Mallory";
 const MORE_MEMBERS = 56;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
 const ICONS = ["\u{1F525}", "\u{1F451}"];
@@ -36,32 +41,39 @@ function ghost(number: number): string {
   return `GH${ALPHABET[Math.floor(number / ALPHABET.length)]}-000${letter}-0000`;
 }
 
-async function startGroup(relays: Relays, ghosts: readonly string[]) {
-  const homes: Record<string, Relay> = { "Second admin": relays.selfHosted };
+/** A backup doesn't say how contacts on the official relay are reached from another one. */
+const ON_OTHER_RELAY = "Second admin";
+
+const homeOf = (name: string, relays: Relays): Relay | undefined =>
+  name === ON_OTHER_RELAY ? relays.selfHosted : undefined;
+
+async function startGroup(relays: Relays, ghosts: readonly string[], hasTrouble: boolean) {
+  const names = [...NAMES, ...MEMBERS, ...GUESTS, ...(hasTrouble ? [LIAR] : [])];
   const phones = await Promise.all(
-    [...NAMES, ...MEMBERS, ...GUESTS].map((name) =>
-      startPhone({ relays, name, home: homes[name] }),
-    ),
+    names.map((name) => startPhone({ relays, name, home: homeOf(name, relays) })),
   );
-  const [owner, admin, second, moderator, ben, ...others] = phones as [
-    ...[Phone, Phone, Phone, Phone, Phone],
+  const [owner, admin, second, moderator, ...others] = phones as [
+    ...[Phone, Phone, Phone, Phone],
     ...Phone[],
   ];
-  const rest = [admin, second, moderator, ben, ...others];
+  const rest = [admin, second, moderator, ...others];
   for (const phone of rest) await owner.scan(phone);
+  const liar = hasTrouble ? phones.at(-1) : undefined;
+  for (const phone of phones) if (liar && phone !== liar) await liar.scan(phone);
   const members = [...rest.map(({ orvelId }) => orvelId), ...ghosts];
   const groupId = await owner.app.makeGroup("Friends", members);
-  for (const { orvelId } of [admin, second]) {
+  const admins = [admin, second, ...(liar ? [liar] : [])];
+  for (const { orvelId } of admins) {
     await owner.app.groups.setMemberRole(groupId, orvelId, "admin");
   }
   await owner.app.groups.setMemberRole(groupId, moderator.orvelId, "mod");
   for (const { app } of rest) {
     await until(async () => {
       const group = await app.db.getGroup(groupId);
-      return group?.admins?.length === 2 && group.moderators?.length === 1;
+      return group?.admins?.length === admins.length && group.moderators?.length === 1;
     });
   }
-  return { phones, groupId, signers: [owner, admin, second, moderator] as const, ben };
+  return { names, phones, groupId };
 }
 
 /** What must be the same on all phones. Null where the group is gone, or its user out of it. */
@@ -83,15 +95,17 @@ test.each(seeds)(
   async (seed) => {
     const relays = await startRelays();
     const random = randomFrom(seed);
-    const ghosts = Array.from({ length: seed % 4 === 1 ? MORE_MEMBERS : 0 }, (_, i) => ghost(i));
-    const { phones, groupId, signers, ben } = await startGroup(relays, ghosts);
-    const [owner, , , moderator] = signers;
-    const guests = phones.slice(-GUESTS.length);
-    const hasDoubts = seed % 4 >= 2;
+    const hasTrouble = seed % 4 >= 2;
+    const isLarge = seed % 4 === 1 || seed % 16 === 2;
+    const ghosts = Array.from({ length: isLarge ? MORE_MEMBERS : 0 }, (_, i) => ghost(i));
+    const { names, phones, groupId } = await startGroup(relays, ghosts, hasTrouble);
+    const phoneOf = (name: string) => phones[names.indexOf(name)] as Phone;
+    const guestIds = GUESTS.map((name) => phoneOf(name).orvelId);
+    const backups = new Map<string, BackupEnvelope>();
     const story: string[] = [];
     const added: string[] = [];
     const removed = new Set<string>();
-    let names = 0;
+    let changedNames = 0;
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
     const membersAt = async ({ app }: Phone) => (await app.db.getGroup(groupId))?.members ?? [];
 
@@ -104,7 +118,7 @@ test.each(seeds)(
     async function remove(phone: Phone): Promise<void> {
       const members = await membersAt(phone);
       const id = pick(added.filter((one) => members.includes(one)));
-      if (!id || phone === moderator) return; // who may not
+      if (!id || phone === phoneOf("Moderator")) return; // who may not
       removed.add(id);
       await phone.app.groups.removeMember(groupId, id);
     }
@@ -119,32 +133,95 @@ test.each(seeds)(
 
     /** By somebody who may have lost the right to it without knowing. */
     async function moveGuest(phone: Phone): Promise<void> {
-      const { orvelId } = pick(guests);
+      const orvelId = pick(guestIds);
       const { addMember, removeMember } = phone.app.groups;
       const isIn = (await membersAt(phone)).includes(orvelId);
       await (isIn ? removeMember : addMember)(groupId, orvelId);
     }
 
-    const changeRole = () =>
-      owner.app.groups.setMemberRole(groupId, ben.orvelId, pick(["admin", "mod", "member"]));
+    const changeRole = () => {
+      const { orvelId } = phoneOf("Ben");
+      return phoneOf("Owner").app.groups.setMemberRole(
+        groupId,
+        orvelId,
+        pick(["admin", "mod", "member"]),
+      );
+    };
+
+    const dismiss = () =>
+      phoneOf("Owner").app.groups.setMemberRole(groupId, phoneOf(LIAR).orvelId, "member");
+
+    /** Tells one phone alone of a change, as an admin may make it. */
+    async function lie(): Promise<void> {
+      const { app } = phoneOf(LIAR);
+      const group = await app.db.getGroup(groupId);
+      const victim = phoneOf(pick(names.filter((name) => name !== LIAR)));
+      if (!group) return;
+      const { people = {}, info = 0 } = group.counts ?? {};
+      const id = pick([
+        ...guestIds,
+        phoneOf("Carla").orvelId,
+        ghost(200 + Math.floor(random() * 9)),
+      ]);
+      const count = (people[id] ?? 0) + 1 + 2 * Math.floor(random() * 20);
+      const others = group.members.filter((member) => member !== id);
+      const change = {
+        name: random() < 0.5 ? group.name : `Mine ${++changedNames}`,
+        members: count % 2 === 1 ? [...others, id] : others,
+        counts: { people: { ...people, [id]: count }, info: info + 1 + Math.floor(random() * 5) },
+      };
+      const payload = await app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+      await app.sendPayload(victim.orvelId, payload).catch(() => {});
+    }
+
+    async function backUp(name: string): Promise<void> {
+      backups.set(name, await phoneOf(name).app.backUp());
+    }
+
+    /** Unless something that it has to tell would be lost with it. */
+    async function loseAndRestore(name: string): Promise<void> {
+      const backup = backups.get(name);
+      const lost = phoneOf(name);
+      if (!backup || name === ON_OTHER_RELAY || (await lost.app.db.countOutboxJobs()) > 0) return;
+      await lost.stop();
+      const phone = await startPhone({ relays });
+      phone.orvelId = await phone.app.restore(backup);
+      phones[names.indexOf(name)] = phone;
+    }
+
+    async function block({ app }: Phone): Promise<void> {
+      const { orvelId } = phoneOf(pick(names));
+      const contact = await app.contacts.get(orvelId);
+      if (contact) await app.contacts.setBlocked(orvelId, !contact.blocked);
+    }
 
     type Step = [weight: number, name: string, run: (phone: Phone) => unknown];
     const changes: Step[] = [
       [4, "adds", add],
       [3, "removes", remove],
-      [3, "renames", ({ app }) => app.groups.renameGroup(groupId, `Name ${++names % 7}`)],
+      [3, "renames", ({ app }) => app.groups.renameGroup(groupId, `Name ${++changedNames % 7}`)],
       [3, "changes the picture", changePicture],
       [3, "moves a guest", moveGuest],
     ];
-    const doubtful: Step[] = [
-      [2, "lets Ben move a guest", () => moveGuest(ben)],
-      [2, "lets Ben rename", () => ben.app.groups.renameGroup(groupId, `Ben's ${++names}`)],
-      [1, "lets Ben change the picture", () => changePicture(ben)],
-      [1, "lets Ben go offline", () => ben.cut()],
-      [4, "changes Ben's role", changeRole],
+    const anybody = () => pick(names.filter((name) => name !== LIAR));
+    const trouble: Step[] = [
+      [2, "lets Ben move a guest", () => moveGuest(phoneOf("Ben"))],
+      [
+        2,
+        "lets Ben rename",
+        () => phoneOf("Ben").app.groups.renameGroup(groupId, `Ben's ${++changedNames}`),
+      ],
+      [1, "lets Ben change the picture", () => changePicture(phoneOf("Ben"))],
+      [1, "lets Ben go offline", () => phoneOf("Ben").cut()],
+      [3, "changes Ben's role", changeRole],
+      [16, "lets Mallory lie", lie],
+      [1, "dismisses Mallory", dismiss],
+      [4, "lets somebody back up", () => backUp(anybody())],
+      [12, "lets somebody restore", () => loseAndRestore(anybody())],
+      [6, "lets somebody block", () => block(phoneOf(anybody()))],
     ];
     const others: Step[] = [
-      [2, "lets a guest leave", () => pick(guests).app.groups.leaveGroup(groupId)],
+      [2, "lets a guest leave", () => phoneOf(pick(GUESTS)).app.groups.leaveGroup(groupId)],
       [3, "writes", ({ app }) => app.writeToGroup(groupId, "Hello")],
       [3, "is cut off", (phone) => phone.cut()],
       [4, "is back", (phone) => phone.restore()],
@@ -160,33 +237,36 @@ test.each(seeds)(
       steps.flatMap(([weight, ...step]) => Array<typeof step>(weight).fill(step));
     const [change, any] = [
       weigh(changes),
-      weigh([...changes, ...others, ...(hasDoubts ? doubtful : [])]),
+      weigh([...changes, ...others, ...(hasTrouble ? trouble : [])]),
     ];
 
     try {
+      if (hasTrouble) await Promise.all(names.map(backUp));
       for (let i = 0; i < Number(GROUP_STEPS); i++) {
-        const [phone, another] = [pick(signers), pick(signers)];
+        const [who, other] = [pick(SIGNERS), pick(SIGNERS)];
+        const [phone, another] = [phoneOf(who), phoneOf(other)];
         const isAtOnce = phone !== another && random() < 0.2;
         const steps = isAtOnce ? [pick(change), pick(change)] : [pick(any)];
         const runs = steps.map(([name, run], at) => {
-          const who = at === 0 ? phone : another;
-          story.push(`${at === 0 ? "" : "  and at once "}${NAMES[phones.indexOf(who)]} ${name}`);
-          return run(who);
+          story.push(at === 0 ? `${who} ${name}` : `  and at once ${other} ${name}`);
+          return run(at === 0 ? phone : another);
         });
         await Promise.all(runs);
       }
       for (const phone of phones) await phone.restore();
+      if (hasTrouble) await dismiss();
       await relays.jump(11 * 60_000);
       await Promise.all(phones.map((phone) => phone.restart()));
       await until(async () => {
         await pause(200); // the phones are busy
-        const group = await stateOf(owner, groupId);
+        const group = await stateOf(phoneOf("Owner"), groupId);
         for (const phone of phones) {
+          if (hasTrouble && phone === phoneOf(LIAR)) continue;
           const isIn = group?.members.includes(phone.orvelId);
           expect(await stateOf(phone, groupId)).toEqual(isIn ? group : null);
         }
         // Where the owner has to undo something, an admin's removal can go with it.
-        for (const id of hasDoubts ? [] : added) {
+        for (const id of hasTrouble ? [] : added) {
           expect([id, group?.members.includes(id)]).toEqual([id, !removed.has(id)]);
         }
         return true;
@@ -201,8 +281,10 @@ test.each(seeds)(
         const telling = Object.entries(people).filter(
           ([id, count]) => !ghosts.includes(id) && (at === 0 || count !== known[id]),
         );
-        const facts = { removed, name, govVersion, avatarImage, info, telling };
-        console.log(phones[at]?.orvelId, JSON.stringify(facts));
+        const contacts = (await phones[at]?.app.contacts.contacts()) ?? [];
+        const blocked = contacts.filter((one) => one.blocked).map(({ orvelId }) => orvelId);
+        const facts = { removed, name, govVersion, avatarImage, info, blocked, telling };
+        console.log(names[at], phones[at]?.orvelId, JSON.stringify(facts));
       }
       throw error;
     }

@@ -28,6 +28,8 @@ export const groups = {
     noMessagesPreview: "No messages in this group",
     deleteGroupConfirm: "Delete this group and all its messages from your device.",
     leaveGroup: "Delete group",
+    deleteAllOfPerson: "Delete all {{count}} groups by this person",
+    deleteAllOfPersonConfirm: "Delete these groups and all their messages from your device.",
     errorCreateName: "Please enter a name for the group.",
     errorNameTooLong: "A group's name can have 256 characters at most.",
     errorCreateMembers: "Please select at least one member for the group.",

@@ -31,6 +31,8 @@ export const groups: Translation<typeof english> = {
     noMessagesPreview: "No hay mensajes en este grupo",
     deleteGroupConfirm: "Elimina este grupo y todos sus mensajes de tu dispositivo.",
     leaveGroup: "Eliminar grupo",
+    deleteAllOfPerson: "Eliminar los {{count}} grupos de esta persona",
+    deleteAllOfPersonConfirm: "Elimina estos grupos y todos sus mensajes de tu dispositivo.",
     errorCreateName: "Escribe un nombre para el grupo.",
     errorNameTooLong: "El nombre de un grupo puede tener 256 caracteres como máximo.",
     errorCreateMembers: "Elige al menos un miembro para el grupo.",

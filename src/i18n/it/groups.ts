@@ -32,6 +32,8 @@ export const groups: Translation<typeof english> = {
     noMessagesPreview: "Nessun messaggio in questo gruppo",
     deleteGroupConfirm: "Elimina questo gruppo e tutti i suoi messaggi dal tuo dispositivo.",
     leaveGroup: "Elimina gruppo",
+    deleteAllOfPerson: "Elimina tutti i {{count}} gruppi di questa persona",
+    deleteAllOfPersonConfirm: "Elimina questi gruppi e tutti i loro messaggi dal tuo dispositivo.",
     errorCreateName: "Scrivi un nome per il gruppo.",
     errorNameTooLong: "Il nome di un gruppo può avere al massimo 256 caratteri.",
     errorCreateMembers: "Scegli almeno un membro per il gruppo.",

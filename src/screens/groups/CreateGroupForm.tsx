@@ -11,8 +11,8 @@ import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
-import { broadcastGroupMetadata, sendGroupMessage } from "@/socket/groups/send";
-import { LARGE_GROUP_THRESHOLD, useGroups } from "@/store/groups";
+import { sendGroupMessage } from "@/socket/groups/send";
+import { useGroups } from "@/store/groups";
 import { isNameTooLong } from "@/store/groups/name";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -54,15 +54,8 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
     try {
       const members = [identity.orvelId, ...chosen];
       const group = await useGroups.getState().createGroup(wanted, members, color, avatar);
-      const greet = async () => {
-        // Messages to a large group carry no list of its members: that goes first.
-        if (members.length > LARGE_GROUP_THRESHOLD) {
-          await broadcastGroupMetadata(identity, group.id);
-        }
-        const plaintext = translate("groups.createdMessage", { name: wanted });
-        await sendGroupMessage({ identity, groupId: group.id, plaintext });
-      };
-      void greet().catch(() => {});
+      const plaintext = translate("groups.createdMessage", { name: wanted });
+      void sendGroupMessage({ identity, groupId: group.id, plaintext }).catch(() => {});
       onClose();
       themedAlert(
         translate("groups.createdSuccess"),

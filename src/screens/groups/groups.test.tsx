@@ -1,8 +1,13 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
+import { saveGroup } from "@/db/local";
 import { useGroups } from "@/store/groups";
+import type { Group } from "@/types/group";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { CreateGroupForm } from "./CreateGroupForm";
+import { GroupAdminScreen } from "./GroupAdminScreen";
+import { useGroupMenus } from "./list/useGroupMenus";
 
 test("a group is made under a name that every phone takes, and the user is told", async () => {
   const onClose = vi.fn();
@@ -24,4 +29,39 @@ test("a group is made under a name that every phone takes, and the user is told"
   await screen.findByText('Encrypted group "Friends" created successfully.');
   await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(useGroups.getState().groups).toMatchObject([{ name: "Friends" }]);
+  fireEvent.click(screen.getByRole("button", { name: "OK" }));
+});
+
+test("a long name in any script leaves the owner the page, with the invite's code", async () => {
+  await renderScreen(async () => {
+    const group = await useGroups.getState().createGroup("群".repeat(200), [], "#05b875");
+    return <GroupAdminScreen group={group} onBack={() => {}} onOpenPosts={() => {}} />;
+  });
+  await screen.findByRole("img", { name: "QR" });
+});
+
+/** As the list does after a tap on an invitation. */
+function Invitation({ group }: { group: Group }) {
+  const { menu, openInvitation } = useGroupMenus();
+  useEffect(() => openInvitation(group), [group, openInvitation]);
+  return menu;
+}
+
+test("the groups that a stranger has made go together, and no others", async () => {
+  await renderScreen(async () => {
+    const own = await useGroups.getState().createGroup("Mine", [], "#05b875");
+    const made = ["group_1", "group_2", "group_3"].map((id) => {
+      return { ...own, id, name: id, adminId: "AAA-AAAA-AAAA", pending: id === "group_3" };
+    });
+    for (const group of made) await saveGroup(group);
+    await useGroups.getState().hydrate();
+    return <Invitation group={made[2] as Group} />;
+  });
+  const press = async (name: string) =>
+    fireEvent.click(await screen.findByRole("button", { name }));
+  await press("Delete all 3 groups by this person");
+  await press("Delete");
+  await waitFor(() =>
+    expect(useGroups.getState().groups.map(({ name }) => name)).toEqual(["Mine"]),
+  );
 });

@@ -1,19 +1,33 @@
 import { verifyGroupMetadata } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
-import { perProfile, removeGroupPicture, saveGroup } from "@/db/local";
+import { loadOwnersList, perProfile, removeGroupPicture, saveGroup } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
 import { nameAfter } from "@/store/groups/name";
 import { diffRoster, type Governed, resolveRole } from "@/store/groups/roles";
-import { countOf, countsOf, infoCounts, mergeRoster, type Newer } from "@/store/groups/roster";
+import {
+  countOf,
+  countsOf,
+  infoCounts,
+  mergeRoster,
+  type Newer,
+  noteChanges,
+  withoutRevoked,
+} from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
-import { hasNewerVersion, isOwnNewerList, ownersCountsSig } from "./ownList";
 import type { GroupClaim } from "./payload";
 import { comparePictures, saveGroupAvatarToFile } from "./pictures";
 import { announce, sendAnnouncementsSoon } from "./send";
+import {
+  hasNewerVersion,
+  isOlder,
+  isOwnersNewerList,
+  ownerKeyOf,
+  ownersCountsSig,
+} from "./signedList";
 
 /** What a message changes in a group that is on this phone. */
 
@@ -32,12 +46,12 @@ export const isMember = ({ members, adminId }: Group, orvelId: string): boolean 
 
 /** Roles and permissions, as the owner has signed them. */
 function withGovernance(
-  identity: Identity,
   group: Group,
   claim: GroupClaim,
-  sender: Sender,
+  messenger: Sender,
+  ownerKeyB64: string | null,
 ): Group {
-  const isOwner = sender.orvelId === group.adminId;
+  const isOwner = messenger.orvelId === group.adminId;
   const { govVersion: known = 0 } = group;
   const decision = decideGovernanceUpdate({
     groupId: group.id,
@@ -45,13 +59,7 @@ function withGovernance(
     // Who was added by an admin reads the same once more, now under the owner's own key.
     localGovVersion: isOwner && !group.ownerKeyB64 ? known - 1 : known,
     claimed: claim.adminId === group.adminId ? claim.governance : null,
-    // The relay may have named a false key: it counts once the owner itself has used it.
-    ownerSigningKeyB64:
-      group.adminId === identity.orvelId
-        ? identity.signingPublicKeyB64 // newer ones come back after an older backup was restored
-        : isOwner
-          ? sender.signingKeyB64
-          : group.ownerKeyB64,
+    ownerSigningKeyB64: isOwner ? messenger.signingKeyB64 : ownerKeyB64,
   });
   if (decision.kind !== "apply") return group;
   const { admins, moderators, permissions, govSig, govVersion } = decision;
@@ -62,7 +70,8 @@ function withGovernance(
     permissions,
     govSig,
     govVersion,
-    ...(isOwner && sender.signingKeyB64 && { ownerKeyB64: sender.signingKeyB64 }),
+    // The relay may have named a false one: it stays once the owner itself has used it.
+    ...(isOwner && messenger.signingKeyB64 && { ownerKeyB64: messenger.signingKeyB64 }),
   };
 }
 
@@ -114,6 +123,8 @@ function withRoster(
   claim: GroupClaim,
   picture: Newer,
   sender: Sender,
+  /** Something in the group is no longer as it was stored: see `withoutRevoked`. */
+  hasChanged: boolean,
 ): RosterChange | null {
   const isInside = isMember(group, sender.orvelId);
   const mayChange = isInside && resolveRole(group, sender.orvelId) !== "member";
@@ -133,16 +144,24 @@ function withRoster(
     sender.orvelId,
     formerRoles,
   );
-  const { name, members, counts, hasNews, hasRefused, hasUndone, lacksSomething } = merged;
+  const { name, members, hasRefused, hasUndone, lacksSomething } = merged;
+  const hasNews = merged.hasNews || hasChanged;
+  const counts =
+    group.adminId === identity.orvelId
+      ? merged.counts
+      : noteChanges(group, merged.counts, sender.orvelId, {
+          people: claim.counts?.people ?? {},
+          ...claim.infoCounts,
+        });
   const { takesPicture, keptOut } = merged;
   const isAnswer = hasUndone && !mayChange;
   const isAsSigned = !hasRefused && !lacksSomething;
   const changed = { ...group, name, members, counts };
   const countsSig = ownersCountsSig(claim);
-  const isBehind = sender.orvelId === identity.orvelId && hasNewerVersion(group, claim);
+  const isBehind = sender.orvelId === group.adminId && hasNewerVersion(group, claim);
   const isKept = group.adminSig && (group.countsSig || !countsSig);
   if (!hasNews && !hasUndone && !isBehind && (!isAsSigned || isKept)) {
-    return takesPicture
+    return takesPicture || counts !== merged.counts
       ? { group: changed, isAnswer, mustTell: false, takesPicture, keptOut }
       : null;
   }
@@ -232,16 +251,25 @@ async function judge(
   claim: GroupClaim,
   messenger: Sender,
 ): Promise<Judged | null> {
-  const { orvelId, signingPublicKeyB64 } = identity;
-  const isOwnList = isOwnNewerList(identity, stored, claim);
-  const sender = isOwnList ? { orvelId, signingKeyB64: signingPublicKeyB64 } : messenger;
+  const { id, adminId = "" } = stored;
+  const ownerKeyB64 = await ownerKeyOf(identity, stored);
+  const isBrought = messenger.orvelId !== adminId && isOwnersNewerList(stored, claim, ownerKeyB64);
+  const sender = isBrought ? { orvelId: adminId, signingKeyB64: ownerKeyB64 } : messenger;
   const group = isMember(stored, sender.orvelId)
-    ? withGovernance(identity, stored, claim, sender)
+    ? withGovernance(stored, claim, messenger, ownerKeyB64)
     : stored;
+  const isSound = isSigned(group, claim, sender);
+  const hasPicture = !isBrought && (claim.avatarImage !== null || !claim.hasPicture);
+  let before = group;
+  if (isSound && sender.orvelId === adminId && claim.counts && group.counts?.changedBy) {
+    const kept = await loadOwnersList(id);
+    const isOld = kept !== null && isOlder(claim, kept, group); // its owner has restored a backup
+    if (!isOld) before = withoutRevoked(group, claim.counts, hasPicture);
+  }
   // The owner hasn't signed the picture: anybody could have brought another one.
-  const picture = isOwnList ? "same" : await comparePictures(stored, claim);
-  const roster = isSigned(group, claim, sender)
-    ? withRoster(identity, group, claim, picture, sender)
+  const picture = isBrought ? "same" : await comparePictures(before, claim, sender.orvelId);
+  const roster = isSound
+    ? withRoster(identity, before, claim, picture, sender, before !== group)
     : null;
   return roster || group !== stored ? { group, roster } : null;
 }
@@ -249,6 +277,12 @@ async function judge(
 /** For the parameters of `applyClaim`. */
 export const changesNothing = async (...message: Parameters<typeof judge>): Promise<boolean> =>
   (await judge(...message)) === null;
+
+/** Whoever signs a list stands for all that it says. */
+export function withOwnSignature(identity: Identity, group: Group): Group {
+  const counts = noteChanges(group, countsOf(group), identity.orvelId);
+  return { ...group, counts, ...signMetadata(identity, group) };
+}
 
 /** Gives the group as it is after the message. The caller holds the group's lock. */
 export async function applyClaim(
@@ -258,6 +292,7 @@ export async function applyClaim(
   messenger: Sender,
 ): Promise<Group> {
   const { orvelId } = identity;
+  const { govVersion = 0 } = stored;
   const judged = await judge(identity, stored, claim, messenger);
   if (!judged) return stored;
   let { group } = judged;
@@ -271,8 +306,12 @@ export async function applyClaim(
   }
 
   const passesOn = group.adminId === orvelId && group.counts !== stored.counts;
-  const mustTell = roster?.mustTell || (passesOn && (await isOnSeveralRelays(group)));
-  const signed = mustTell ? { ...group, ...signMetadata(identity, group) } : group;
+  // Others may have judged it by other roles, or by what the owner has said since its backup.
+  const isOfOtherTimes =
+    claim.signerId === orvelId || (claim.governance?.govVersion ?? 0) < govVersion;
+  const mustTell =
+    roster?.mustTell || (passesOn && (isOfOtherTimes || (await isOnSeveralRelays(group))));
+  const signed = mustTell ? withOwnSignature(identity, group) : group;
   const { added, removed } = diffRoster(stored.members, group.members);
   const alsoTo = [...removed, ...(roster?.keptOut ?? [])];
   // Whoever has added somebody may not know the newest roles.

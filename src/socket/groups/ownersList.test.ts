@@ -7,8 +7,8 @@ import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
 import { applyClaim } from "./metadata";
 import { compareWithOwner } from "./ownersList";
-import { isOwnNewerList } from "./ownList";
 import { GROUP_META_BODY, type GroupClaim, groupPayload, parseGroupClaim } from "./payload";
+import { isOwnersNewerList } from "./signedList";
 
 let created = 0;
 const createId = () => `BBB-BBBB-${String(created++).padStart(4, "0")}`;
@@ -33,7 +33,8 @@ test.each([
     );
     const members = [owner.orvelId, member.orvelId, ...strangers];
     const first = { id: `group_${id}0000`, name: "Hikers", members, createdAt: 1 };
-    const founded: Group = { ...first, ...signMetadata(owner, first) };
+    const ownerKeyB64 = owner.signingPublicKeyB64;
+    const founded: Group = { ...first, ...signMetadata(owner, first), ownerKeyB64 };
     const joined = { ...founded, members: [...members, added], rosterVersion: 2 };
     const counted = { ...joined, counts: countChange(founded, joined) };
     const newest: Group = { ...counted, ...signMetadata(owner, counted) };
@@ -49,7 +50,7 @@ test.each([
     await hear(founded, "from an older backup");
     const job = (await loadOutboxJobs()).find(({ groupId }) => groupId === first.id);
     const claim = parseGroupClaim(JSON.parse(job?.payload ?? "{}"), member.orvelId);
-    expect(claim && isOwnNewerList(owner, founded, claim)).toBe(true);
+    expect(claim && isOwnersNewerList(founded, claim, owner.signingPublicKeyB64)).toBe(true);
   },
 );
 
@@ -65,7 +66,10 @@ test.each([
   const asSender = ({ orvelId, signingPublicKeyB64: signingKeyB64 }: Identity) => {
     return { orvelId, signingKeyB64 };
   };
-  const sign = (group: Group): Group => ({ ...group, ...signMetadata(owner, group) });
+  const ownerKeyB64 = owner.signingPublicKeyB64;
+  const sign = (group: Group): Group => {
+    return { ...group, ...signMetadata(owner, group), ownerKeyB64 };
+  };
   const members = [owner.orvelId, member.orvelId, ...Array.from({ length: 70 }, createId)];
   const id = `group_${what.replaceAll(" ", "").slice(0, 9)}`;
   const newest = sign({ id, name: "Hikers", members, createdAt: 1, rosterVersion: 7 });

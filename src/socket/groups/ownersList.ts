@@ -7,40 +7,82 @@ import {
   loadGroups,
   loadOwnersList,
   perProfile,
+  saveGroup,
   saveOwnersList,
 } from "@/db/local";
 import { findPeer } from "@/store/contacts";
+import { showGroup } from "@/store/groups";
 import { isNameTooLong } from "@/store/groups/name";
 import { resolveRole } from "@/store/groups/roles";
+import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
-import { isFoundingList, type Sender } from "./metadata";
-import { ownersCountsSig } from "./ownList";
+import { awaitAnswers } from "./firstAnswers";
+import { isFoundingList, type Sender, withOwnSignature } from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { announce, sendAnnouncementsSoon } from "./send";
+import { isOlder, ownerKeyOf, ownersCountsSig } from "./signedList";
 
 /**
- * The list that the owner has signed last, kept apart from the group as it has become since. An owner
- * who goes on with an older backup gets it back from the members: see `isOwnNewerList`.
+ * The list that the owner has signed last, kept apart from the group as it has become since. Whoever
+ * writes under an older one gets it back: it was missed, or a backup is older.
  */
 
-const MIN_INTERVAL_MS = 10 * 60_000;
+const ANSWERS_PERIOD_MS = 10 * 60_000;
+/** Within that time, to one person. */
+const MAX_ANSWERS = 3;
 /** Of plain members: in a large group not everybody has to. */
 const EXPECTED_ANSWERS = 8;
 
-/** By group, epoch ms. */
-const givenBackAt = perProfile(() => new Map<string, number>());
+/** By group and person, epoch ms. */
+const answeredAt = perProfile(() => new Map<string, number[]>());
 
-/** Whether the owner didn't know something of the list when writing this. */
-function isOlder(claim: GroupClaim, { counts, rosterVersion }: OwnersList): boolean {
-  if (claim.infoCounts.name < (counts.name ?? 0)) return true;
-  if (!claim.counts) return claim.members === null && claim.rosterVersion < rosterVersion;
-  const { people } = claim.counts;
-  return Object.entries(counts.people).some(([id, count]) => count > (people[id] ?? 0));
+/**
+ * The owner tells everybody what the group has become. Who else may change it does so where a list of the
+ * owner's lacks something.
+ */
+const tellsPresent = (identity: Identity, group: Group, claim: GroupClaim, senderId: string) =>
+  group.adminId === identity.orvelId ||
+  (group.adminId === senderId &&
+    claim.body === GROUP_META_BODY &&
+    resolveRole(group, identity.orvelId) !== "member");
+
+/** On a restored phone: a backup holds no pictures. */
+const lacksPicture = ({ body, hasPicture, infoCounts }: GroupClaim, group: Group): boolean =>
+  body === GROUP_META_BODY &&
+  !hasPicture &&
+  group.avatarImage !== undefined &&
+  infoCounts.picture <= countsOf(group).picture;
+
+interface Comparison {
+  /** The sender didn't know something of the group as it is here. */
+  lacksPresent: boolean;
+  /** Nor of the list that the owner has signed last. */
+  lacksKept: boolean;
+  isNewList: boolean;
 }
 
-/** The owner's message tells nothing new of the list, and lacks nothing. */
-export const isAsKept = (claim: GroupClaim, kept: OwnersList | null): boolean =>
-  !(kept && isOlder(claim, kept)) && (!claim.countsSig || claim.countsSig === kept?.countsSig);
+export function compareLists(
+  identity: Identity,
+  group: Group,
+  claim: GroupClaim,
+  senderId: string,
+  kept: OwnersList | null,
+): Comparison {
+  const present = { counts: countsOf(group), rosterVersion: group.rosterVersion ?? 1 };
+  const lacksKept = kept !== null && isOlder(claim, kept, group);
+  const countsSig = ownersCountsSig(claim);
+  return {
+    lacksPresent:
+      tellsPresent(identity, group, claim, senderId) &&
+      (isOlder(claim, present, group) || lacksPicture(claim, group)),
+    lacksKept,
+    isNewList:
+      !lacksKept &&
+      countsSig !== undefined &&
+      countsSig !== kept?.countsSig &&
+      group.adminId !== identity.orvelId,
+  };
+}
 
 /** Null unless the owner has signed all of it. */
 function listIn(
@@ -60,37 +102,60 @@ function listIn(
   return isSigned ? { name, members, counts, rosterVersion, adminSig, countsSig } : null;
 }
 
-/** After a message of the owner. The caller holds the group's lock. */
+/** After a message to the group. The caller holds the group's lock. */
 export async function compareWithOwner(
   identity: Identity,
   group: Group,
   claim: GroupClaim,
-  sender: Sender,
+  { orvelId: senderId }: Sender,
 ): Promise<void> {
-  if (sender.orvelId !== group.adminId || group.removed || group.pending) return;
-  const kept = await loadOwnersList(group.id);
-  if (isAsKept(claim, kept)) return;
-  if (kept && isOlder(claim, kept)) return giveBack(identity, group, kept);
-  const list = listIn(group, claim, sender, identity.orvelId);
-  if (list) await saveOwnersList(group.id, list);
+  if (group.removed || group.pending) return;
+  const { id, adminId = "" } = group;
+  const kept = await loadOwnersList(id);
+  const comparison = compareLists(identity, group, claim, senderId, kept);
+  if (comparison.isNewList) {
+    const owner = { orvelId: adminId, signingKeyB64: await ownerKeyOf(identity, group) };
+    const list = listIn(group, claim, owner, identity.orvelId);
+    if (list) await saveOwnersList(id, list);
+  }
+  if (countOf(group, senderId) === 0) return; // has never been in the group
+  if (comparison.lacksPresent && mayAnswer(id, senderId)) {
+    const own = withOwnSignature(identity, group);
+    const onlyTo = adminId === identity.orvelId ? [senderId] : undefined;
+    await saveGroup(own, await announce(identity, own, { kind: "metadata", onlyTo }));
+    showGroup(own);
+    sendAnnouncementsSoon(identity);
+  }
+  if (!kept || !comparison.lacksKept) return;
+  const isPlain = resolveRole(group, identity.orvelId) === "member";
+  if (isPlain && Math.random() * group.members.length > EXPECTED_ANSWERS) return;
+  if (mayAnswer(id, senderId)) await giveBack(identity, group, kept, senderId);
 }
 
-async function giveBack(identity: Identity, group: Group, list: OwnersList): Promise<void> {
-  const { id: groupId, adminId = "", members } = group;
-  const latestAt = givenBackAt().get(groupId) ?? 0;
-  // A message may also have been on its way for longer than the list.
-  if (Math.abs(Date.now() - latestAt) < MIN_INTERVAL_MS) return;
-  const isPlain = resolveRole(group, identity.orvelId) === "member";
-  if (isPlain && Math.random() * members.length > EXPECTED_ANSWERS) return;
-  givenBackAt().set(groupId, Date.now());
+/** A message may also have been on its way for longer than the list. */
+function mayAnswer(groupId: string, senderId: string): boolean {
+  const name = `${groupId} ${senderId}`;
+  const isRecent = (time: number) => Math.abs(Date.now() - time) < ANSWERS_PERIOD_MS;
+  const times = (answeredAt().get(name) ?? []).filter(isRecent);
+  if (times.length >= MAX_ANSWERS) return false;
+  answeredAt().set(name, [...times, Date.now()]);
+  return true;
+}
+
+async function giveBack(
+  identity: Identity,
+  group: Group,
+  list: OwnersList,
+  recipientOrvelId: string,
+): Promise<void> {
+  const { id: groupId, adminId } = group;
   const asSigned = { ...group, ...list, adminSigBy: adminId, avatarImage: undefined };
   const content = { body: GROUP_META_BODY };
-  const owner = await findPeer(adminId);
   await enqueueOutboxJob({
-    jobId: `owner's list ${groupId}`,
+    jobId: `owner's list ${groupId} ${recipientOrvelId}`,
     msgId: randomUuid(),
-    recipientOrvelId: adminId,
-    recipientPubkeyB64: owner?.publicKeyB64 ?? "",
+    recipientOrvelId,
+    recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
     payload: await groupPayload(identity, asSigned, content, false),
     kind: "group",
     groupId,
@@ -103,9 +168,10 @@ async function giveBack(identity: Identity, group: Group, list: OwnersList): Pro
  * On a new phone, behind the profile that says how it is reached: if its groups come from an older
  * backup, the members answer with what has been signed since.
  */
-export async function showOwnGroups(identity: Identity): Promise<void> {
+export async function showGroups(identity: Identity): Promise<void> {
+  await awaitAnswers();
   for (const group of await loadGroups()) {
-    if (group.adminId !== identity.orvelId || group.removed) continue;
+    if (group.removed || group.pending) continue;
     await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata" }));
   }
 }

@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
+import { useContacts } from "@/store/contacts";
 import type { GovernanceClaim } from "@/store/groups/decisions";
 import { isGroupId, isPersonId } from "@/store/groups/ids";
 import {
@@ -180,6 +181,9 @@ function parseGovernance(fields: Record<string, unknown>): GovernanceClaim | nul
     : null;
 }
 
+/** As the chat names somebody: nobody can pass for another one. */
+const nameOf = (orvelId: string): string | undefined => useContacts.getState().get(orvelId)?.name;
+
 /** Null for what is no message to a group. No other field costs its text: what can't be is left out. */
 export function parseGroupClaim(
   fields: Record<string, unknown>,
@@ -215,7 +219,9 @@ export function parseGroupClaim(
         : null,
     hasLeft: fields.left === true,
     leavingCount: isCount(left) ? left : null,
-    senderName: (lineOf(fields.senderName) || senderId.slice(0, 8)).replaceAll(":", " ").trim(),
+    senderName: (nameOf(senderId) || lineOf(fields.senderName) || senderId.slice(0, 8))
+      .replaceAll(":", " ")
+      .trim(),
     body,
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
     pollId: isText(fields.pollId) ? fields.pollId : null,

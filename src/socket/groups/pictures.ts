@@ -27,7 +27,11 @@ export async function saveGroupAvatarToFile(
  * Whether the picture that a member has holds over the one that is here. A text doesn't bring it: then
  * nothing changes until the list does.
  */
-export async function comparePictures(stored: Group, claim: GroupClaim): Promise<Newer> {
+export async function comparePictures(
+  stored: Group,
+  claim: GroupClaim,
+  senderId: string,
+): Promise<Newer> {
   const { avatarImage, hasPicture, infoCounts } = claim;
   if (!avatarImage && hasPicture) return "same";
   const counts = countsOf(stored);
@@ -35,6 +39,6 @@ export async function comparePictures(stored: Group, claim: GroupClaim): Promise
   return newerOf(
     { value: here && dataOf(here), count: counts.picture },
     { value: avatarImage && dataOf(avatarImage), count: infoCounts.picture },
-    counts.info,
+    senderId === stored.adminId ? undefined : counts.info,
   );
 }

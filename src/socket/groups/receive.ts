@@ -17,7 +17,14 @@ import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";
 import { shortenedName } from "@/store/groups/name";
 import { can, canSignMetadata } from "@/store/groups/roles";
-import { countsOf, infoCounts, leavingCountOf, withoutLeaver } from "@/store/groups/roster";
+import {
+  countOf,
+  countsOf,
+  infoCounts,
+  leavingCountOf,
+  noteChanges,
+  withoutLeaver,
+} from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
@@ -30,13 +37,14 @@ import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import { afterEarlier } from "../receiving/inHand";
 import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
+import { noteAnswer } from "./firstAnswers";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
 import { compareWithOwner } from "./ownersList";
-import { ownersCountsSig } from "./ownList";
-import { type GroupClaim, parseGroupClaim } from "./payload";
+import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
+import { ownersCountsSig } from "./signedList";
 import { resolveSigningKey, signingKeyOf } from "./signers";
 import { isHeard, isOfOther, isYetToBeHeard, notifyOf } from "./texts";
 import { readWaitingFor, waitForGroup } from "./waiting";
@@ -82,7 +90,7 @@ export async function receiveGroupMessage(
     const stored = await getGroup(claim.groupId);
     if (!stored || isOfOther(stored, claim)) {
       const outcome = await joinGroup(received, claim, sender, ownerKeyB64, stored !== null);
-      if (outcome === "wait") return wait(received, claim);
+      if (outcome === "wait") return wait(received, claim, received.contact.pending);
       if (outcome === "ignore") return "noted";
       await compareWithOwner(received.identity, outcome, claim, sender);
       void readWaitingFor(claim.groupId);
@@ -100,8 +108,15 @@ export async function receiveGroupMessage(
     }
     const { identity } = received;
     const group = await applyClaim(identity, stored, claim, sender);
+    if (claim.body === GROUP_META_BODY) noteAnswer(group.id);
+    if (stored.pending && group.removed) {
+      await noteLeftGroup(group, countOf(group, identity.orvelId)); // the invitation is taken back
+      await closeGroup(group.id);
+      return "noted";
+    }
     await compareWithOwner(identity, group, claim, sender);
     if (group !== stored) void readWaitingFor(group.id);
+    if (received.contact.blocked) return "noted";
     if (isYetToBeHeard(group, claim, sender.orvelId, identity.orvelId)) {
       return wait(received, claim);
     }
@@ -109,14 +124,19 @@ export async function receiveGroupMessage(
   });
 }
 
-function wait(received: ReceivedEnvelope, { groupId }: GroupClaim): "later" {
-  waitForGroup({
+function wait(
+  received: ReceivedEnvelope,
+  { groupId }: GroupClaim,
+  isStranger = false,
+): "later" | "noted" {
+  const { envelope, contact } = received;
+  const message = {
     groupId,
-    senderId: received.contact.orvelId,
-    envelopeId: received.envelope.id,
+    senderId: contact.orvelId,
+    envelopeId: envelope.id,
     read: () => readAgain(received),
-  });
-  return "later";
+  };
+  return waitForGroup(message, sentAtOf(envelope), isStranger) ? "later" : "noted";
 }
 
 const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Promise<unknown> =>
@@ -176,6 +196,7 @@ async function joinGroup(
   ownerKeyB64: string | null,
   isIdTaken: boolean,
 ): Promise<Group | "ignore" | "wait"> {
+  if (received.contact.blocked) return "ignore";
   const { orvelId } = received.identity;
   const { groupId, members, adminId, signerId } = claim;
   const countWhenLeft = await countAtLeaving(groupId, adminId ?? "");
@@ -249,6 +270,8 @@ async function joinGroup(
     }),
     ...(signerId === adminId && { ownerKeyB64: sender.signingKeyB64 ?? undefined }),
   };
+  const unknown = { ...group, members: [], counts: undefined };
+  group.counts = noteChanges(unknown, countsOf(group), signerId);
   await saveGroup(group);
   showGroup(group);
   if (leftGroupIds.includes(groupId)) {
@@ -327,7 +350,7 @@ async function takeBody(
   if (!can(group, senderId, "send")) return "noted";
   const text = fromGroupText(body);
   const content = { ...claim, body: text };
-  const message = await storeGroupMessage(received, content, group.id, receipt, isLate);
+  const message = await storeGroupMessage(received, content, group, receipt, isLate);
   if (message) notifyOf(senderId, [{ group, senderName, text, message }]);
   return "stored";
 }

@@ -29,6 +29,7 @@ import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { steeringJobId } from "../outbox/jobs";
 import { type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
+import { firstAnswer } from "./firstAnswers";
 import {
   GROUP_DISSOLVED_BODY,
   GROUP_LEFT_BODY,
@@ -72,6 +73,13 @@ async function needGroup(groupId: string): Promise<Group> {
   const group = await getGroup(groupId);
   if (!group) throw new Error("group_not_found");
   if (group.removed) throw new Error("group_removed");
+  return group;
+}
+
+async function needGroupToWrite({ orvelId }: Identity, groupId: string): Promise<Group> {
+  const group = await needGroup(groupId);
+  // Nobody would show it.
+  if (!can(group, orvelId, "send")) throw new Error("group_admins_only");
   return group;
 }
 
@@ -162,18 +170,28 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
   if (isDuress()) {
     return skipLocalAppend ? updateDelivery(groupId, bubbleId, "sent") : append(bubble);
   }
-  await runForProfile(identity.secretKey.slot, () =>
+  await runForProfile(identity.secretKey.slot, (checkProfile) =>
     // Messages keep the order in which they were written.
     inTurn(locks.sendingTo(groupId), async () => {
-      const group = await needGroup(groupId);
-      // Nobody would show it.
-      if (!can(group, identity.orvelId, "send")) throw new Error("group_admins_only");
-      const { alsoTo } = message;
-      const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
-      if (skipLocalAppend) await enqueueOutboxBatch(jobs);
-      else await append(bubble, jobs);
-      // Alone in the group: nobody has to get it.
-      if (jobs.jobs.length === 0) await updateDelivery(groupId, bubbleId, "sent");
+      const store = async (isShown = false) => {
+        const group = await needGroupToWrite(identity, groupId);
+        const { alsoTo } = message;
+        const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
+        if (isShown) await enqueueOutboxBatch(jobs);
+        else await append(bubble, jobs);
+        // Alone in the group: nobody has to get it.
+        if (jobs.jobs.length === 0) await updateDelivery(groupId, bubbleId, "sent");
+      };
+      const answer = firstAnswer(groupId);
+      if (!answer) return store(skipLocalAppend);
+      await needGroupToWrite(identity, groupId);
+      if (!skipLocalAppend) await append(bubble);
+      await answer;
+      checkProfile();
+      await store(true).catch(() => {
+        checkProfile();
+        return updateDelivery(groupId, bubbleId, "failed");
+      });
     }),
   );
   sendSoon(identity);

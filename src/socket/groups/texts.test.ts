@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import * as db from "@/db/local";
+import { useContacts } from "@/store/contacts";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
@@ -125,7 +126,8 @@ it.each([0, 70])(
     change({ members: [...group.members, orvelId] });
     for (const text of ["hello all", "me again"]) await write(newcomer, text);
     await tellList("list 2");
-    expect(await receive(own)).toEqual(["retry", "retry", "persisted"]);
+    const outcome = size > 0 ? "retry" : "persisted"; // texts to a small group bring the owner's list
+    expect(await receive(own)).toEqual([outcome, outcome, "persisted"]);
     await expect.poll(() => db.loadMessagesByChat(group.id)).toHaveLength(3);
     expect(await texts()).toEqual(["welcome", "hello all", "me again"]);
 
@@ -148,7 +150,24 @@ it("what is written to somebody who is back is read, though the list comes later
   change({ members });
   await write(member, "you again");
   await tellList("list 2");
-  expect(await receive(own)).toEqual(["retry", "persisted"]);
+  expect(await receive(own)).toEqual(["persisted", "persisted"]);
   await expect.poll(() => db.loadMessagesByChat(group.id)).toHaveLength(2);
   expect(await texts()).toEqual(["welcome", "you again"]);
+});
+
+it("a stranger's texts to a group that isn't here wait in small numbers, and not for long", async () => {
+  const stranger = await newPerson();
+  for (const [one, other] of [
+    [own, stranger],
+    [stranger, own],
+  ] as const) {
+    await introduce(one, other);
+  }
+  await use(own);
+  await useContacts.getState().changeContact(stranger.identity.orvelId, () => ({ pending: true }));
+  group = { ...group, id: "group_none" };
+  for (const text of numbered("a", 45)) await write(stranger, text);
+  const outcomes = await receive(own);
+  expect(outcomes.filter((outcome) => outcome === "retry")).toHaveLength(40);
+  expect(outcomes.slice(40)).toEqual(Array(5).fill("persisted"));
 });

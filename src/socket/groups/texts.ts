@@ -6,13 +6,12 @@ import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
-import { fetchInBackground, groupBubbleOf } from "../receiving/bubbles";
+import { fetchForGroup, groupBubbleOf } from "../receiving/bubbles";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
-import { blobsOf } from "../receiving/text";
 import { changesNothing, isMember } from "./metadata";
-import { isAsKept } from "./ownersList";
-import { hasNewerVersion } from "./ownList";
+import { compareLists } from "./ownersList";
 import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
+import { hasNewerVersion } from "./signedList";
 
 /** Texts in a group, which is most of what its members send. */
 
@@ -69,7 +68,7 @@ export function notifyOf(senderId: string, arrivals: readonly GroupArrival[]): v
 /** What begins once texts of one member are stored. */
 export function followUpInGroup(senderId: string, arrivals: readonly GroupArrival[]): void {
   notifyOf(senderId, arrivals);
-  for (const { group, message } of arrivals) fetchInBackground(group.id, blobsOf(message));
+  for (const { group, message } of arrivals) fetchForGroup(group, message);
 }
 
 /**
@@ -78,8 +77,7 @@ export function followUpInGroup(senderId: string, arrivals: readonly GroupArriva
  */
 export async function openGroup(groupId: string, senderId: string, identity: Identity) {
   const group = await getGroup(groupId);
-  const isOwner = group?.adminId === senderId;
-  const kept = isOwner ? await loadOwnersList(groupId) : null;
+  const kept = await loadOwnersList(groupId);
   return async (
     received: ReceivedEnvelope,
     fields: Record<string, unknown>,
@@ -93,7 +91,8 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     if (signs && !signingPublicKeyB64) return null; // it has to be looked up
     const sender = { orvelId: senderId, signingKeyB64: (signs && signingPublicKeyB64) || null };
     if (!(await changesNothing(identity, group, claim, sender))) return null;
-    if (isOwner && !isAsKept(claim, kept)) return null;
+    const comparison = compareLists(identity, group, claim, senderId, kept);
+    if (Object.values(comparison).some(Boolean)) return null;
     const { senderName } = claim;
     const text = fromGroupText(claim.body);
     const message = await groupBubbleOf(received, { ...claim, body: text }, groupId);

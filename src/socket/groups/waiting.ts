@@ -1,4 +1,5 @@
 import { perProfile } from "@/db/local";
+import { DAY_MS } from "@/utils/durations";
 
 /**
  * Messages to a group that isn't on this phone yet: the list of its members is still on its way. They
@@ -6,8 +7,10 @@ import { perProfile } from "@/db/local";
  */
 
 const MAX_WAITING = 200;
-/** So that no stranger takes the room of all others. What finds none comes again after a reconnect. */
+/** So that nobody takes the room of all others. What finds none comes again after a reconnect. */
 const MAX_WAITING_OF_ONE = 40;
+/** For a stranger's. The phone may have been off, and the list comes with the same mail. */
+const STRANGER_WAITS_MS = 7 * DAY_MS;
 
 type ReadAgain = () => Promise<unknown>;
 
@@ -21,11 +24,23 @@ interface WaitingMessage {
 /** By sender and envelope. */
 const waiting = perProfile(() => new Map<string, WaitingMessage>());
 
-export function waitForGroup(message: WaitingMessage): void {
+/**
+ * False for what shall not come again: read anew at every start, thousands of a stranger's would hold up
+ * everybody else's.
+ */
+export function waitForGroup(
+  message: WaitingMessage,
+  sentAt: number,
+  isStranger: boolean,
+): boolean {
   const { senderId, envelopeId } = message;
-  const ofSender = [...waiting().values()].filter((one) => one.senderId === senderId);
-  if (waiting().size >= MAX_WAITING || ofSender.length >= MAX_WAITING_OF_ONE) return;
-  waiting().set(`${senderId} ${envelopeId}`, message);
+  const name = `${senderId} ${envelopeId}`;
+  const others = [...waiting()].filter(([other]) => other !== name);
+  const ofSender = others.filter(([, one]) => one.senderId === senderId);
+  const isTooMuch = ofSender.length >= MAX_WAITING_OF_ONE;
+  if (isStranger && (isTooMuch || Date.now() - sentAt > STRANGER_WAITS_MS)) return false;
+  if (others.length < MAX_WAITING && !isTooMuch) waiting().set(name, message);
+  return true;
 }
 
 /** In the order in which they came. The caller doesn't wait for it. */

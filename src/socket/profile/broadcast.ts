@@ -20,7 +20,8 @@ import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
-import { showOwnGroups } from "../groups/ownersList";
+import { awaitAnswers } from "../groups/firstAnswers";
+import { showGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
@@ -183,22 +184,24 @@ async function greet(
     if (contact.pending || contact.blocked || !(await isDue(contact.orvelId))) continue;
     await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
   }
-  await showOwnGroups(identity);
+  await showGroups(identity);
   void flushOutbox(identity);
 }
 
 /** Who came back with a backup, and whoever else has no session with this phone. */
-export const greetRestoredContacts = (
+export async function greetRestoredContacts(
   identity: Identity,
   restored: readonly string[],
-): Promise<void> =>
-  inTurn(locks.prekeys(identity.secretKey.slot), async () => {
+): Promise<void> {
+  await awaitAnswers();
+  await inTurn(locks.prekeys(identity.secretKey.slot), async () => {
     if ((await getAcceptedSpkKeyId()) === null) return; // the first login greets everybody
     await greet(
       identity,
       async (orvelId) => restored.includes(orvelId) || !(await loadRatchetSession(orvelId)),
     );
   });
+}
 
 /**
  * To someone whom the user has accepted. It is stored first: the app may end before a relay has it, and

@@ -3,8 +3,10 @@ import { sha256 } from "@/crypto/primitives";
 import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
 import { type IncomingText, showIncomingNotifications } from "@/runtime/services";
+import { isVouchedFor } from "@/store/groups/vouching";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
+import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
@@ -138,16 +140,20 @@ export async function groupBubbleOf(
 export async function storeGroupMessage(
   received: ReceivedEnvelope,
   text: GroupText & { pollId: string | null },
-  groupId: string,
+  group: Group,
   receipt: Receipt,
   isLate: boolean,
 ): Promise<Message | null> {
-  const message = await groupBubbleOf(received, text, groupId);
+  const message = await groupBubbleOf(received, text, group.id);
   const ownId = isMessageId(text.pollId) ? text.pollId : received.envelope.id;
   const id = await appendUnderOwnId(message, ownId, receipt, isLate);
-  if (id) fetchInBackground(groupId, blobsOf(message));
+  if (id) fetchForGroup(group, message);
   else await saveReceipt(receipt);
   return id ? { ...message, id } : null;
+}
+
+export function fetchForGroup(group: Group, message: Message): void {
+  if (isVouchedFor(group, message.senderId)) fetchInBackground(group.id, blobsOf(message));
 }
 
 /** Of one message, which can name thousands: those of others wait behind them. */

@@ -15,7 +15,7 @@ import { PROFILE_FOR_LATER } from "../profile/ownProfile";
 import { withSessionLock } from "../sessions/lock";
 import { amInitiatorFor } from "../sessions/rules";
 import { askForRepeat } from "./askForRepeat";
-import { applyPayload } from "./dispatch";
+import { applyOfBlocked, applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepSender } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
@@ -88,12 +88,17 @@ async function decryptAndAppendLocked(
       return false;
     case "lost":
       if (inner.tofuSigningKeyB64) return false; // written by anyone
+      if (contact.blocked) return noteUseless(received);
       await askForRepeat(received, reading.endsSession);
       return true;
     case "of_no_use":
-      await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
-      return true;
+      return noteUseless(received);
   }
+}
+
+async function noteUseless({ inner, contact }: ReceivedEnvelope): Promise<true> {
+  await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
+  return true;
 }
 
 async function take(
@@ -108,11 +113,8 @@ async function take(
   const facts = { writes, isMember, isLate, isSigned };
   if (unheardSince !== null) await repeatMessages(message.contact, identity, unheardSince);
   const contact = await keepSender(message, facts);
-  if (contact.blocked) {
-    await saveReceipt(reading.receipt); // blocked while it waited for its turn
-    return true;
-  }
   const received = { ...message, contact };
+  if (contact.blocked) return applyOfBlocked(payload, received, reading.receipt);
   const endsSession = asksForOtherSession(payload, received);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
   const receipt = { ...reading.receipt, endsSession, ...((opened || endsSession) && { answer }) };

@@ -78,6 +78,19 @@ export async function applyPayload(
   return true;
 }
 
+/** Blocking silences a person, not the groups that both are in. */
+export async function applyOfBlocked(
+  payload: ReceivedPayload,
+  received: ReceivedEnvelope,
+  receipt: Receipt,
+): Promise<true> {
+  if (payload.type === "group_msg") {
+    await handleGroupMessage(received, payload.fields, receipt, true);
+  }
+  await saveReceipt(receipt);
+  return true;
+}
+
 async function takeEffect(
   payload: Exclude<Content, ReceivedMessage | { type: "group_msg" }>,
   received: ReceivedEnvelope,

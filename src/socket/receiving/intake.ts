@@ -10,7 +10,7 @@ import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
-import { guardProfile, perProfile, replacedSigningKeys } from "@/db/local";
+import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
 import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, NoAnswerError, useContacts } from "@/store/contacts";
@@ -131,7 +131,7 @@ async function openSealed(
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
   const contact = await findPeer(opened.from);
-  if (contact?.blocked) return "dropped";
+  if (contact?.blocked && !(await isInGroupWith(contact))) return "dropped";
   if (contact?.signingPublicKeyB64) return contact;
   if (!opened.fc || !opened.tofuSigningKeyB64) return contact ?? "retry";
   const introduced = introducedContact(opened);
@@ -139,6 +139,10 @@ async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retr
   if (!contact) return introduced;
   return contact.publicKeyB64 === introduced.publicKeyB64 ? contact : "dropped";
 }
+
+/** Then it may be a change of the group: nothing else of somebody blocked is read. */
+const isInGroupWith = async ({ orvelId }: Contact): Promise<boolean> =>
+  (await membershipsOf(orvelId)).length > 0;
 
 /** For boxes, the user's own copies from other devices included. */
 export const handleIncoming = (
@@ -155,7 +159,7 @@ export const handleIncoming = (
       ? ((await findPeer(from)) ?? (await addUnknown(from, envelope, identity)))
       : null;
     const sender = found === "not_now" ? null : found;
-    if (sender?.blocked) return "dropped";
+    if (sender?.blocked && !(await isInGroupWith(sender))) return "dropped";
     // The relay may have named the wrong one.
     const others = useContacts
       .getState()

@@ -10,6 +10,15 @@ export const storableName = (name: string): string => name.replace(/[\p{Cc}\p{Cs
 export const shortenedName = (name: string): string =>
   name.slice(0, MAX_GROUP_NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
 
+/** A letter of another script takes up to nine characters there: more of them make a QR code unreadable. */
+const MAX_LENGTH_IN_LINK = 120;
+
+export function nameInLink(name: string): string {
+  const letters = [...name];
+  while (encodeURIComponent(letters.join("")).length > MAX_LENGTH_IN_LINK) letters.pop();
+  return letters.join("").trim();
+}
+
 /** Of a group that is on this phone, after a message that names it. */
 export const nameAfter = (known: string, told: string): string =>
   told && !isNameTooLong(told) ? told : known;

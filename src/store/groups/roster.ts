@@ -9,16 +9,20 @@ import { canSignMetadata, type Governed, type RosterChange } from "./roles";
  */
 
 export const MAX_GROUP_MEMBERS = 1024;
-export const MAX_COUNT = 1_000_000;
+export const MAX_COUNT = Number.MAX_SAFE_INTEGER;
 /** Also of those who have left. More come only from somebody who wants to fill the phone. */
 const MAX_PEOPLE = 4 * MAX_GROUP_MEMBERS;
 /**
  * Nobody comes and goes more often while a phone is away. A count that jumps higher is to use up all
- * there are, so that nobody can answer it.
+ * there are, so that nobody can answer it. The owner may: it is how a restored one catches up.
  */
 const MAX_RISE = 1000;
-/** For each who brings them. All that the owner keeps out is told to everybody, for good. */
+/** For each who brings them: people who are out are told to everybody, for good. */
 const MAX_KEPT_OUT = 20;
+
+/** The rest is for those whom the owner adds. */
+const roomOf = ({ adminId }: Governed, orvelId: string | undefined): number =>
+  adminId === orvelId ? MAX_PEOPLE : MAX_PEOPLE / 2;
 
 type Roster = Pick<Group, "members" | "name" | "counts">;
 export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">>;
@@ -26,7 +30,7 @@ export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">
 const isIn = (count: number): boolean => count % 2 === 1;
 
 const nextCount = (count: number, shallBeIn: boolean): number =>
-  isIn(count) === shallBeIn ? count : Math.min(MAX_COUNT, count + 1);
+  isIn(count) === shallBeIn ? count : count + 1;
 
 /** People without a count have joined once, if they are in the list. */
 export const countOf = ({ members, counts }: Roster, orvelId: string): number =>
@@ -54,7 +58,7 @@ export function countChange(before: Group, after: Group): GroupCounts {
   const { people, name, picture } = counts;
   const members = new Set(after.members);
   const counted = new Set([...Object.keys(people), ...after.members]);
-  const next = Math.min(MAX_COUNT, counts.info + 1);
+  const next = counts.info + 1;
   return {
     ...counts,
     ...infoCounts(
@@ -67,12 +71,73 @@ export function countChange(before: Group, after: Group): GroupCounts {
   };
 }
 
-/** Somebody new can be counted, or somebody known once more. */
-export function hasRoomFor(group: Roster, orvelId: string): boolean {
+/** Whether others would count somebody whom this one adds. */
+export function hasRoomFor(group: Group, orvelId: string, adderId?: string): boolean {
   const { people } = countsOf(group);
-  return orvelId in people
-    ? countOf(group, orvelId) < MAX_COUNT
-    : Object.keys(people).length < MAX_PEOPLE;
+  return orvelId in people || Object.keys(people).length < roomOf(group, adderId);
+}
+
+/** Every count by its name. */
+const named = ({ people, name = 0, picture = 0 }: GroupCounts): Record<string, number> => ({
+  ...people,
+  name,
+  picture,
+});
+
+/**
+ * Notes whose word it is that the counts are no longer as they were. `list`: what that one has signed,
+ * and with it the changes of others that it repeats.
+ */
+export function noteChanges(
+  before: Group,
+  counts: GroupCounts,
+  orvelId: string,
+  list: GroupCounts = counts,
+): GroupCounts {
+  if (orvelId === before.adminId) return counts;
+  const { changedBy = {} } = counts;
+  const [old, now, said] = [named(countsOf(before)), named(counts), named(list)];
+  const isTheirs = (what: string) =>
+    now[what] !== (old[what] ?? 0) || (what in changedBy && said[what] === now[what]);
+  const notes = Object.keys(now).filter((what) => isTheirs(what) && changedBy[what] !== orvelId);
+  if (notes.length === 0) return counts;
+  const changed = Object.fromEntries(notes.map((what) => [what, orvelId]));
+  return { ...counts, changedBy: { ...changedBy, ...changed } };
+}
+
+/**
+ * The group before it takes a list of its owner. With an admin go the admin's words: where the one who
+ * has changed something may no longer do so, the list shall hold, also with a lower count.
+ */
+export function withoutRevoked(group: Group, list: GroupCounts, hasPicture: boolean): Group {
+  const counts = countsOf(group);
+  const [ours, theirs] = [named(counts), named(list)];
+  const isSaid = (what: string) => (theirs[what] ?? 0) >= (ours[what] ?? 0);
+  const mayStay = (what: string, orvelId: string): boolean => {
+    if (what === "picture" && !hasPicture) return true; // the list doesn't bring the one that holds
+    const isInfo = what === "name" || what === "picture";
+    const change = isInfo
+      ? { infoChanged: true }
+      : { [isIn(ours[what] ?? 0) ? "added" : "removed"]: [what] };
+    return canSignMetadata(group, orvelId, { ...NO_CHANGE, ...change });
+  };
+  const notes = Object.entries(counts.changedBy ?? {});
+  const unsaid = notes.filter(([what]) => !isSaid(what));
+  const stays = unsaid.filter(([what, orvelId]) => mayStay(what, orvelId));
+  if (stays.length === notes.length) return group;
+  const revoked = new Set(unsaid.filter((note) => !stays.includes(note)).map(([what]) => what));
+  const [name, picture] = ["name", "picture"].map((what) => (revoked.has(what) ? -1 : ours[what]));
+  const people = Object.entries(counts.people).filter(([id]) => !revoked.has(id));
+  return {
+    ...group,
+    members: group.members.filter((id) => !revoked.has(id)),
+    counts: {
+      ...counts,
+      ...infoCounts(name ?? 0, picture ?? 0),
+      people: Object.fromEntries(people),
+      changedBy: stays.length > 0 ? Object.fromEntries(stays) : undefined,
+    },
+  };
 }
 
 export const isCount = (value: unknown): value is number =>
@@ -103,8 +168,8 @@ export type Newer = "stored" | "received" | "same";
 export function newerOf<T extends string | null>(
   stored: { value: T; count: number },
   received: { value: T; count: number },
-  /** Of name and picture. */
-  highestStored: number,
+  /** Of name and picture, unless the owner tells it. */
+  highestStored = Number.POSITIVE_INFINITY,
 ): Newer {
   if (received.count > highestStored + MAX_RISE) return "stored";
   if (received.count !== stored.count) return received.count > stored.count ? "received" : "stored";
@@ -151,6 +216,7 @@ export function mergeRoster(
   let counted = Object.keys(people).length;
   const keptOut: string[] = [];
   let unknown = own.keptOut?.[signerId] ?? 0;
+  const isOwner = signerId === stored.adminId;
 
   for (const [id, theirs] of Object.entries(received.counts.people)) {
     const ours = people[id] ?? 0;
@@ -162,25 +228,23 @@ export function mergeRoster(
     const isNew = !(id in people);
     const change = isIn(theirs) ? { added: [id] } : { removed: [id] };
     const mayChange = may(change);
-    // Those who may add nobody can't take the room of those who may.
-    const hasRoom = !isNew || counted < (mayChange ? MAX_PEOPLE : MAX_PEOPLE / 2);
-    if (theirs - ours > MAX_RISE || !hasRoom) {
+    const hasRoom = !isNew || counted < roomOf(stored, signerId);
+    if ((!isOwner && theirs - ours > MAX_RISE) || !hasRoom) {
       changes.lacksSomething = true;
       continue;
     }
     const isAllowed = mayChange && !(comesIn && size >= MAX_GROUP_MEMBERS);
-    if (isAllowed) {
-      people[id] = theirs;
-      changes.hasNews = true;
-      size += Number(isIn(theirs)) - Number(isIn(ours));
-    } else {
-      changes.hasRefused = true;
-      if (!mustUndo(change) || (isNew && unknown >= MAX_KEPT_OUT)) continue;
-      people[id] = nextCount(theirs, isIn(ours));
-      changes.hasUndone = true;
-      if (isNew) unknown++;
-      if (comesIn) keptOut.push(id);
+    if (!isAllowed) changes.hasRefused = true;
+    if (!isAllowed && !mustUndo(change)) continue;
+    const next = isAllowed ? theirs : nextCount(theirs, isIn(ours));
+    if (isNew && !isOwner && !isIn(next)) {
+      if (unknown >= MAX_KEPT_OUT) continue;
+      unknown++;
     }
+    people[id] = next;
+    changes[isAllowed ? "hasNews" : "hasUndone"] = true;
+    size += Number(isIn(next)) - Number(isIn(ours));
+    if (!isAllowed && comesIn) keptOut.push(id);
     if (isNew) counted++;
   }
   if (Object.keys(people).some((id) => !(id in received.counts.people))) {
@@ -191,7 +255,7 @@ export function mergeRoster(
   const newerName = newerOf(
     { value: stored.name, count: own.name },
     { value: received.name, count: theirs.name },
-    own.info,
+    isOwner ? undefined : own.info,
   );
   const mayEditInfo = may({ infoChanged: true });
   const countAfter = (newer: Newer | undefined, ours: number, count: number): number => {
@@ -200,7 +264,7 @@ export function mergeRoster(
     changes.hasRefused = true;
     if (!mustUndo({ infoChanged: true })) return ours;
     changes.hasUndone = true;
-    return Math.min(MAX_COUNT, count + 1);
+    return count + 1;
   };
   const info = infoCounts(
     countAfter(newerName, own.name, theirs.name),

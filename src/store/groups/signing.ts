@@ -6,6 +6,7 @@ import {
   signGroupMetadataV2,
 } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
+import { relayNow } from "@/net/relayClock";
 import type { Group } from "@/types/group";
 import { canSignMetadata, diffRoster, effectivePermissions } from "./roles";
 import { countsOf } from "./roster";
@@ -65,7 +66,8 @@ export function signGovernance(identity: Identity, group: Group): SignedGovernan
   const { adminId, admins = [], moderators = [] } = group;
   if (!adminId || adminId !== identity.orvelId) return null;
   const permissions = effectivePermissions(group);
-  const govVersion = (group.govVersion ?? 0) + 1;
+  // What is decided after a restore is newer than all that the backup doesn't know.
+  const govVersion = Math.max((group.govVersion ?? 0) + 1, Math.round(relayNow()));
   const statement = {
     groupId: group.id,
     ownerId: adminId,

@@ -7,6 +7,7 @@ import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import { nameInLink } from "@/store/groups/name";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { encodeGroupInviteLinkUniversal } from "@/utils/inviteLinks";
@@ -19,7 +20,11 @@ export function InviteSection({ group: { id, name, adminId } }: { group: Group }
   const { t: translate } = useTranslation();
   const [isSharing, setSharing] = useState(false);
   if (!adminId) return null;
-  const link = encodeGroupInviteLinkUniversal({ groupId: id, groupName: name, adminId });
+  const link = encodeGroupInviteLinkUniversal({
+    groupId: id,
+    groupName: nameInLink(name),
+    adminId,
+  });
   return (
     <Section t={t} label={translate("groupAdmin.inviteLinkSection")}>
       <Row

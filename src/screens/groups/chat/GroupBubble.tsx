@@ -5,6 +5,7 @@ import type { BubbleContext } from "@/screens/chats/bubble/Frame";
 import { sendStateOf } from "@/screens/chats/bubble/kind";
 import { parseGroupPostMarker } from "@/socket/bodyMarkers";
 import { useContacts } from "@/store/contacts";
+import { isVouchedFor } from "@/store/groups/vouching";
 import { usePollsStore } from "@/store/polls";
 import type { Group } from "@/types/group";
 import { parsePollBody } from "../polls/pollText";
@@ -23,8 +24,10 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
   const { t, ground, m, online, onLongPress } = props;
   const { senderId } = m;
   const name = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
+  const isVouched = useContacts(() => isVouchedFor(group, senderId));
   const sender = senderOf(m, group, () => name);
   const text = writtenText(m);
+  const isOwn = m.direction === "out";
   const poll = m.deleted ? null : parsePollBody(text);
   const tally = usePollsStore((s) => (poll ? s.results[m.id] : undefined));
   const post = parseGroupPostMarker(text);
@@ -35,7 +38,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
     t,
     ground,
     m,
-    me: m.direction === "out",
+    me: isOwn,
     sendState: sendStateOf(m, online),
     onLongPress: poll && m.deliveryStatus !== "failed" ? () => {} : () => onLongPress(m),
   };
@@ -53,7 +56,12 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
       ) : isAnnouncement ? (
         <AnnouncementCard context={context} post={post} groupName={group.name} />
       ) : (
-        <Bubble {...props} m={shown} onLongPress={() => onLongPress(m)} />
+        <Bubble
+          {...props}
+          mayFetch={isOwn || isVouched}
+          m={shown}
+          onLongPress={() => onLongPress(m)}
+        />
       )}
     </View>
   );

@@ -19,7 +19,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
   const { t } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
-  const counts = tally?.counts ?? [];
+  const counts = (tally?.counts ?? []).slice(0, poll.options.length);
   const total = counts.reduce((sum, count) => sum + count, 0);
   return (
     <Frame context={context} style={styles.card}>

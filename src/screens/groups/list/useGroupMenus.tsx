@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FloatingMenu } from "@/components/FloatingMenu";
+import { FloatingMenu, type FloatingMenuItem } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
 import { useGroups } from "@/store/groups";
+import { isVouchedFor } from "@/store/groups/vouching";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 
@@ -26,6 +27,33 @@ export function useGroupMenus() {
       },
     ]);
 
+  /** A stranger can make hundreds of groups. */
+  const itemsForAll = ({ adminId, name }: Group): FloatingMenuItem[] => {
+    const all = useGroups.getState().groups.filter((other) => other.adminId === adminId);
+    if (!adminId || all.length < 2 || isVouchedFor({ adminId }, null)) return [];
+    const deleteAll = async () => {
+      for (const { id } of all) await leaveGroup(id);
+    };
+    const confirm = () =>
+      themedAlert(name, translate("groups.deleteAllOfPersonConfirm"), [
+        { text: translate("common.cancel"), style: "cancel" },
+        {
+          text: translate("common.delete"),
+          style: "destructive",
+          onPress: () => void deleteAll().catch(tellFailure),
+        },
+      ]);
+    return [
+      {
+        key: "delete all",
+        icon: <Icon name="Trash" size={20} color={t.danger} />,
+        label: translate("groups.deleteAllOfPerson", { count: all.length }),
+        danger: true,
+        onPress: confirm,
+      },
+    ];
+  };
+
   const menu = (
     <>
       <FloatingMenu
@@ -43,6 +71,7 @@ export function useGroupMenus() {
                   danger: true,
                   onPress: () => confirmDeletion(group),
                 },
+                ...itemsForAll(group),
               ]
             : []
         }
@@ -69,6 +98,7 @@ export function useGroupMenus() {
                   danger: true,
                   onPress: () => void leaveGroup(invitation.id).catch(tellFailure),
                 },
+                ...itemsForAll(invitation),
               ]
             : []
         }

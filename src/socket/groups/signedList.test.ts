@@ -4,10 +4,10 @@ import { vault } from "@/crypto/vault";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
-import { isOwnNewerList } from "./ownList";
 import { groupPayload, parseGroupClaim } from "./payload";
+import { isOwnersNewerList } from "./signedList";
 
-test("a list comes back to its owner only with the counts that the owner has signed", async () => {
+test("a list is its owner's only with the counts that the owner has signed", async () => {
   await vault.unlock("self");
   const owner = createIdentity("self");
   const { orvelId: removed } = createIdentity("self");
@@ -23,7 +23,7 @@ test("a list comes back to its owner only with the counts that the owner has sig
     parseGroupClaim(JSON.parse(await groupPayload(owner, group, { body: "" }, false)), removed);
   const isTaken = async (stored: Group, told: Group) => {
     const claim = await claimOf(told);
-    return claim && isOwnNewerList(owner, stored, claim);
+    return claim && isOwnersNewerList(stored, claim, owner.signingPublicKeyB64);
   };
   expect(await isTaken(founded, signed)).toBe(true);
   expect(await isTaken(now, signed)).toBe(false);

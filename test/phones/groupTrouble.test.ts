@@ -1,0 +1,115 @@
+import { expect, test } from "vitest";
+import { groupMessageId } from "@/socket/groups/payload";
+import { type Phone, startPhone, startPhones } from "./phone";
+import { startRelays } from "./relays";
+import { until } from "./until";
+
+/** Who reads along after a backup was restored, somebody was blocked, or an admin has lied. */
+
+const GHOST = "GH0-0000-0000";
+
+async function startGroup() {
+  const relays = await startRelays();
+  const [anna, ben, carla, dora] = await startPhones(relays, "Anna", "Ben", "Carla", "Dora");
+  const others = [ben, carla, dora];
+  for (const phone of others) await anna.scan(phone);
+  const ids = others.map(({ orvelId }) => orvelId);
+  const groupId = await anna.app.makeGroup("Friends", ids);
+  await anna.app.groups.setMemberRole(groupId, dora.orvelId, "admin");
+  for (const { app } of others) {
+    await until(async () => (await app.db.getGroup(groupId))?.admins?.length);
+  }
+  const membersOf = async ({ app }: Phone) => (await app.db.getGroup(groupId))?.members ?? [];
+  return { relays, groupId, membersOf, anna, ben, carla, dora };
+}
+
+/** On a new phone. */
+async function restore(lost: Phone, backup: Awaited<ReturnType<Phone["app"]["backUp"]>>) {
+  await lost.stop();
+  const phone = await startPhone({ relays: lost.relays });
+  phone.orvelId = await phone.app.restore(backup);
+  return phone;
+}
+
+test("after a restore texts go to those who are in the group now", async () => {
+  const { relays, groupId, membersOf, anna, ben, ...phones } = await startGroup();
+  const backup = await phones.carla.app.backUp();
+  const eve = await startPhone({ relays, name: "Eve" });
+  await anna.scan(eve);
+  await anna.app.groups.removeMember(groupId, ben.orvelId);
+  await anna.app.groups.addMember(groupId, eve.orvelId);
+  await until(async () => (await membersOf(phones.dora)).includes(eve.orvelId));
+
+  const carla = await restore(phones.carla, backup);
+  await carla.app.writeToGroup(groupId, "Without Ben", "a text");
+  await until(async () => (await eve.app.texts(groupId)).includes("Carla: Without Ben"));
+  await carla.app.write(ben.orvelId, "the last one");
+  await until(async () => (await ben.app.texts(carla.orvelId)).includes("the last one"));
+  const id = groupMessageId("a text", ben.orvelId);
+  expect(await ben.app.db.loadPeerState(carla.orvelId, [id, id])).toMatchObject({
+    isHandled: false,
+  });
+});
+
+test("what a restored owner decides holds everywhere", async () => {
+  const { groupId, ben, carla, dora, ...phones } = await startGroup();
+  const backup = await phones.anna.app.backUp();
+  for (const whoCanCall of ["everyone", "admins", "everyone"] as const) {
+    await phones.anna.app.groups.setGroupPermission(groupId, { whoCanCall });
+  }
+  const permissionAt = async ({ app }: Phone) =>
+    (await app.db.getGroup(groupId))?.permissions?.whoCanCall;
+  await until(async () => (await permissionAt(ben)) === "everyone");
+  const anna = await restore(phones.anna, backup);
+  await anna.app.groups.setMemberRole(groupId, dora.orvelId, "member");
+  for (const { app } of [anna, ben, carla, dora]) {
+    await until(async () => (await app.db.getGroup(groupId))?.admins === undefined);
+  }
+});
+
+test("whoever has blocked the owner hears of a removal, and reads nothing of the owner's", async () => {
+  const { groupId, membersOf, anna, ben, carla } = await startGroup();
+  await carla.app.contacts.setBlocked(anna.orvelId, true);
+  await anna.app.writeToGroup(groupId, "Can you read this?");
+  await anna.app.groups.removeMember(groupId, ben.orvelId);
+  await until(async () => !(await membersOf(carla)).includes(ben.orvelId));
+  expect(await carla.app.texts(groupId)).toEqual(["Anna: Group created: Friends"]);
+});
+
+test("whom an admin has added on one phone alone is out with that admin", async () => {
+  const { groupId, membersOf, anna, ben, dora } = await startGroup();
+  const { members = [], counts } = (await dora.app.db.getGroup(groupId)) ?? {};
+  const people = { ...counts?.people, [GHOST]: 501 };
+  const change = { name: "Mine", members: [...members, GHOST], counts: { info: 900, people } };
+  await dora.scan(ben);
+  const told = await dora.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  await dora.app.sendPayload(ben.orvelId, told);
+  await until(async () => (await membersOf(ben)).includes(GHOST));
+  await anna.app.groups.removeMember(groupId, dora.orvelId);
+  await until(async () => !(await membersOf(ben)).includes(GHOST));
+  expect(await ben.app.db.getGroup(groupId)).toMatchObject({ name: "Friends" });
+});
+
+test("a group whose owner's app ends as soon as it is made reaches its members", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await anna.cut();
+  const { id } = await anna.app.groups.createGroup("Friends", [anna.orvelId, ben.orvelId], "#fff");
+  await anna.kill();
+  await anna.restore();
+  await anna.start();
+  await until(() => ben.app.db.getGroup(id));
+});
+
+test("an invitation that is taken back disappears", async () => {
+  const { relays, groupId, anna } = await startGroup();
+  const eve = await startPhone({ relays, name: "Eve" });
+  await eve.app.preferences.set("requireGroupApproval", true);
+  await anna.scan(eve);
+  await anna.app.groups.addMember(groupId, eve.orvelId);
+  await until(async () => (await eve.app.db.getGroup(groupId))?.pending);
+  await anna.app.groups.removeMember(groupId, eve.orvelId);
+  await until(async () => (await eve.app.groups.groups()).length === 0);
+  expect(await eve.app.db.getGroup(groupId)).toBeNull();
+});
