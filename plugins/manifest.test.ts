@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { UNIVERSAL_LINK_HOST } from "@/config";
 import { VAULT_DARK, VAULT_LIGHT } from "@/theme/palettes";
 
 vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
@@ -40,7 +41,7 @@ interface Resources {
   resources: { color: (Element & { _: string })[] };
 }
 interface Activity extends Element {
-  "intent-filter": unknown[];
+  "intent-filter": { $?: Record<string, string>; data?: Element[] }[];
 }
 interface Application extends Element {
   activity: [Activity];
@@ -103,6 +104,37 @@ test("no service is in the app that nothing uses", () => {
   const removed = application[0].service.filter(isRemoved).map(nameOf);
   const left = namedInPackages("service").filter((name) => !removed.includes(name));
   expect(left.sort()).toEqual(Object.keys(SERVICES));
+});
+
+test("the reader of codes finds no way to report to Google", () => {
+  const sender = "com.google.android.datatransport.runtime.backends.TransportBackendDiscovery";
+  expect(application[0].service.filter(isRemoved).map(nameOf)).toContain(sender);
+});
+
+test("links to people and groups open the app, and no phone asks their host about them", () => {
+  const filters = application[0].activity[0]["intent-filter"];
+  const opened = filters.flatMap(({ $, data = [] }) =>
+    data
+      .filter((link) => link.$["android:scheme"] === "https")
+      .map((link) => [
+        `https://${link.$["android:host"]}${link.$["android:path"]}`,
+        $?.["android:autoVerify"],
+      ]),
+  );
+  expect(opened).toEqual([
+    [`${UNIVERSAL_LINK_HOST}/a`, undefined],
+    [`${UNIVERSAL_LINK_HOST}/g`, undefined],
+  ]);
+});
+
+test("plain HTTP goes to hidden services only", () => {
+  expect(application[0].$["android:networkSecurityConfig"]).toBe("@xml/network_security_config");
+  const rules = readFileSync("plugins/networkSecurityConfig.xml", "utf8");
+  expect(rules).toContain('<base-config cleartextTrafficPermitted="false" />');
+  expect(rules.match(/"true">\s*<domain.+>/g)).toEqual([
+    expect.stringMatching(/<domain includeSubdomains="true">onion<\/domain>/),
+  ]);
+  expect(rules.match(/<domain /g)).toHaveLength(1);
 });
 
 test("nothing is copied off the phone, neither to a backup nor to a new phone", () => {

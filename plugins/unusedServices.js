@@ -2,6 +2,8 @@ const { AndroidConfig, withAndroidManifest } = require("expo/config-plugins");
 
 /** Of packages whose other parts the app needs. */
 const SERVICES = [
+  // Reports to Google that a code was scanned. Its sender finds no way out without this one.
+  "com.google.android.datatransport.runtime.backends.TransportBackendDiscovery",
   "com.oney.WebRTCModule.MediaProjectionService", // sharing the screen
   "expo.modules.location.services.LocationTaskService", // following the phone while the app is closed
   "expo.modules.notifications.service.ExpoFirebaseMessagingService", // pushes that go through Google

@@ -15,6 +15,7 @@ import { StartProblem } from "@/screens/shell/StartProblem";
 import { takeLinkOfWindow } from "@/shell/links";
 import { Shell } from "@/shell/Shell";
 import { useOpenWindow } from "@/shell/useOpenWindow";
+import { useProtectedWindow } from "@/shell/useProtectedWindow";
 import { boot, type StartState } from "@/start/boot";
 import type { StorageState } from "@/start/startApp";
 import { fontAssets, ThemeProvider, useTheme } from "@/theme";
@@ -28,6 +29,7 @@ export function App() {
   const [fontsLoaded, fontError] = useFonts(fontAssets);
   const [state, setState] = useState<StartState | null>(null);
   const isOpen = useOpenWindow();
+  const isProtected = useProtectedWindow(isOpen);
   useEffect(() => {
     pressWithSpaceKey();
     endDragsWithoutClick();
@@ -39,7 +41,7 @@ export function App() {
   }, [hasStarted]);
 
   const fontsSettled = fontsLoaded || fontError !== null; // the system's letters do too
-  if (!isOpen || !fontsSettled || !state) return null;
+  if (!isOpen || !isProtected || !fontsSettled || !state) return null;
   return (
     <GestureHandlerRootView style={styles.all}>
       <SafeAreaProvider>

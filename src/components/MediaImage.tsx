@@ -22,7 +22,8 @@ interface MediaImageProps {
   /** Of the indicator and the notices. */
   accent: string;
   resizeMode?: ImageResizeMode;
-  /** Of the picture itself, in pixels. */
+  /** As in `Picture`; so is the next. */
+  isSharp?: boolean;
   onSize?: (width: number, height: number) => void;
   /** For one that wasn't loaded: elsewhere a long press reaches what lies around it. */
   onLongPress?: () => void;
@@ -32,7 +33,8 @@ const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri
 
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
-  const { uri, ext = "jpg", style, accent, resizeMode = "cover", onSize, onLongPress } = props;
+  const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
+  const { isSharp, onSize, onLongPress } = props;
   const { t: translate } = useTranslation();
   const media = useMedia(isLocal(uri) ? null : uri, ext);
   const path = isLocal(uri) ? uri : media.path;
@@ -42,6 +44,7 @@ export function MediaImage(props: MediaImageProps) {
         <Picture
           uri={path}
           resizeMode={resizeMode}
+          isSharp={isSharp}
           onSize={onSize}
           style={StyleSheet.absoluteFill}
         />

@@ -1,15 +1,20 @@
 import { useEffect } from "react";
 import { Image, type ImageResizeMode, type ImageStyle, type StyleProp } from "react-native";
-import { PICTURE_MAX_PIXELS } from "@/utils/pictureSize";
-import { useViewUri } from "./useViewUri";
+import { PICTURE_MAX_PIXELS, SHARP_MAX_PIXELS } from "@/utils/pictureSize";
+import { useView } from "./useViewUri";
 
 interface PictureProps {
   /** A file, inline data, or what the phone's picker gave. */
   uri: string;
   maxPixels?: number;
+  /**
+   * For what fills the screen, is zoomed or edited: Android halves any other picture until no side is
+   * above 2048 pixels.
+   */
+  isSharp?: boolean;
   resizeMode?: ImageResizeMode;
   onLoad?: () => void;
-  /** Of the picture itself, in pixels. */
+  /** In pixels, of which a phone may tell fewer: their ratio is what counts. */
   onSize?: (width: number, height: number) => void;
   /** In ms. A phone lets pictures appear slowly. */
   fadeDuration?: number;
@@ -20,10 +25,12 @@ interface PictureProps {
  * Draws a picture that may come from anyone. In place of the platform's own view, which unfolds
  * whatever it is given, and ends the app with some of it.
  */
-export function Picture({ uri, maxPixels = PICTURE_MAX_PIXELS, onSize, ...look }: PictureProps) {
-  const viewUri = useViewUri(uri, maxPixels);
+export function Picture(props: PictureProps) {
+  const { uri, maxPixels = PICTURE_MAX_PIXELS, isSharp = false, onSize, ...look } = props;
+  const { address, pixels = 0 } = useView(uri, maxPixels) ?? {};
   useEffect(() => {
-    if (viewUri && onSize) Image.getSize(viewUri, onSize, () => {});
-  }, [viewUri, onSize]);
-  return viewUri ? <Image source={{ uri: viewUri }} {...look} /> : null;
+    if (address && onSize) Image.getSize(address, onSize, () => {});
+  }, [address, onSize]);
+  const resizeMethod = isSharp && pixels <= SHARP_MAX_PIXELS ? "none" : "auto";
+  return address ? <Image source={{ uri: address }} resizeMethod={resizeMethod} {...look} /> : null;
 }

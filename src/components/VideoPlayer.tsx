@@ -14,12 +14,23 @@ export function VideoPlayer({ path, style }: VideoPlayerProps) {
   return source ? <LoadedPlayer source={source} style={style} /> : <View style={style} />;
 }
 
+/** That would be a window of its own, which no PIN locks and anything can capture. */
+const NO_FULL_SCREEN = { enable: false };
+
 type Player = NonNullable<ComponentProps<typeof VideoView>["player"]>; // the package types the two platforms apart
 
 function LoadedPlayer({ source, style }: { source: string; style?: StyleProp<ViewStyle> }) {
   const player = useVideoPlayer(source) as Player;
   useWhenLeft(() => player?.pause());
-  return <VideoView player={player} nativeControls contentFit="contain" style={style} />;
+  return (
+    <VideoView
+      player={player}
+      nativeControls
+      fullscreenOptions={NO_FULL_SCREEN}
+      contentFit="contain"
+      style={style}
+    />
+  );
 }
 
 interface LoopingVideoProps extends VideoPlayerProps {

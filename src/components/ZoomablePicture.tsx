@@ -118,6 +118,7 @@ export function ZoomablePicture(props: ZoomablePictureProps) {
             uri={uri}
             accent={t.accent}
             resizeMode="contain"
+            isSharp
             onSize={keepSize}
             style={size}
           />

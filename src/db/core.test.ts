@@ -6,6 +6,7 @@ import { files } from "@/platform/files";
 import { secureStore } from "@/platform/secureStore";
 import { openDatabase } from "@/platform/sqlite";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { toB64 } from "@/utils/encoding";
 import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
 import {
@@ -52,6 +53,12 @@ function openFirstPage(file: Buffer, key: Uint8Array): Buffer {
 function freshSlot(slot: string): string {
   setActiveDbSlot(slot);
   return `corvane_${slot}.db`;
+}
+
+/** From a page on. */
+async function damage(name: string, page: number): Promise<void> {
+  const file = readFileSync(pathOf(name));
+  writeFileSync(pathOf(name), file.fill(1, page * 4096));
 }
 
 /** A database as versions before the encryption left it. */
@@ -118,6 +125,21 @@ test("a lost key is reported as such, and a deleted database starts anew", async
   await deleteIdentitySlot("locked");
   restartDb();
   expect(await messageIds()).toEqual([]);
+});
+
+test.each<[string, (name: string) => Promise<void>]>([
+  ["under another key", () => ss.set("orvel.changed.dbEncKey.b64", toB64(new Uint8Array(32)))],
+  ["damaged at its start", (name) => damage(name, 0)],
+  ["damaged further on", (name) => damage(name, 1)],
+])("a database %s is reported as one that doesn't open", async (_, change) => {
+  const name = freshSlot("changed");
+  await withDb(() => {});
+  await change(name);
+  restartDb();
+  await waitForDbReady();
+  expect(getDbFatalError()).toBeInstanceOf(DbKeyMismatchError);
+  await deleteIdentitySlot("changed");
+  restartDb();
 });
 
 test("a key that the store misses once isn't replaced", async () => {

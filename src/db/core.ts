@@ -10,6 +10,7 @@ import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./connectio
 import {
   DbInitExhaustedError,
   DbKeyMismatchError,
+  isDamaged,
   isKeyMismatch,
   isNativeNotReady,
   isRecoverable,
@@ -92,8 +93,6 @@ async function openAndInit(slot: string): Promise<SqliteConnection> {
     try {
       return await openOnce(slot);
     } catch (error) {
-      if (error instanceof DbKeyMismatchError) throw error;
-      if (isKeyMismatch(error)) throw new DbKeyMismatchError("open rejected the key");
       if (!isNativeNotReady(error)) throw error;
       if (attempt === MAX_OPEN_ATTEMPTS) throw new DbInitExhaustedError(messageOf(error));
       await pause(Math.min(OPEN_RETRY_MS * attempt, MAX_OPEN_RETRY_MS));
@@ -127,7 +126,13 @@ async function openSlot(
 ): Promise<SqliteConnection> {
   needDbKeys(); // or a wipe that waits for the caller would wait for itself
   await finishInterruptedWipeFirst();
-  return inTurn(locks.openingOf(slot), () => open(slot));
+  try {
+    return await inTurn(locks.openingOf(slot), () => open(slot));
+  } catch (error) {
+    if (isKeyMismatch(error)) throw new DbKeyMismatchError("open rejected the key");
+    if (isDamaged(error)) throw new DbKeyMismatchError("the file is damaged");
+    throw error;
+  }
 }
 
 async function openActive(): Promise<SqliteConnection> {

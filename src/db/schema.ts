@@ -1,5 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { messageOf } from "@/utils/messageOf";
+import { isKeyMismatch } from "./connection/errors";
 import { mendImpossibleTimes, mendMalformedRows } from "./connection/malformedRows";
 import { inTransaction } from "./connection/transaction";
 import { CHAT_PREVIEWS, followNewestMessages } from "./messages/chatPreviews";
@@ -436,7 +437,9 @@ async function bringUpToDate(db: SqliteConnection): Promise<void> {
 
 /** Brings an open database to the present schema. Changes nothing where it is present already. */
 export async function initSchema(db: SqliteConnection): Promise<void> {
-  await db.execute("PRAGMA journal_mode = DELETE").catch(() => {});
+  await db.execute("PRAGMA journal_mode = DELETE").catch((error: unknown) => {
+    if (isKeyMismatch(error)) throw error; // later reads of this connection don't tell any more
+  });
   await db.execute("PRAGMA foreign_keys = ON");
   await inTransaction(db, () => bringUpToDate(db));
 }

@@ -174,6 +174,7 @@ export async function torHttpDownload(
   const size = maxBytes === undefined ? null : watchSize(toFile, maxBytes);
   const answer = await answerOf(limitMs, (module) => {
     const download = async () => {
+      await files.makeDirectory(toFile.slice(0, toFile.lastIndexOf("/"))); // the module makes none
       const done = await module.httpDownload(url, toFile, JSON.stringify(headers));
       if (!isWanted) await files.remove(toFile);
       await size?.check();

@@ -1,22 +1,11 @@
 import { useEffect, useState } from "react";
 import { appState } from "@/platform/appState";
-import { screenProtection } from "@/platform/screenProtection";
 import { usePreferences } from "@/store/preferences";
 import { isPicking } from "@/utils/picking";
 
-function useCaptureBlock(key: string, isOn: boolean): void {
-  useEffect(() => {
-    screenProtection.preventCapture(key, isOn).catch(() => {});
-  }, [key, isOn]);
-}
-
-/** Keeps the screen out of screenshots and recent apps. True while the cover has to lie over it. */
+/** Hides the screen while the user is elsewhere. True while the cover has to lie over it. */
 export function usePrivacy(): boolean {
   const hideRecents = usePreferences((s) => s.hideRecents);
-  const blockScreenshots = usePreferences((s) => s.blockScreenshots);
-  useCaptureBlock("hideRecents", hideRecents);
-  useCaptureBlock("blockScreenshots", blockScreenshots);
-
   const [isCovered, setCovered] = useState(false);
   useEffect(() => {
     if (!hideRecents) return;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { files } from "@/platform/files";
 import { fromHex, toB64, toHex, utf8 } from "./encoding";
-import { pixelsOfBytes, pixelsOfDataUri, pixelsOfFile } from "./pictureSize";
+import { pixelsOfBytes, pixelsOfDataUri, pixelsOfFile, sidesOfFile } from "./pictureSize";
 
 const text = (letters: string) => toHex(utf8(letters));
 const hex = (...parts: string[]) => fromHex(parts.join("").replaceAll(" ", ""));
@@ -51,6 +51,23 @@ test("a photo with long notes about itself tells its size behind them", async ()
   await files.writeBytes(uri, hex("ffd8", notes.repeat(4), SIZE_OF_JPEG));
   expect(await pixelsOfFile(uri)).toBe(120_000);
 });
+
+const NOTES = {
+  II: "49492a00 08000000 0200 0f01 0200 00000000 00000000 1201 0300 01000000 0600 0000",
+  MM: "4d4d002a 00000008 0002 010f 0002 00000000 00000000 0112 0003 00000001 0006 0000",
+};
+
+test.each(Object.entries(NOTES))(
+  "a photo lies as its notes say, in the order %s",
+  async (_, notes) => {
+    const uri = `${files.cacheDirectory}turned.jpg`;
+    await files.writeBytes(
+      uri,
+      hex("ffd8 ffe1 002c", text("Exif\0\0"), notes, "0000", SIZE_OF_JPEG),
+    );
+    expect(await sidesOfFile(uri)).toEqual({ width: 300, height: 400 });
+  },
+);
 
 test("a file made to be read for ages is given up soon", () => {
   for (const [start, part] of [

@@ -22,10 +22,6 @@ export interface CallPeerEvents {
   onConnectionStateChange(state: string): void;
 }
 
-const stopTracks = (stream: CallStream): void => {
-  for (const track of stream.getTracks()) track.stop();
-};
-
 /** Microphone or camera, by the user or by the phone. */
 export class MediaRefusedError extends Error {}
 
@@ -34,17 +30,19 @@ export const openMedia = (media: CapturedMedia): Promise<CallStream> =>
     throw new MediaRefusedError("media_refused", { cause: error });
   });
 
-export const closeStream = stopTracks;
+export const closeStream = (stream: CallStream): void => webrtc.release(stream);
 
 /** The other one goes on seeing the same stream. */
 export function replaceCamera({ pc, localStream }: CallPeer, camera: CallTrack): void {
-  for (const old of localStream.getVideoTracks()) {
+  const former = localStream.getVideoTracks();
+  for (const old of former) {
     old.stop();
     localStream.removeTrack(old);
   }
   localStream.addTrack(camera);
   const sender = pc.getSenders().find(({ track }) => track?.kind === "video");
-  sender?.replaceTrack(camera).catch(() => {}); // the call is over
+  const replaced = sender?.replaceTrack(camera).catch(() => {}); // the call is over
+  void Promise.resolve(replaced).then(() => former.forEach(webrtc.release));
 }
 
 /** Fails when microphone or camera can't be opened. */
@@ -80,14 +78,14 @@ export async function createPeer(
     });
     const cleanup = () => {
       stopSound();
-      if (!existingStream) stopTracks(localStream);
       try {
         pc.close();
       } catch {}
+      if (!existingStream) closeStream(localStream);
     };
     return { pc, localStream, remoteStream: null, cleanup };
   } catch (error) {
-    if (!existingStream) stopTracks(localStream);
+    if (!existingStream) closeStream(localStream);
     throw error;
   }
 }

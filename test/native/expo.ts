@@ -45,6 +45,6 @@ export const expo = {
   modules: installed,
   ...{ EventEmitter, NativeModule, SharedObject, SharedRef },
   expoModulesCoreVersion: { version: "56.0.0", major: 56, minor: 0, patch: 0 },
-  getViewConfig: () => ({ validAttributes: {}, directEventTypes: {} }),
+  getViewConfig: () => ({ validAttributes: { fullscreenOptions: true }, directEventTypes: {} }),
   uuidv4: () => randomUUID(),
 };

@@ -112,6 +112,14 @@ export function createFabric(onError: (error: unknown) => void) {
   /** What can be read and what a screen reader says, each text whole. */
   const words = (): string[] => [...roots.values()].flatMap((views) => views.flatMap(wordsIn));
 
+  const ofKind = (node: Node, kind: string): Props[] => [
+    ...(node.viewName.endsWith(kind) ? [node.props] : []),
+    ...node.children.flatMap((child) => ofKind(child, kind)),
+  ];
+  /** What the views of a kind were told, by the end of its name. */
+  const views = (kind: string): Props[] =>
+    [...roots.values()].flatMap((drawn) => drawn.flatMap((view) => ofKind(view, kind)));
+
   const buttonsIn = (node: Node): Node[] => {
     if (node.props.importantForAccessibility === "no-hide-descendants") return [];
     return [...(node.props.onClick ? [node] : []), ...node.children.flatMap(buttonsIn)];
@@ -149,5 +157,5 @@ export function createFabric(onError: (error: unknown) => void) {
     dispatch(instance, "topTouchEnd", { ...event, touches: [] });
   }
 
-  return { native, commands, texts, words, buttons, press, touch };
+  return { native, commands, texts, words, views, buttons, press, touch };
 }

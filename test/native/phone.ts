@@ -55,6 +55,7 @@ export function startAndroidApp() {
     commands: fabric.commands,
     texts: fabric.texts,
     words: fabric.words,
+    views: fabric.views,
     buttons: fabric.buttons,
     press: fabric.press,
     touch: fabric.touch,

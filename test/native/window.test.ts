@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import type { makePanicLink, panicLinkOf, readPanicConfig } from "@/store/lock/panicConfig";
 import type { usePreferences } from "@/store/preferences";
@@ -12,6 +13,7 @@ import { shows, startOnline, takeIdentity } from "./started";
 /** What the phone knows of the window that is open. */
 const window = { isSecure: false, link: null as string | null };
 let hidesOnPause = false;
+let protecting = Promise.resolve();
 /** What could be read each time when the phone showed again what it had hidden. */
 const shown: string[][] = [];
 
@@ -20,6 +22,7 @@ let app: AndroidApp;
 beforeAll(async () => {
   Object.assign(expo.modules.ExpoScreenCapture as object, {
     async preventScreenCapture() {
+      await protecting;
       window.isSecure = true;
     },
     async allowScreenCapture() {
@@ -40,6 +43,8 @@ beforeAll(async () => {
   await takeIdentity(app);
 });
 
+/** More than a window needs. */
+const DRAWN_MS = 100;
 const FIRST_PAGE = "Your first conversation starts with a shared key.";
 const move = (to: "active" | "background") => app.emit("appStateDidChange", { app_state: to });
 
@@ -70,7 +75,22 @@ test("what was open shows again once the app has decided whether it locks", asyn
   expect(await pick(leaveAndReturn)).toEqual([false, false]);
   await until(() => !app.inApp<typeof isPicking>("isPicking")());
   expect(await leaveAndReturn()).toEqual([true, true]);
-  await preferences.set("appLockEnabled", false);
+});
+
+test("a window is protected before the lock, which has one of its own, opens in it", async () => {
+  let protect = () => {};
+  protecting = new Promise((resolve) => {
+    protect = resolve;
+  });
+  move("background");
+  app.closeWindow(11);
+  app.openWindow(12);
+  move("active");
+  await pause(DRAWN_MS);
+  expect(app.texts()).not.toContain("Enter your PIN");
+  protect();
+  await shows(app, "Enter your PIN");
+  await app.inApp<typeof usePreferences>("usePreferences").getState().set("appLockEnabled", false);
   await until(() => !hidesOnPause);
 });
 
@@ -78,7 +98,7 @@ test("a link opens the app again after its window was closed", async () => {
   await app.inApp<typeof makePanicLink>("makePanicLink")();
   const config = await app.inApp<typeof readPanicConfig>("readPanicConfig")();
   move("background");
-  app.closeWindow(11);
+  app.closeWindow(12);
   window.link = app.inApp<typeof panicLinkOf>("panicLinkOf")(config);
   app.openWindow(21);
   move("active");

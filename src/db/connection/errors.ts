@@ -1,6 +1,6 @@
 import { messageOf } from "@/utils/messageOf";
 
-/** The stored key doesn't open the database file. */
+/** The stored key doesn't open the database file, or nothing does: it is damaged. */
 export class DbKeyMismatchError extends Error {
   override name = "DbKeyMismatchError";
   constructor(detail: string) {
@@ -25,6 +25,10 @@ export class DbInitExhaustedError extends Error {
 
 export const isKeyMismatch = (error: unknown): boolean =>
   /not a database|SQLITE_NOTADB|file is encrypted/i.test(messageOf(error));
+
+/** Somewhere behind its start. One that is damaged there passes for one under another key. */
+export const isDamaged = (error: unknown): boolean =>
+  messageOf(error).includes("disk image is malformed");
 
 /** The phone's database module isn't ready; another try may work. */
 export const isNativeNotReady = (error: unknown): boolean =>

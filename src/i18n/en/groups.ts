@@ -197,7 +197,6 @@ export const groups = {
     entryLabel: "Scheduled posts",
     entrySub: "Dated announcements · admins only",
     fileTooBigTitle: "File too large",
-    fileTooBigDesc: "The maximum is 50 MB.",
     removeFile: "Remove file",
     editPoll: "Edit poll",
     removePoll: "Remove poll",

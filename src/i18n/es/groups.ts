@@ -200,7 +200,6 @@ export const groups: Translation<typeof english> = {
     entryLabel: "Publicaciones programadas",
     entrySub: "Anuncios con fecha · solo admins",
     fileTooBigTitle: "Archivo demasiado grande",
-    fileTooBigDesc: "El máximo es 50 MB.",
     removeFile: "Quitar archivo",
     editPoll: "Editar encuesta",
     removePoll: "Quitar encuesta",

@@ -201,7 +201,6 @@ export const groups: Translation<typeof english> = {
     entryLabel: "Post programmati",
     entrySub: "Annunci con data · solo admin",
     fileTooBigTitle: "File troppo grande",
-    fileTooBigDesc: "Il massimo è 50 MB.",
     removeFile: "Rimuovi file",
     editPoll: "Modifica sondaggio",
     removePoll: "Rimuovi sondaggio",

@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { backgroundTasks } from "@/platform/backgroundTasks";
+import { notifications } from "@/platform/notifications";
 import { allowNotifications } from "@/platform/notifications/index.node";
-import { registerForPush } from "./registration";
+import { isPicking } from "@/utils/picking";
+import { registerForPush, requestNotificationPermission } from "./registration";
 
 test("once the user allows notifications, the system is told what to start for them", async () => {
   const register = vi.spyOn(backgroundTasks, "runOnNotifications");
@@ -12,4 +14,10 @@ test("once the user allows notifications, the system is told what to start for t
   await Promise.all([registerForPush(), registerForPush()]);
   await registerForPush();
   expect(register).toHaveBeenCalledExactlyOnceWith("orvel.bg-notification");
+});
+
+test("the system's question is no reason to lock the app", async () => {
+  vi.spyOn(notifications, "permission").mockResolvedValue("askable");
+  vi.spyOn(notifications, "askPermission").mockImplementation(async () => isPicking());
+  expect(await requestNotificationPermission()).toBe(true);
 });

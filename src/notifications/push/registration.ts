@@ -5,6 +5,7 @@ import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
+import { withPickingGuard } from "@/utils/picking";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { registerChannelBackgroundSync } from "../channelSyncTask";
 import { registerDailySummaryTask } from "../dailySummaryTask";
@@ -63,7 +64,7 @@ export async function requestNotificationPermission(): Promise<boolean> {
   try {
     const permission = await notifications.permission();
     return permission === "askable"
-      ? await notifications.askPermission()
+      ? await withPickingGuard(notifications.askPermission)
       : permission === "granted";
   } catch {
     return false;

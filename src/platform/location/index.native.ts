@@ -7,6 +7,9 @@ import {
 import { guarded } from "../faults";
 import type { Location } from "./types";
 
+/** Otherwise the phone asks each time to let Google help, and fails for whoever refuses. */
+const GPS_TOO = { accuracy: Accuracy.Balanced, mayShowUserSettingsDialog: false };
+
 export const location: Location = {
   requestAccess: () =>
     guarded(
@@ -15,11 +18,7 @@ export const location: Location = {
       async () => (await requestForegroundPermissionsAsync()).granted,
     ),
   current: () =>
-    guarded(
-      "location",
-      "current",
-      async () => (await getCurrentPositionAsync({ accuracy: Accuracy.Balanced })).coords,
-    ),
+    guarded("location", "current", async () => (await getCurrentPositionAsync(GPS_TOO)).coords),
   nameOf: ({ latitude, longitude }) =>
     guarded(
       "location",

@@ -1,5 +1,5 @@
 import { files } from "../files";
-import type { CanOpenFiles, OpenFile } from "./types";
+import type { CanOpenFiles, OpenDocument, OpenFile } from "./types";
 
 /** Downloaded, never opened as a page: that would run as part of this one. */
 export const openFile: OpenFile = async (uri, name) => {
@@ -8,5 +8,7 @@ export const openFile: OpenFile = async (uri, name) => {
   link.download = name;
   link.click();
 };
+
+export const openDocument: OpenDocument = (uri, name) => openFile(uri, name);
 
 export const canOpenFiles: CanOpenFiles = async () => true;

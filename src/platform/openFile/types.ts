@@ -10,4 +10,7 @@ interface OpenOptions {
  */
 export type OpenFile = (uri: string, name: string, options?: OpenOptions) => Promise<void>;
 
+/** Shows a file of ours in the app that the phone has for its kind. Where there is none, as above. */
+export type OpenDocument = (uri: string, name: string) => Promise<void>;
+
 export type CanOpenFiles = () => Promise<boolean>;

@@ -8,7 +8,7 @@ import {
   requestCameraPermissionsAsync,
 } from "expo-image-picker";
 import { files } from "../files";
-import { placeForPicked } from "./picked";
+import { placeForPicked, refuseAbove } from "./picked";
 import { type PickedFile, PickerDeniedError, type Pickers } from "./types";
 
 export { PickerDeniedError } from "./types";
@@ -16,15 +16,10 @@ export { PickerDeniedError } from "./types";
 const PICTURE: ImagePickerOptions = { mediaTypes: "images", quality: 0.85, exif: false };
 const VIDEO: ImagePickerOptions = { mediaTypes: "videos", exif: false };
 
-/** The pickers' own copies lie in folders that they empty as they like. */
-async function take<Picked extends { uri: string }>(picked: Picked, name: string): Promise<Picked> {
-  const uri = placeForPicked(name);
-  await files.move(picked.uri, uri);
-  return { ...picked, uri };
-}
-
+/** The picker's own copy lies in a folder that it empties as it likes. */
 async function takeAsset(asset: ImagePickerAsset): Promise<PickedFile> {
-  const { uri } = await take(asset, asset.fileName ?? asset.uri);
+  const uri = placeForPicked(asset.fileName ?? asset.uri);
+  await files.move(asset.uri, uri);
   return {
     uri,
     name: asset.fileName ?? undefined,
@@ -55,12 +50,16 @@ export const pickers: Pickers = {
     return (await assetsOf(await launchImageLibraryAsync(options))).slice(0, limit);
   },
   pickVideo: async () => first(await launchImageLibraryAsync(VIDEO)),
-  async pickDocuments() {
-    const { assets } = await getDocumentAsync({ multiple: true, copyToCacheDirectory: true });
+  async pickDocuments(maxBytes = Number.POSITIVE_INFINITY) {
+    // The picker itself copies while the app stands still.
+    const options = { multiple: true, copyToCacheDirectory: false };
+    const assets = (await getDocumentAsync(options)).assets ?? [];
+    refuseAbove(maxBytes, assets);
     return Promise.all(
-      (assets ?? []).map(async (asset) => {
-        const { uri, name, mimeType, size } = await take(asset, asset.name);
-        return { uri, name, mimeType, size };
+      assets.map(async ({ uri, name, mimeType, size }) => {
+        const copy = placeForPicked(name);
+        await files.copy(uri, copy);
+        return { uri: copy, name, mimeType, size };
       }),
     );
   },

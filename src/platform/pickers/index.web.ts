@@ -1,7 +1,7 @@
 import { guarded } from "../faults";
 import { files } from "../files";
 import { openCamera } from "./camera.web";
-import { placeForPicked } from "./picked";
+import { placeForPicked, refuseAbove } from "./picked";
 import type { PickedFile, Pickers } from "./types";
 
 export { PickerDeniedError } from "./types";
@@ -62,8 +62,12 @@ export const pickers: Pickers = {
     ),
   pickVideo: () =>
     guarded("pickers", "pickVideo", async () => copyFirst(await choose("video/*", false))),
-  pickDocuments: () =>
-    guarded("pickers", "pickDocuments", async () => copyAll(await choose("", true))),
+  pickDocuments: (maxBytes = Number.POSITIVE_INFINITY) =>
+    guarded("pickers", "pickDocuments", async () => {
+      const chosen = await choose("", true);
+      refuseAbove(maxBytes, chosen);
+      return copyAll(chosen);
+    }),
   takePicture: () =>
     guarded("pickers", "takePicture", async () => copyFirst([await openCamera(null)])),
   takeVideo: (maxS) =>

@@ -18,7 +18,8 @@ export interface Pickers {
   /** At most `limit`, in the order in which they were chosen. */
   pickPictures(limit: number): Promise<PickedFile[]>;
   pickVideo(): Promise<PickedFile | null>;
-  pickDocuments(): Promise<PickedFile[]>;
+  /** Fails with a text for the user where one of them is larger. */
+  pickDocuments(maxBytes?: number): Promise<PickedFile[]>;
   takePicture(): Promise<PickedFile | null>;
   takeVideo(maxS: number): Promise<PickedFile | null>;
 }

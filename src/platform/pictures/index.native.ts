@@ -1,5 +1,6 @@
 import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
 import { Image } from "react-native";
+import { sidesOfFile } from "@/utils/pictureSize";
 import { files } from "../files";
 import { drawOnWhite } from "./onWhite";
 import { refuseHuge } from "./refuseHuge";
@@ -56,7 +57,8 @@ async function editTransparent(
 export const pictures: Pictures = {
   async size(uri) {
     await refuseHuge(uri);
-    return Image.getSize(uri);
+    // React Native tells the size in which it would draw the picture: never more than 2048 a side.
+    return (uri.startsWith("file://") && (await sidesOfFile(uri))) || Image.getSize(uri);
   },
   async edit(uri, steps, { quality, to }) {
     await refuseHuge(uri);

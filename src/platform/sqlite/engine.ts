@@ -3,6 +3,7 @@ import createModule from "@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs";
 import type { FacadeVFS } from "@journeyapps/wa-sqlite/src/FacadeVFS.js";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { messageOf } from "@/utils/messageOf";
 import { storageService } from "../storage/storageService";
 import { addExportFunction } from "./exportFunction";
 import type { OpenDatabase, SqliteConnection, SqlRow, SqlValue } from "./types";
@@ -79,11 +80,17 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
   const { open } = storageService("sqlite", [], {
     async open(fileName: string): Promise<SqliteConnection> {
       let opened: number | null = await openFile(fileName);
+      let isRefused = false;
 
       async function operation<T>(work: (database: number) => Promise<T>): Promise<T> {
         if (opened === null) throw new Error("Access to closed resource");
+        // On the phone too, the first read alone tells what is wrong with a file or its key.
+        if (isRefused) throw new Error("out of memory");
         try {
           return await work(opened);
+        } catch (error) {
+          isRefused = messageOf(error).includes("not a database");
+          throw error;
         } finally {
           await settle?.();
         }
@@ -102,11 +109,13 @@ export async function createEngine(parts: EngineParts): Promise<OpenDatabase> {
           ),
         all: <Row extends SqlRow>(sql: string, values: readonly SqlValue[] = []) =>
           operation(async (database) => (await rows(database, sql, values)) as Row[]),
-        close: () =>
-          operation(async (database) => {
+        close: () => {
+          isRefused = false;
+          return operation(async (database) => {
             opened = null;
             await api.close(database);
-          }),
+          });
+        },
       });
     },
   });

@@ -77,6 +77,8 @@ export function createHttp(
 
     async download(url: string, toFile: string, headersJson: string): Promise<string> {
       const response = await request(url, { headers: JSON.parse(headersJson) });
+      const folder = toFile.slice(0, toFile.lastIndexOf("/"));
+      if (!(await files.info(folder)).exists) throw new Error("no such folder");
       await files.writeBytes(toFile, new Uint8Array(await (await bodyOf(response)).arrayBuffer()));
       return JSON.stringify({ status: response.status });
     },

@@ -19,8 +19,8 @@ export type TorEventName = keyof TorEvents;
  * The phone's Tor module. Structured values cross it as JSON text. The optional methods are
  * missing in some builds, and what the module answers is checked by the caller.
  *
- * Relays speak plain HTTP, which Tor encrypts. Release builds forbid it, so the app's network
- * security configuration needs an exception for ".onion", and for nothing else.
+ * Relays speak plain HTTP, which Tor encrypts. Release builds forbid it, but for ".onion": see
+ * "plugins/networkSecurityConfig.xml".
  *
  * A request fails when its answer is longer than 128 MiB: a hostile relay could send one that never
  * ends.
@@ -37,7 +37,7 @@ export interface OrvelTorModule {
   getTorLog?(): Promise<unknown>;
   /** Answers with the JSON text of {status, body}. */
   httpRequest(url: string, method: string, headersJson: string, body: string): Promise<string>;
-  /** Writes the body to the file; answers with the JSON text of {status}. */
+  /** Writes the body to the file, whose folder must exist; answers with the JSON text of {status}. */
   httpDownload(url: string, toFile: string, headersJson: string): Promise<string>;
   /** POSTs the file's bytes; answers with the JSON text of {status, body}. */
   httpUpload(url: string, fromFile: string, headersJson: string): Promise<string>;

@@ -4,6 +4,7 @@ import { webrtc } from "./index.native";
 import { NoCameraError } from "./noCameraError";
 
 const allowed = new Set<string>();
+/** What the phone holds for a track, also when it is stopped. */
 const open = new Set<object>();
 
 /** The module asks for both, and fails only when it gets neither. */
@@ -11,12 +12,15 @@ async function getUserMedia(wanted: Record<string, unknown>) {
   const kinds = ["audio", "video"].filter((kind) => wanted[kind] && allowed.has(kind));
   if (kinds.length === 0) throw new Error("SecurityError");
   const tracks = kinds.map((kind) => {
-    const track = { kind, stop: () => void open.delete(track) };
+    const track = { kind, stop() {} };
     open.add(track);
     return track;
   });
   const of = (kind: string) => () => tracks.filter((track) => track.kind === kind);
-  return { getTracks: () => tracks, getAudioTracks: of("audio"), getVideoTracks: of("video") };
+  return {
+    ...{ getTracks: () => tracks, getAudioTracks: of("audio"), getVideoTracks: of("video") },
+    release: () => tracks.forEach((track) => void open.delete(track)),
+  };
 }
 
 const require = createRequire(import.meta.url); // as the app loads it

@@ -1,10 +1,16 @@
 import { guarded } from "../faults";
 import { NoCameraError } from "./noCameraError";
-import type { CallStream, RtcPeer, WebRtc } from "./types";
+import { type CallStream, type CallTrack, type RtcPeer, tracksOf, type WebRtc } from "./types";
 
 /** The module ends the app when it is loaded where its native half is missing. */
 export const loadWebRtc = (): typeof import("react-native-webrtc") =>
   require("react-native-webrtc");
+
+/** One that is only stopped keeps its memory, and a camera its thread. */
+function release(own: CallStream | CallTrack): void {
+  for (const track of tracksOf(own)) track.stop();
+  (own as unknown as { release(): void }).release();
+}
 
 type Track = InstanceType<typeof import("react-native-webrtc")["MediaStreamTrack"]>;
 
@@ -25,9 +31,11 @@ export const webrtc: WebRtc = {
       const hasMicrophone = !audio || stream.getAudioTracks().length > 0;
       const hasCamera = !video || stream.getVideoTracks().length > 0;
       if (hasMicrophone && hasCamera) return stream;
-      for (const track of stream.getTracks()) track.stop();
+      release(stream);
       throw hasMicrophone ? new NoCameraError() : new Error("no microphone");
     }),
+
+  release,
 
   play: () => () => {}, // the phone does by itself
 

@@ -1,14 +1,15 @@
 import { guarded } from "../faults";
-import type {
-  CallStream,
-  CallTrack,
-  CapturedMedia,
-  IceCandidate,
-  IceConfig,
-  PeerChannel,
-  RtcPeer,
-  SessionDescription,
-  WebRtc,
+import {
+  type CallStream,
+  type CallTrack,
+  type CapturedMedia,
+  type IceCandidate,
+  type IceConfig,
+  type PeerChannel,
+  type RtcPeer,
+  type SessionDescription,
+  tracksOf,
+  type WebRtc,
 } from "./types";
 
 /**
@@ -154,6 +155,9 @@ class StandInPeer {
 export const webrtc: WebRtc = {
   createPeer: (config) => new StandInPeer(config) as RtcPeer,
   capture: (media) => guarded("webrtc", "capture", () => newStream(media, true)),
+  release(own) {
+    for (const track of tracksOf(own)) track.stop();
+  },
   play: () => () => {},
   switchCamera: null,
 };

@@ -1,9 +1,9 @@
 import { guarded } from "../faults";
 import { NoCameraError } from "./noCameraError";
-import type { CallStream, RtcPeer, WebRtc } from "./types";
+import { type CallStream, type RtcPeer, tracksOf, type WebRtc } from "./types";
 
 /** The browser's own types say the same at greater length. */
-const own = (stream: CallStream): MediaStream => stream as unknown as MediaStream;
+const asOwn = (stream: CallStream): MediaStream => stream as unknown as MediaStream;
 
 async function hasCamera(): Promise<boolean> {
   const devices = await navigator.mediaDevices.enumerateDevices();
@@ -25,9 +25,13 @@ export const webrtc: WebRtc = {
       }
     }),
 
+  release(own) {
+    for (const track of tracksOf(own)) track.stop();
+  },
+
   play(stream) {
     const audio = new Audio();
-    audio.srcObject = own(stream);
+    audio.srcObject = asOwn(stream);
     audio.play().catch(() => {}); // the user has refused all sounds
     return () => {
       audio.srcObject = null;

@@ -88,6 +88,9 @@ export interface RtcPeer {
   close(): void;
 }
 
+export const tracksOf = (own: CallStream | CallTrack): CallTrack[] =>
+  "getTracks" in own ? own.getTracks() : [own];
+
 /** One connection of a call, to one other phone. Sound and pictures don't go through Tor. */
 export interface CallPeer {
   pc: RtcPeer;
@@ -107,6 +110,8 @@ export interface WebRtc {
    * camera is missing, with a `NoCameraError`.
    */
   capture(media: CapturedMedia): Promise<CallStream>;
+  /** Ends one's own stream or track for good. To be called once no connection sends it any more. */
+  release(own: CallStream | CallTrack): void;
   /** To be called for each stream that arrives; it is heard whatever is on screen. Returns the end of it. */
   play(stream: CallStream): () => void;
   /** Between front and back. Null where there is no other one. */

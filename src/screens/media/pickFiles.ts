@@ -1,4 +1,5 @@
 import { themedAlert } from "@/components/themedAlert";
+import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
@@ -9,8 +10,6 @@ import { discardFiles } from "@/utils/discardFiles";
 import { withPickingGuard } from "@/utils/picking";
 import { withoutNotes } from "@/utils/pictureNotes";
 
-/** None that is larger ever leaves. */
-const MAX_BYTES = 50 << 20;
 const HEAD_BYTES = 12;
 
 /** By its content: a name or type may be missing, or wrong. */
@@ -30,8 +29,7 @@ async function kindOf({ uri, mimeType = "" }: PickedFile): Promise<"picture" | "
 /** In its place. Null when it can't be done. */
 async function cleaned(picked: PickedFile): Promise<PickedFile | null> {
   const { uri, name } = picked;
-  const { size } = await files.info(uri);
-  const kind = size > MAX_BYTES ? null : await kindOf(picked);
+  const kind = await kindOf(picked);
   if (kind === null) return picked;
   if (kind === "film") {
     const copy = await stripVideoMetadata(uri);
@@ -55,12 +53,12 @@ const mayKeepNotes = (names: readonly string[]): Promise<boolean> =>
   });
 
 /**
- * Any files, as they are. Photos and films no longer tell where and with what they were taken; those
+ * Any files, as they are; fails for one that is too large to be sent. Photos and films no longer tell where and with what they were taken; those
  * that can't be cleaned are named first. Empty when the user wants none.
  */
 export async function pickFiles(): Promise<PickedFile[]> {
   const isStillShown = rememberShownData();
-  const picked = await withPickingGuard(pickers.pickDocuments);
+  const picked = await withPickingGuard(() => pickers.pickDocuments(MAX_FILE_BYTES));
   const ready: PickedFile[] = [];
   const unclean: string[] = [];
   for (const file of picked) {

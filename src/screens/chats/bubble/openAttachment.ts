@@ -1,5 +1,6 @@
 import { resolveMediaDetailed } from "@/crypto/media";
-import { openFile } from "@/platform/openFile";
+import { openDocument } from "@/platform/openFile";
+import { namedCopy } from "./namedCopy";
 import { tellMissing } from "./tellMissing";
 
 const extensionOf = (name: string): string =>
@@ -9,6 +10,6 @@ const extensionOf = (name: string): string =>
 export async function openAttachment(uri: string, name: string, isOwn: boolean): Promise<void> {
   if (!isOwn && !uri.startsWith("blob:")) return;
   const { path, state } = await resolveMediaDetailed(uri, extensionOf(name));
-  if (path) await openFile(path, name).catch(() => {});
+  if (path) await openDocument(await namedCopy(path, name), name).catch(() => {});
   else tellMissing(uri, state === "expired");
 }

@@ -8,6 +8,7 @@ import { appState } from "@/platform/appState";
 import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailure";
 import { useIdentity } from "@/store/identity";
 import { type ThemePalette, useTheme } from "@/theme";
+import { withPickingGuard } from "@/utils/picking";
 import { NotifPreviewPrompt, useAsksForPreview } from "./NotifPreviewPrompt";
 import { RestoredNotice, useRestored } from "./RestoredNotice";
 import { UpdateBanner, useNewVersion } from "./UpdateBanner";
@@ -65,6 +66,18 @@ function Registering({ t }: { t: ThemePalette }) {
   );
 }
 
+/** Ends when the user is back. */
+async function visitSettings(): Promise<void> {
+  await Linking.openSettings();
+  await new Promise<void>((resolve) => {
+    const stop = appState.onChange((status) => {
+      if (status !== "active") return;
+      stop();
+      resolve();
+    });
+  });
+}
+
 function useBlockedNotifications() {
   const [areBlocked, setBlocked] = useState(false);
   const isShown = useIsShown();
@@ -88,7 +101,7 @@ function useBlockedNotifications() {
   const enable = async () => {
     const isAllowed = await requestNotificationPermission();
     try {
-      if (!isAllowed) return await Linking.openSettings();
+      if (!isAllowed) return await withPickingGuard(visitSettings);
     } catch {} // browsers have no such page, and this couldn't do anything there
     setBlocked(false);
   };

@@ -1,25 +1,16 @@
-import { themedAlert } from "@/components/themedAlert";
 import { randomUuid } from "@/crypto/uuid";
-import i18n from "@/i18n";
 import { files } from "@/platform/files";
 import { pickFiles } from "@/screens/media/pickFiles";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
 import { discardFiles } from "@/utils/discardFiles";
 import { extensionOf } from "./draft";
 
-const MAX_FILE_BYTES = 50 << 20;
-
 /** A copy of a file that the user chooses. Null when there is none to post. */
 export async function stageFile(): Promise<{ path: string; name: string } | null> {
   const [picked, ...others] = await pickFiles();
   discardFiles(others.map(({ uri }) => uri));
   if (!picked) return null;
-  const { uri, size = 0 } = picked;
-  if (size > MAX_FILE_BYTES) {
-    discardFiles([uri]);
-    themedAlert(i18n.t("groupPosts.fileTooBigTitle"), i18n.t("groupPosts.fileTooBigDesc"));
-    return null;
-  }
+  const { uri } = picked;
   const name = picked.name || uri.split("/").at(-1) || "archivo";
   const path = `${stagingFolder("scheduledposts")}post_${randomUuid()}.${extensionOf(name)}`;
   try {

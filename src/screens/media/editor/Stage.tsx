@@ -39,6 +39,7 @@ interface ShownProps {
 const Shown = ({ uri, frame, onLoad }: ShownProps) => (
   <Picture
     uri={uri}
+    isSharp
     fadeDuration={0} // or it could be captured before it is there
     onLoad={onLoad}
     style={[

@@ -55,7 +55,7 @@ export function OpenedView({ t, uri, isVideo, caption, onClose }: OpenedViewProp
           isVideo ? (
             <LoopingVideo path={uri} isPaused={isPaused} style={styles.video} />
           ) : (
-            <Picture uri={uri} resizeMode="contain" style={StyleSheet.absoluteFill} />
+            <Picture uri={uri} isSharp resizeMode="contain" style={StyleSheet.absoluteFill} />
           )
         ) : (
           <AppText t={t} kind="label" color="#ffffff" style={styles.centred}>
