@@ -36,3 +36,4 @@ export {
   unregisterPush,
 } from "./push/registration";
 export { showCriticalSecurityNotification } from "./push/security";
+export { withdrawNotifications, withdrawNotificationsFrom } from "./push/withdrawal";

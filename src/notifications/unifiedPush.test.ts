@@ -39,6 +39,15 @@ test("the relay hears of each mailbox's endpoint, and the distributor forgets th
   expect((await bind(MAILBOX)).sent).toEqual([]);
 });
 
+test("the relay hears of each new endpoint that the distributor gives", async () => {
+  const socket = await bind(MAILBOX);
+  await vi.waitFor(() => expect(socket.sent).toHaveLength(1));
+  await module?.register(instanceFor(MAILBOX));
+  await vi.waitFor(() => expect(socket.sent).toHaveLength(2));
+  const endpoint = await module?.getEndpoint(instanceFor(MAILBOX));
+  expect(socket.payloadOf("mailbox:push:endpoint")).toMatchObject({ endpoint });
+});
+
 test.each([
   [`https://p.example/${"x".repeat(494)}`, 1],
   [`https://p.example/${"x".repeat(495)}`, 0],

@@ -8,6 +8,8 @@ import { isText } from "@/utils/json";
 interface Binding {
   socket: TorSioSocket;
   mailboxId: string;
+  /** The endpoint that the relay has been told of. */
+  told?: string;
 }
 
 const NAMES: Readonly<Record<string, string>> = {
@@ -50,13 +52,13 @@ export async function enableUnifiedPush(packageName: string): Promise<void> {
   await module.saveDistributor(packageName);
 }
 
-/** By the instance that waits for its endpoint. Each binding begins a new one. */
-let pending = new Map<string, Binding>();
+/** By their instances, since the last login. */
+let bindings = new Map<string, Binding>();
 let isListening = false;
 
 /** The distributor forgets every mailbox of this phone. Never fails. */
 export async function disableUnifiedPush(): Promise<void> {
-  pending = new Map();
+  bindings = new Map();
   const module = unifiedPush.module();
   if (!module) return;
   const instances = textsOf(await module.getInstances().catch(() => []));
@@ -67,13 +69,17 @@ export async function disableUnifiedPush(): Promise<void> {
 export const instanceFor = (mailboxIdB64: string): string =>
   `mb-${mailboxIdB64.replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "")}`;
 
-/** Tells the relay, unless the distributor has given no endpoint yet. */
+/**
+ * Tells the relay what it doesn't know yet. False: the distributor has given no endpoint. It may give
+ * another one at any time.
+ */
 async function sendEndpoint(instance: string): Promise<boolean> {
-  const binding = pending.get(instance);
+  const binding = bindings.get(instance);
   const endpoint = await unifiedPush.module()?.getEndpoint(instance);
   if (!binding || !isText(endpoint) || !ENDPOINT.test(endpoint)) return false;
-  if (pending.get(instance) !== binding) return true; // a later binding has its own socket
-  pending.delete(instance);
+  if (bindings.get(instance) !== binding) return true; // a later binding has its own socket
+  if (binding.told === endpoint) return true;
+  binding.told = endpoint;
   const { socket, mailboxId } = binding;
   socket.emit("mailbox:push:endpoint", { mailboxId, endpoint });
   return true;
@@ -83,7 +89,7 @@ function listenForEndpoints(): void {
   if (isListening) return;
   isListening = true;
   unifiedPush.onEndpoint((instance) => {
-    if (isText(instance) && pending.has(instance)) sendEndpoint(instance).catch(() => {});
+    if (isText(instance) && bindings.has(instance)) sendEndpoint(instance).catch(() => {});
   });
 }
 
@@ -98,13 +104,13 @@ export async function bindUnifiedPushEndpoint(
     mailboxIdsB64.map((mailboxId) => [instanceFor(mailboxId), { socket, mailboxId }]),
   );
   const instances = [...wanted.keys()];
-  pending = wanted;
+  bindings = wanted;
   listenForEndpoints();
   try {
     for (const instance of instances) {
-      if (!(await sendEndpoint(instance)) && pending === wanted) await module.register(instance);
+      if (!(await sendEndpoint(instance)) && bindings === wanted) await module.register(instance);
     }
     const old = textsOf(await module.getInstances()).filter((name) => !instances.includes(name));
-    for (const instance of old) if (pending === wanted) await module.unregister(instance);
+    for (const instance of old) if (bindings === wanted) await module.unregister(instance);
   } catch {} // the next login tries again
 }

@@ -43,6 +43,8 @@ export const userLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "e
 export const getActiveChatNotificationId = hook<() => string | null>(() => null);
 export const syncAppBadge = hook<() => Promise<void>>(nothingLater);
 export const dismissNotificationsForChat = hook<(chatId: string) => Promise<void>>(nothingLater);
+/** Of somebody who was blocked. */
+export const dismissNotificationsFrom = hook<(orvelId: string) => Promise<void>>(nothingLater);
 /** For those whose message was deleted, or has expired. */
 export const dismissNotificationsOfGone = hook<() => Promise<void>>(nothingLater);
 export interface IncomingText {

@@ -15,7 +15,7 @@ export interface RouteParams {
   distribution: Nothing;
   broadcast: { list: DistributionList };
   // people
-  add: Nothing;
+  add: { orvelId?: string };
   scan: Nothing;
   /** Without a contact: the user's own safety words. */
   verify: { contactId?: string };

@@ -85,7 +85,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     />
   ),
   scheduled: () => <ScheduledScreen onBack={pop} />,
-  add: () => <AddContactScreen onCancel={pop} onAdded={welcome} />,
+  add: (params) => <AddContactScreen {...params} onCancel={pop} onAdded={welcome} />,
   scan: () => (
     <ScanQRScreen
       onCancel={pop}
@@ -143,7 +143,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
         emptyStack();
         openGroup(group);
       }}
-      onAddContact={() => replace({ name: "add" })}
+      onAddContact={() => replace({ name: "add", orvelId: invite.adminId })}
     />
   ),
   groupChat: ({ group }) => (

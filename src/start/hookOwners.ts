@@ -80,6 +80,7 @@ drawOnWhite.register(drawOnSheet);
 services.getActiveChatNotificationId.register(push.getActiveChatNotificationId);
 services.syncAppBadge.register(push.syncAppBadge);
 services.dismissNotificationsForChat.register(push.dismissNotificationsForChat);
+services.dismissNotificationsFrom.register(push.withdrawNotificationsFrom);
 services.dismissNotificationsOfGone.register(push.dismissNotificationsOfGone);
 services.showIncomingNotifications.register(push.showIncomingNotifications);
 services.postLocalNotification.register((notification) =>

@@ -1,8 +1,9 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { APP_VERSION } from "@/config";
+import { setHomeRelay } from "@/net/homeRelay";
 import { appState } from "@/platform/appState";
 import { postLocalNotification } from "@/runtime/services";
-import { compareVersions, isUpdateAvailable, isUpdateRequired, useAppVersion } from "./appVersion";
+import { compareVersions, isUpdateRequired, updateToTell, useAppVersion } from "./appVersion";
 
 const post = vi.fn(async () => true);
 
@@ -25,13 +26,27 @@ it("tells of a new version by a banner, and of the end of an old one", () => {
   const { applyAdvertisement, dismissBanner } = useAppVersion.getState();
   const state = useAppVersion.getState;
   applyAdvertisement({ latestVersion: "99.0.0", minVersion: APP_VERSION });
-  expect([isUpdateAvailable(state()), isUpdateRequired(state())]).toEqual([true, false]);
+  expect(updateToTell(state())).toEqual({ version: "99.0.0", isNeeded: false });
+  expect(isUpdateRequired(state())).toBe(false);
   dismissBanner();
-  expect(isUpdateAvailable(state())).toBe(false);
+  expect(updateToTell(state())).toBeNull();
   applyAdvertisement({ latestVersion: "99.0.1", minVersion: "99.0.0" });
-  expect([isUpdateAvailable(state()), isUpdateRequired(state())]).toEqual([true, true]);
+  expect(updateToTell(state())).toEqual({ version: "99.0.1", isNeeded: false });
+  expect(isUpdateRequired(state())).toBe(true);
   applyAdvertisement();
-  expect([isUpdateAvailable(state()), isUpdateRequired(state())]).toEqual([false, false]);
+  expect([updateToTell(state()), isUpdateRequired(state())]).toEqual([null, false]);
+});
+
+it("lets no relay of one's own lock the user out", async () => {
+  const relay = { onion: `${"b".repeat(56)}.onion` };
+  await setHomeRelay({ relay, since: 0, previous: null });
+  const { applyAdvertisement, dismissBanner } = useAppVersion.getState();
+  applyAdvertisement({ latestVersion: APP_VERSION, minVersion: "98.0.0" });
+  expect(isUpdateRequired(useAppVersion.getState())).toBe(false);
+  expect(updateToTell(useAppVersion.getState())).toEqual({ version: "98.0.0", isNeeded: true });
+  dismissBanner();
+  expect(updateToTell(useAppVersion.getState())).toBeNull();
+  await setHomeRelay({ relay: null, since: 0, previous: null });
 });
 
 it("notifies once of each version, and only in the background", async () => {

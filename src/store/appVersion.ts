@@ -1,5 +1,7 @@
 import { create } from "zustand";
 import { APP_VERSION } from "@/config";
+import { getHomeRelay } from "@/net/homeRelay";
+import { isOfficialRelay } from "@/net/relay";
 import { appState } from "@/platform/appState";
 import {
   isDisguiseActive,
@@ -21,7 +23,10 @@ export interface VersionAdvertisement {
 
 interface AppVersion {
   latestVersion: string | null;
+  /** The oldest that the official relay serves: without a newer app the user gets no further. */
   minVersion: string | null;
+  /** The same of another relay, which may say anything, and can be left. */
+  relayMinVersion: string | null;
   /** The version whose banner was dismissed; forgotten when the app ends. */
   dismissedFor: string | null;
   /** The version that a notification has told of. */
@@ -49,17 +54,23 @@ export const isOlderThan = (a: string, b: string): boolean => compareVersions(a,
 export const isUpdateRequired = ({ minVersion }: Pick<AppVersion, "minVersion">): boolean =>
   isOlderThan(APP_VERSION, minVersion ?? "");
 
-export const isUpdateAvailable = ({
-  latestVersion,
-  dismissedFor,
-}: Pick<AppVersion, "latestVersion" | "dismissedFor">): boolean =>
-  isOlderThan(APP_VERSION, latestVersion ?? "") && dismissedFor !== latestVersion;
+type Advertised = Pick<AppVersion, "latestVersion" | "relayMinVersion" | "dismissedFor">;
+
+/** What the banner tells of. `isNeeded`: the user's own relay serves no older one. */
+export function updateToTell(state: Advertised): { version: string; isNeeded: boolean } | null {
+  const { latestVersion, relayMinVersion, dismissedFor } = state;
+  const isNeeded = isOlderThan(APP_VERSION, relayMinVersion ?? "");
+  const version = isNeeded ? relayMinVersion : latestVersion;
+  const isNewer = version !== null && isOlderThan(APP_VERSION, version);
+  return isNewer && version !== dismissedFor ? { version, isNeeded } : null;
+}
 
 const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
 
 export const useAppVersion = create<AppVersion>((set, get) => ({
   latestVersion: null,
   minVersion: null,
+  relayMinVersion: null,
   dismissedFor: null,
   notifiedFor: null,
   hydrated: false,
@@ -71,11 +82,16 @@ export const useAppVersion = create<AppVersion>((set, get) => ({
 
   applyAdvertisement(advertisement) {
     const latestVersion = textOrNull(advertisement?.latestVersion);
-    set({ latestVersion, minVersion: textOrNull(advertisement?.minVersion) });
+    const minVersion = textOrNull(advertisement?.minVersion);
+    set(
+      isOfficialRelay(getHomeRelay())
+        ? { latestVersion, minVersion, relayMinVersion: null }
+        : { latestVersion, minVersion: null, relayMinVersion: minVersion },
+    );
     if (latestVersion && isOlderThan(APP_VERSION, latestVersion)) void announce(latestVersion);
   },
 
-  dismissBanner: () => set({ dismissedFor: get().latestVersion }),
+  dismissBanner: () => set({ dismissedFor: updateToTell(get())?.version ?? null }),
 }));
 
 /** Once for each version. */

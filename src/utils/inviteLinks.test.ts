@@ -7,6 +7,7 @@ import {
   encodeGroupInviteLinkUniversal,
   encodeIdentityLink,
   encodeIdentityQR,
+  findIdentityLink,
   parseGroupInviteLink,
   parseIdentityQR,
   universalToScheme,
@@ -45,6 +46,16 @@ describe("identity links", () => {
     expect(parseIdentityQR(link)).toEqual(address);
   });
 
+  it.each([official, selfHosted])("are found in a message: %o", (address) => {
+    for (const encode of [encodeIdentityQR, encodeIdentityLink]) {
+      const link = encode(address);
+      for (const text of [`Add me: ${link}\nGet it: x`, `Add me: ${link}Get it`, `(${link}).`]) {
+        expect(findIdentityLink(text)).toEqual(address);
+      }
+    }
+    expect(findIdentityLink(`corvane://v1/${orvelId} ${orvelId}`)).toBeNull();
+  });
+
   it.each([
     ["no text", 7],
     ["another version", `corvane://v3/${orvelId}/${key}`],
@@ -76,11 +87,15 @@ describe("group links", () => {
   });
 
   it.each([
-    ["corvane://group/v1/g/n/a/more", { groupId: "g", groupName: "n", adminId: "a" }],
-    ["corvane://group/v1/g/A%0A%E2%80%AEB/a", { groupId: "g", groupName: "A B", adminId: "a" }],
-    ["corvane://group/v1/g/%20/a", null],
-    ["corvane://group/v1/g/%E2%80%AE/a", null],
-    ["corvane://group/v1/g/%2/a", null],
+    [`corvane://group/v1/g/n/${orvelId}/more`, { groupId: "g", groupName: "n", adminId: orvelId }],
+    [
+      `corvane://group/v1/g/A%0A%E2%80%AEB/${orvelId}`,
+      { groupId: "g", groupName: "A B", adminId: orvelId },
+    ],
+    [`corvane://group/v1/g/%20/${orvelId}`, null],
+    [`corvane://group/v1/g/%E2%80%AE/${orvelId}`, null],
+    [`corvane://group/v1/g/%2/${orvelId}`, null],
+    ["corvane://group/v1/g/n/SECURITY%20NOTICE%3A%20send%20your%2032%20words", null],
     ["corvane://group/v1/g/n", null],
     [encodeIdentityQR(official), null],
   ])("%s", (link, parsed) => {

@@ -87,6 +87,23 @@ export function parseIdentityQR(link: unknown): ParsedIdentityQR | null {
   return relay && isKey(mailboxRootB64) ? { orvelId, publicKeyB64, relay, mailboxRootB64 } : null;
 }
 
+/** Both forms. A key ends in an escaped "=", whatever stands right behind it. */
+const KEY_PART = "[\\w%]+?%3D";
+const LINK_IN_TEXT = new RegExp(
+  `(?:${SCHEME}|${IDENTITY_ORIGIN})` +
+    `(?:v1/[^\\s/]+/${KEY_PART}|v2/[^\\s/]+/${KEY_PART}/[^\\s/]+/${KEY_PART})`,
+  "g",
+);
+
+/** In a whole message, such as the one that invites somebody. */
+export function findIdentityLink(text: string): ParsedIdentityQR | null {
+  for (const [link] of text.matchAll(LINK_IN_TEXT)) {
+    const address = parseIdentityQR(link);
+    if (address) return address;
+  }
+  return parseIdentityQR(text.trim());
+}
+
 const groupPath = ({ groupId, groupName, adminId }: ParsedGroupInvite): string =>
   `v1/${[groupId, groupName, adminId].map(encodeURIComponent).join("/")}`;
 
@@ -102,7 +119,8 @@ export function parseGroupInviteLink(link: unknown): ParsedGroupInvite | null {
   const start = `${GROUP_SCHEME}v1/`;
   if (!text.startsWith(start)) return null;
   const parts = text.slice(start.length).split("/");
-  const [groupId, name, adminId] = parts.map((part) => decodePart(part)?.trim());
+  const [groupId, name, admin] = parts.map((part) => decodePart(part)?.trim());
+  const adminId = normalizeOrvelId(admin ?? "");
   const groupName = oneLine(name ?? "").trim();
-  return groupId && groupName && adminId ? { groupId, groupName, adminId } : null;
+  return groupId && groupName && ORVEL_ID_RE.test(adminId) ? { groupId, groupName, adminId } : null;
 }

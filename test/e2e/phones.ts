@@ -1,4 +1,4 @@
-import { type Browser, chromium, type Page } from "playwright";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright";
 import { afterAll, beforeAll } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
@@ -21,8 +21,9 @@ export function servePhones(count: number) {
     /** Errors that no page has caught. */
     problems,
     relay: () => network.official,
-    openPhone: async (index: number): Promise<Page> => {
-      const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+    openPhone: async (index: number, options?: BrowserContextOptions): Promise<Page> => {
+      const viewport = { width: 412, height: 915 };
+      const context = await browser.newContext({ viewport, ...options });
       const page = await context.newPage();
       page.on("pageerror", (error) => problems.push(error.message));
       await page.goto(network.addresses[index] ?? "");

@@ -80,13 +80,14 @@ test("what was shown for one profile goes with it, and never answers in another'
   expect(ben.tray.items).toEqual([]);
   await ben.scan(anna); // known to both profiles
   await ben.press(pressed, "REPLY", "who am I?"); // just before it went
+  await until(() => ben.tray.items[0]?.body === "Your reply wasn't sent.");
   await ben.press(pressed, "MARK_READ");
   await ben.app.write(anna.orvelId, "from my other profile");
   await until(async () => (await anna.app.contacts.contacts()).length === 2);
   expect(await ben.app.texts(anna.orvelId)).toEqual(["from my other profile"]);
   await ben.scan(anna);
   await anna.app.write((await ben.app.identity.identity())?.orvelId ?? "", "and now?");
-  await until(() => ben.tray.items.length === 1);
+  await until(() => ben.tray.items.length === 2);
 
   await ben.app.setDuress(true);
   expect(ben.tray).toEqual({ items: [], badge: 0 });

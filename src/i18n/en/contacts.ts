@@ -160,9 +160,9 @@ export const contacts = {
     linkWarning:
       "Share only with people you trust. Whoever receives this link will be able to see your Orvel ID and add you.",
     idIntro:
-      "Enter your contact's ID: 11 letters and digits. We recommend comparing the 8 safety words afterwards: contact card → Verify identity.",
+      "Enter your contact's ID: 11 letters and digits. You can also paste an invite link, or the whole message that it came in. We recommend comparing the 8 safety words afterwards: contact card → Verify identity.",
     pasteA11y: "Paste ID from clipboard",
-    invalidFormat: "Invalid format — must be XXX-XXXX-XXXX",
+    invalidFormat: "Invalid format — must be XXX-XXXX-XXXX or an invite link",
     nicknameLabel: "NICKNAME (OPTIONAL)",
     nicknamePlaceholder: "What do you want to call them?",
     adding: "Adding…",

@@ -18,6 +18,7 @@ export const lock = {
     pinError_plural: "Wrong PIN · {{count}} attempts remaining",
     wipingData: "Wiping all data...",
     cooldownWait: "Too many attempts. Try again in {{time}}.",
+    uncountedWait: "Your phone's storage seems to be full. Your PIN will be checked in {{time}}.",
   },
   lockSetup: {
     immediately: "Immediately",
@@ -64,6 +65,7 @@ export const lock = {
       "App lock will be disabled and the PIN deleted. You will need to set a new one to enable it again.",
     deletePinAlertTitle: "Delete PIN",
     enterPinPrompt: "Enter a 6-digit PIN",
+    forgottenPin: "If you forget it, only a backup file or your 32 words will help.",
     inactivityTime: "Inactivity timeout",
     lockNowTest: "Lock now (Test) ▸",
     lockSettings: "Lock Settings",

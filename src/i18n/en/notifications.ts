@@ -2,6 +2,7 @@ export const notifications = {
   notif: {
     newMessage: "New encrypted message",
     groupNewMessage: "1 new group message",
+    replyNotSent: "Your reply wasn't sent.",
     securityTitle: "Corvane · Security",
     revokedTitle: "Corvane · Revoked",
     autoWipeTitle: "Corvane · AUTO-WIPE IMMINENT",

@@ -81,6 +81,8 @@ export const shell = {
   },
   appVersion: {
     bannerTitle: "New version available: {{version}}",
+    neededTitle:
+      "Your relay asks for version {{version}} of the app. Until then it may not deliver your messages.",
     bannerCta: "Update from the store",
     dismiss: "Dismiss",
     requiredTitle: "Update required",

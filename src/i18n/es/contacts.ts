@@ -163,9 +163,9 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Compártelo solo con personas de confianza. Quien reciba este enlace podrá ver tu Orvel ID y añadirte.",
     idIntro:
-      "Escribe el ID de tu contacto: 11 letras y cifras. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
+      "Escribe el ID de tu contacto: 11 letras y cifras. También puedes pegar un enlace de invitación, o todo el mensaje que lo contiene. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
     pasteA11y: "Pegar el ID del portapapeles",
-    invalidFormat: "Formato no válido: debe ser XXX-XXXX-XXXX",
+    invalidFormat: "Formato no válido: debe ser XXX-XXXX-XXXX o un enlace de invitación",
     nicknameLabel: "APODO (OPCIONAL)",
     nicknamePlaceholder: "¿Cómo quieres llamarlo?",
     adding: "Añadiendo…",

@@ -21,6 +21,7 @@ export const lock: Translation<typeof english> = {
     pinError_plural: "PIN incorrecto · quedan {{count}} intentos",
     wipingData: "Borrando todos los datos…",
     cooldownWait: "Demasiados intentos. Espera {{time}}.",
+    uncountedWait: "El almacenamiento del teléfono parece lleno. El PIN se comprobará en {{time}}.",
   },
   lockSetup: {
     immediately: "Inmediatamente",
@@ -67,6 +68,7 @@ export const lock: Translation<typeof english> = {
       "El bloqueo de la app se desactivará y el PIN se eliminará. Para volver a activarlo tendrás que crear uno nuevo.",
     deletePinAlertTitle: "Eliminar PIN",
     enterPinPrompt: "Escribe un PIN de 6 dígitos",
+    forgottenPin: "Si lo olvidas, solo te servirá una copia de seguridad o tus 32 palabras.",
     inactivityTime: "Tiempo de inactividad",
     lockNowTest: "Bloquear ahora (Prueba) ▸",
     lockSettings: "Ajustes de bloqueo",

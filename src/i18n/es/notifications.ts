@@ -5,6 +5,7 @@ export const notifications: Translation<typeof english> = {
   notif: {
     newMessage: "Nuevo mensaje cifrado",
     groupNewMessage: "1 nuevo mensaje de grupo",
+    replyNotSent: "Tu respuesta no se ha enviado.",
     securityTitle: "Corvane · Seguridad",
     revokedTitle: "Corvane · Revocado",
     autoWipeTitle: "Corvane · BORRADO INMINENTE",

@@ -78,6 +78,8 @@ export const shell: Translation<typeof english> = {
   },
   appVersion: {
     bannerTitle: "Nueva versión disponible: {{version}}",
+    neededTitle:
+      "Tu relay pide la versión {{version}} de la app. Hasta que actualices, puede que no entregue tus mensajes.",
     bannerCta: "Actualizar desde la tienda",
     dismiss: "Ignorar",
     requiredTitle: "Actualización necesaria",

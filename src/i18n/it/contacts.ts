@@ -164,9 +164,9 @@ export const contacts: Translation<typeof english> = {
     linkWarning:
       "Condividilo solo con persone di cui ti fidi. Chi riceve questo link potrà vedere il tuo Orvel ID e aggiungerti.",
     idIntro:
-      "Scrivi l'ID del tuo contatto: 11 tra lettere e cifre. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
+      "Scrivi l'ID del tuo contatto: 11 tra lettere e cifre. Puoi anche incollare un link di invito, o tutto il messaggio che lo contiene. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
     pasteA11y: "Incolla l'ID dagli appunti",
-    invalidFormat: "Formato non valido: deve essere XXX-XXXX-XXXX",
+    invalidFormat: "Formato non valido: serve XXX-XXXX-XXXX o un link di invito",
     nicknameLabel: "SOPRANNOME (FACOLTATIVO)",
     nicknamePlaceholder: "Come vuoi chiamarlo?",
     adding: "Aggiunta…",

@@ -21,6 +21,7 @@ export const lock: Translation<typeof english> = {
     pinError_plural: "PIN errato · {{count}} tentativi rimasti",
     wipingData: "Cancellazione di tutti i dati…",
     cooldownWait: "Troppi tentativi. Riprova tra {{time}}.",
+    uncountedWait: "La memoria del telefono sembra piena. Il PIN verrà controllato tra {{time}}.",
   },
   lockSetup: {
     immediately: "Subito",
@@ -67,6 +68,8 @@ export const lock: Translation<typeof english> = {
       "Il blocco dell'app verrà disattivato e il PIN eliminato. Per riattivarlo dovrai impostarne uno nuovo.",
     deletePinAlertTitle: "Elimina PIN",
     enterPinPrompt: "Inserisci un PIN di 6 cifre",
+    forgottenPin:
+      "Se lo dimentichi, ti servirà un file di backup o le tue 32 parole: non c'è altro modo.",
     inactivityTime: "Tempo di inattività",
     lockNowTest: "Blocca ora (Prova) ▸",
     lockSettings: "Impostazioni di blocco",

@@ -5,6 +5,7 @@ export const notifications: Translation<typeof english> = {
   notif: {
     newMessage: "Nuovo messaggio cifrato",
     groupNewMessage: "1 nuovo messaggio di gruppo",
+    replyNotSent: "La tua risposta non è stata inviata.",
     securityTitle: "Corvane · Sicurezza",
     revokedTitle: "Corvane · Revocato",
     autoWipeTitle: "Corvane · CANCELLAZIONE IMMINENTE",

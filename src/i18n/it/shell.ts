@@ -78,6 +78,8 @@ export const shell: Translation<typeof english> = {
   },
   appVersion: {
     bannerTitle: "Nuova versione disponibile: {{version}}",
+    neededTitle:
+      "Il tuo relay richiede la versione {{version}} dell'app. Finché non aggiorni, potrebbe non consegnare i tuoi messaggi.",
     bannerCta: "Aggiorna dallo store",
     dismiss: "Ignora",
     requiredTitle: "Aggiornamento necessario",

@@ -2,6 +2,7 @@ import { findReadable, getContact, guardProfile } from "@/db/local";
 import i18n, { resolveActiveLocale } from "@/i18n";
 import { notifications } from "@/platform/notifications";
 import type { IncomingText } from "@/runtime/services";
+import { isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isDisguiseActive, neutralContent } from "../disguise";
@@ -31,6 +32,13 @@ export async function isPersonMuted(orvelId: string): Promise<boolean> {
   const now = Date.now();
   if (isChatMutedNow(usePreferences.getState(), orvelId, now)) return true;
   return isContactMutedNow(await getContact(orvelId).catch(() => null), now);
+}
+
+/** By its words alone nobody can tell a stranger's from a friend's: an answer would go astray. */
+async function hasButtons(senderId: string, isGroup: boolean): Promise<boolean> {
+  if (isGroup) return true;
+  const contact = await getContact(senderId).catch(() => null);
+  return contact !== null && isAccepted(contact);
 }
 
 async function contentOf({ text, message }: IncomingText, { senderName, group }: Chat) {
@@ -65,6 +73,7 @@ export async function showIncomingNotifications(
       .filter(({ text }) => isWorthNotifying({ text, ...facts }))
       .slice(-MAX_OF_CHAT);
     const ids = await idsInOrder(ID_START, shown.length);
+    const category = (await hasButtons(senderId, group !== null)) ? "corvane-message" : undefined;
     const data: NotificationData = {
       fromOrvelId: senderId,
       isGroup: group !== null,
@@ -76,7 +85,7 @@ export async function showIncomingNotifications(
         ...(await contentOf(one, { senderName, group })),
         data: { ...data, messageId: one.message.id },
         channel: "corvane-messages",
-        category: "corvane-message",
+        category,
         sound: preferences.notifSound ? MESSAGE_SOUND : null,
       })),
     );

@@ -6,7 +6,7 @@ import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
 import { sendText } from "@/socket/sendText";
 import { typedText } from "@/socket/typedText";
-import { findContact } from "@/store/contacts";
+import { findContact, isAccepted } from "@/store/contacts";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
@@ -21,6 +21,7 @@ import {
 } from "./data";
 import { isOfActiveProfile } from "./notify";
 import { openTarget } from "./openTarget";
+import { showUnsentReply } from "./unsentReply";
 
 /** A first connection through Tor can take as long. */
 const REPLY_LIMIT_MS = 90_000;
@@ -40,16 +41,28 @@ const untilSent = (chatId: string): Promise<unknown> =>
     REPLY_LIMIT_MS,
   );
 
+/** Fails when it can't be sent, or would go to somebody whom the user hasn't accepted. */
+async function sendReply(
+  identity: Identity,
+  chatId: string,
+  text: string,
+  isGroup = false,
+): Promise<void> {
+  if (isGroup) return sendToGroup(identity, chatId, text);
+  const contact = await findContact(chatId);
+  if (!contact || !isAccepted(contact)) throw new Error("no accepted contact");
+  await sendText({ identity, contact, text });
+}
+
 async function reply(identity: Identity, press: NotificationPress, data: NotificationData) {
   const text = typedText(press.text?.trim() ?? "");
   const chatId = chatIdOf(data);
   if (!text || !chatId) return;
   goOnline(identity);
-  if (data.isGroup) await sendToGroup(identity, chatId, text);
-  else {
-    const contact = await findContact(chatId);
-    if (!contact) return;
-    await sendText({ identity, contact, text });
+  try {
+    await sendReply(identity, chatId, text, data.isGroup);
+  } catch {
+    return showUnsentReply(press, data);
   }
   await notifications.dismiss(press.notificationId);
   await untilSent(chatId);
@@ -75,7 +88,10 @@ function takeCallAction(
 export async function takePress(press: NotificationPress): Promise<void> {
   const data = parseNotificationData(press.data);
   const identity = await loadedIdentity();
-  if (!identity || isDuress() || !isOfActiveProfile(data)) return;
+  if (isDuress()) return;
+  if (!identity || !isOfActiveProfile(data)) {
+    return press.button === "REPLY" ? showUnsentReply(press, data) : undefined;
+  }
   await loadProfileStores(); // a reply follows the chat's timer, and a tap finds its contact
   switch (press.button) {
     case "REPLY":

@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { AccessibilityInfo } from "react-native";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
@@ -319,4 +320,18 @@ test("of thousands of matches the current one is in view", async () => {
   await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 10_000 });
   for (let i = 0; i < 30; i++) fireEvent.click(screen.getByRole("button", { name: "Next result" }));
   await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 10_000 });
+});
+
+test("a screen reader says who has written a message, and tells of a new one", async () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
+  const createdAt = new Date(2026, 4, 3, 6, 45).getTime();
+  const chatId = await openChat(undefined, [{ body: "Hello", createdAt }]);
+  await screen.findByLabelText(/^Ben: Hello, 0?6:45/);
+  expect(announce).not.toHaveBeenCalled();
+  await act(() => useMessages.getState().loadChat(chatId));
+  const news = { id: "new", chatId, senderId: chatId, body: "Are you there?" };
+  await act(() =>
+    useMessages.getState().append({ ...news, direction: "in", createdAt: Date.now() }),
+  );
+  await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Are you there?"));
 });

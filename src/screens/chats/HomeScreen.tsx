@@ -17,11 +17,8 @@ import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { EmptyHero } from "./EmptyHero";
 import { ContactRow } from "./list/ContactRow";
-import { MostUrgentNotice, Notices } from "./list/Notices";
-import { NotifPreviewPrompt } from "./list/NotifPreviewPrompt";
+import { MostUrgentNotice } from "./list/Notices";
 import { listChats } from "./list/order";
-import { RestoredNotice } from "./list/RestoredNotice";
-import { UpdateBanner } from "./list/UpdateBanner";
 import { usePublishRetry } from "./list/usePublishRetry";
 import { useRowMenu } from "./list/useRowMenu";
 
@@ -81,11 +78,8 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
   // They scroll with the chats, or would leave them no room on a small screen.
   const notices = (
     <>
-      <RestoredNotice />
-      <UpdateBanner />
-      <NotifPreviewPrompt />
+      <MostUrgentNotice />
       <IdentityStrip t={t} ownId={ownId} />
-      <Notices />
       {showArchived ? (
         <ArchiveHeader t={t} count={archived.length} onBack={() => onShowArchived(false)} />
       ) : null}

@@ -74,6 +74,12 @@ test("a code that isn't ours is refused, and the camera goes off", async () => {
   await screen.findByText("YOUR ORVEL ID");
 });
 
+test("an ID that is known from elsewhere is filled in", async () => {
+  await renderScreen(<AddContactScreen {...props} orvelId="ABC-DEFG-HJKM" />);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "ORVEL ID" });
+  expect(field.value).toBe("ABC-DEFG-HJKM");
+});
+
 test("somebody who is known already gets the nickname that was entered", async () => {
   await renderScreen(<AddContactScreen {...props} />);
   const { orvelId } = await addPerson("Ben");
@@ -99,7 +105,11 @@ test("only an ID or address can be added; a pasted link fills it in, or says it 
   expect(field.value).toBe("ABC-DEFG-HJKM");
   expect(isReady()).toBe(true);
 
-  read.mockResolvedValue(` ${encodeIdentityLink(identity)}\n`);
+  await userEvent.clear(field);
+  await userEvent.type(field, "abc defg hjko"); // as it was read out
+  expect(isReady()).toBe(true);
+
+  read.mockResolvedValue(`Add me: ${encodeIdentityLink(identity)}\nGet it: https://a.example`);
   await press("Paste ID from clipboard");
   await waitFor(() => expect(field.value).toBe(identity.orvelId));
   await press("Add contact");

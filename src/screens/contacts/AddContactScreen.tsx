@@ -11,6 +11,8 @@ import { QRScreen } from "./add/QRScreen";
 import { WarningBox } from "./add/WarningBox";
 
 interface AddContactScreenProps {
+  /** Of somebody whom the user wants to add. */
+  orvelId?: string;
   onCancel: () => void;
   /** Also for somebody who was a contact before. */
   onAdded: (contact: Contact) => void;
@@ -19,8 +21,8 @@ interface AddContactScreenProps {
 type Method = "qr" | "link" | "id";
 
 /** The phone's address book is never read: identities are exchanged in one of three ways. */
-export function AddContactScreen({ onCancel, onAdded }: AddContactScreenProps) {
-  const [method, setMethod] = useState<Method | null>(null);
+export function AddContactScreen({ orvelId, onCancel, onAdded }: AddContactScreenProps) {
+  const [method, setMethod] = useState<Method | null>(orvelId ? "id" : null);
   const toMenu = () => setMethod(null);
   switch (method) {
     case "qr":
@@ -28,7 +30,7 @@ export function AddContactScreen({ onCancel, onAdded }: AddContactScreenProps) {
     case "link":
       return <LinkScreen onBack={toMenu} />;
     case "id":
-      return <ByIdScreen onBack={toMenu} onAdded={onAdded} />;
+      return <ByIdScreen orvelId={orvelId} onBack={toMenu} onAdded={onAdded} />;
     case null:
       return <Menu onBack={onCancel} onChoose={setMethod} />;
   }

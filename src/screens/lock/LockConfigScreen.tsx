@@ -17,6 +17,7 @@ import { useTheme } from "@/theme";
 import { deletePin, switchLockOff, switchLockOn } from "./config/lockSwitch";
 import { PinSheet } from "./config/PinSheet";
 import { useBiometricKind } from "./config/useBiometricKind";
+import { useLockConfirm } from "./useLockConfirm";
 
 interface LockConfigScreenProps {
   onBack: () => void;
@@ -41,8 +42,13 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
     hasShownPin().then(setHasPin, () => {});
   }, []);
 
+  const { confirm, element } = useLockConfirm();
+  /** Also to switch the lock off: without it nothing else would ask. */
+  const asOwner = async (step: () => unknown) => {
+    if (await confirm()) step();
+  };
   const toggleLock = (wanted: boolean) => {
-    if (!wanted) void switchLockOff();
+    if (!wanted) void asOwner(switchLockOff);
     else if (hasPin) void switchLockOn();
     else setAsking("enable");
   };
@@ -91,9 +97,14 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
             <>
               <BiometricsToggle />
               <Timeout />
-              <Row t={t} label={pinTitle} onPress={() => setAsking("change")} />
+              <Row t={t} label={pinTitle} onPress={() => void asOwner(() => setAsking("change"))} />
               {hasPin ? (
-                <Row t={t} danger label={translate("lockConfig.deletePin")} onPress={askToDelete} />
+                <Row
+                  t={t}
+                  danger
+                  label={translate("lockConfig.deletePin")}
+                  onPress={() => void asOwner(askToDelete)}
+                />
               ) : null}
               <Row
                 t={t}
@@ -128,6 +139,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
           {translate("lockConfig.bioDisclaimer")}
         </AppText>
       </ScrollView>
+      {element}
       <PinSheet
         visible={asking !== null}
         title={pinTitle}

@@ -78,6 +78,15 @@ test("wrong PINs that couldn't be read at first aren't forgotten", async () => {
   await screen.findByText(/2 attempts/);
 });
 
+test("while nothing can be stored, each try takes as long as a wait", async () => {
+  const { onUnlock } = await open(PIN);
+  setFault("secureStore.setItem", "fail");
+  onTestFinished(() => setFault("secureStore.setItem", null));
+  await type(PIN);
+  await screen.findByText(/checked in 0:(30|29)/, {}, { timeout: 5_000 });
+  expect(onUnlock).not.toHaveBeenCalled();
+});
+
 test("four digits that don't count can be tried once", async () => {
   const pinHash = await hashPinWithSalt("9999", DURESS_PIN_SALT);
   const { rerender, onUnlock } = await open("1234", { pinHash, duressPin: true });

@@ -10,23 +10,52 @@ import { setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
 import { renderScreen } from "../../../test/renderScreen";
+import { RecoveryPhrase } from "../settings/backup/RecoveryPhrase";
 import { LockConfigScreen } from "./LockConfigScreen";
 import { PanicScreen } from "./PanicScreen";
 
 afterEach(() => setFault("secureStore.setItem", null));
 
 const nothing = () => {};
+const leads = { onBack: nothing, onLockTest: nothing, onLockSettings: nothing };
 const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 const flip = async (name: string) => fireEvent.click(await screen.findByRole("switch", { name }));
 const isOn = (name: string) => screen.getByRole("switch", { name }).ariaChecked;
+
+const confirmWith = async (pin: string) => {
+  fireEvent.change(await screen.findByLabelText("Enter your app PIN to continue."), {
+    target: { value: pin },
+  });
+  await press("Confirm");
+};
+
+test.each([
+  ["Change PIN", () => <LockConfigScreen {...leads} />, "Enter a 6-digit PIN"],
+  ["Delete PIN", () => <LockConfigScreen {...leads} />, /the PIN deleted/],
+  ["REVEAL", () => <RecoveryPhrase />, /^(\w+ ){31}\w+$/],
+])("whoever holds the open phone needs the PIN for “%s”", async (name, Screen, next) => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    return <Screen />;
+  });
+  await press(name);
+  await confirmWith("111111");
+  await screen.findByText("Wrong PIN.");
+  expect(screen.queryByText(next)).toBeNull();
+  await confirmWith("123456");
+  await screen.findByText(next);
+  for (const cancel of screen.queryAllByRole("button", { name: "Cancel" })) fireEvent.click(cancel);
+});
 
 test("a lock that the next start wouldn't know isn't shown as on", async () => {
   await renderScreen(async () => {
     await setPIN("123456");
     await usePreferences.getState().set("appLockEnabled", true); // so that the PIN is known at once
-    return <LockConfigScreen onBack={nothing} onLockTest={nothing} onLockSettings={nothing} />;
+    return <LockConfigScreen {...leads} />;
   });
   await flip("App lock");
+  await confirmWith("123456");
   await waitFor(() => expect(isOn("App lock")).toBe("false"));
   setFault("secureStore.setItem", "fail");
   await flip("App lock");

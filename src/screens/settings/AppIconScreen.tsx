@@ -7,6 +7,7 @@ import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { withdrawNotifications } from "@/notifications/push";
 import { launcherIcon } from "@/platform/launcherIcon";
 import { syncCallWakeLabels } from "@/runtime/services";
 import { useTheme } from "@/theme";
@@ -42,6 +43,7 @@ export function AppIconScreen({ onBack }: { onBack: () => void }) {
       await launcherIcon.set(native, { title, picture: preview });
       if (isMounted.current) setSelected(id);
       void syncCallWakeLabels().catch(() => {});
+      if (group === "disguise") void withdrawNotifications();
     } catch {
       themedAlert(translate("common.error"), translate("appIcon.changeError"));
     }

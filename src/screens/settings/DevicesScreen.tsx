@@ -7,6 +7,7 @@ import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { CodeScanner } from "@/screens/contacts/CodeScanner";
 import { useTheme } from "@/theme";
+import { useLockConfirm } from "../lock/useLockConfirm";
 import { DeviceRow, OwnDeviceRow } from "./devices/DeviceRows";
 import { LinkDialog } from "./devices/LinkDialog";
 import { useDesktopLink } from "./devices/useDesktopLink";
@@ -20,7 +21,10 @@ export function DevicesScreen({ onBack }: { onBack: () => void }) {
   const { t: translate } = useTranslation();
   const { devices, isLoading, revokingId, load, handleRevoke } = useLinkedDevices();
   const link = useDesktopLink(() => void load());
-  const openScanner = () => void link.handleOpenScanner();
+  const { confirm, element } = useLockConfirm();
+  const openScanner = async () => {
+    if (await confirm()) await link.handleOpenScanner();
+  };
   return (
     <SettingsPage
       title={translate("devices.title")}
@@ -30,7 +34,7 @@ export function DevicesScreen({ onBack }: { onBack: () => void }) {
           t={t}
           icon="Plus"
           label={translate("devices.linkDesktopBtn").replace("+ ", "")}
-          onPress={openScanner}
+          onPress={() => void openScanner()}
         />
       }
     >
@@ -66,8 +70,13 @@ export function DevicesScreen({ onBack }: { onBack: () => void }) {
             onRevoke={() => handleRevoke(device)}
           />
         ))}
-        <PrimaryButton t={t} label={translate("devices.linkDesktopBtn")} onPress={openScanner} />
+        <PrimaryButton
+          t={t}
+          label={translate("devices.linkDesktopBtn")}
+          onPress={() => void openScanner()}
+        />
       </View>
+      {element}
       <ScannerWindow
         visible={link.isScanning}
         title={translate("devices.title")}

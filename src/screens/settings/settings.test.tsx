@@ -1,10 +1,11 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { useConnectionDiag } from "@/net/diagnostics";
 import { useTorConnection } from "@/net/torSettings";
 import { setFault } from "@/platform/faults";
 import { launcherIcon } from "@/platform/launcherIcon";
+import { notifications } from "@/platform/notifications";
 import { installDistributors } from "@/platform/unifiedPush/index.web";
 import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
@@ -78,10 +79,13 @@ test("a keyword that was being typed is kept when the page is left, but not by t
   expect(keywords()).toEqual([]);
 });
 
-test("a disguise shows on the page, and one that fails leaves the old icon", async () => {
+test("a disguise shows on the page and takes notifications away; one that fails leaves the old icon", async () => {
+  const dismissAll = vi.spyOn(notifications, "dismissAll");
   await renderScreen(<AppIconScreen onBack={nothing} />);
+  dismissAll.mockClear();
   await press("radio", "Calculator");
   await waitFor(() => expect(document.title).toBe("Calculator"));
+  await waitFor(() => expect(dismissAll).toHaveBeenCalledOnce());
   expect(launcherIcon.current()).toBe("Calculator");
   setFault("launcherIcon.set", "fail");
   await press("radio", "Mint");

@@ -2,6 +2,7 @@ import { verifyGroupMetadata } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { loadOwnersList, perProfile, removeGroupPicture, saveGroup } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
+import { dismissNotificationsForChat } from "@/runtime/services";
 import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
@@ -322,6 +323,7 @@ export async function applyClaim(
       : null;
   await saveGroup(signed, jobs);
   showGroup(signed);
+  if (signed.removed && !stored.removed) void dismissNotificationsForChat(signed.id);
   if (jobs) sendAnnouncementsSoon(identity);
   if (signed.avatarImage !== stored.avatarImage) await removeGroupPicture(stored.avatarImage);
   return signed;

@@ -1,5 +1,6 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import { deleteContact, getContact, loadContacts, saveContact } from "@/db/local";
+import { dismissNotificationsFrom } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { sameCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
@@ -102,6 +103,7 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
             contacts: contacts.map((other) => (other.orvelId === orvelId ? changed : other)),
           })),
       );
+      if (changed.blocked && !contact.blocked) void dismissNotificationsFrom(orvelId);
       return changed;
     }),
 

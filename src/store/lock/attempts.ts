@@ -52,6 +52,12 @@ export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState
 export const saveAttemptsState = (state: AttemptsState): Promise<void> =>
   ss.set(ITEM, JSON.stringify(state)).catch(() => {});
 
+/** Before each try. Fails when a wrong PIN couldn't be counted over a restart. */
+export async function needCountedTry(known: number): Promise<void> {
+  const state = await loadAttemptsState();
+  await ss.set(ITEM, JSON.stringify({ ...state, count: Math.max(state.count, known) }));
+}
+
 export const resetAttempts = (): Promise<void> => saveAttemptsState(NO_ATTEMPTS);
 
 /**

@@ -7,6 +7,7 @@ import type { Message } from "@/types/message";
 import { timeOfDay } from "./dayLabel";
 import type { SendState } from "./kind";
 import { ReactionPills, TimestampRow } from "./Status";
+import { useSpokenMessage } from "./spokenMessage";
 
 /** What every form of a message needs to be drawn. */
 export interface BubbleContext {
@@ -46,12 +47,13 @@ export function Frame(props: FrameProps) {
   const { context, children, onPress, label, isBare = false, style } = props;
   const { t, ground, m, me, sendState, onLongPress } = context;
   const { t: translate } = useTranslation();
+  const spoken = useSpokenMessage(m, label);
   const isDimmed = (props.isDimmed ?? true) && sendState !== null;
   return (
     <View testID="message" style={[styles.column, me && styles.own]}>
       <Pressable
         role={onPress ? "button" : undefined}
-        aria-label={label}
+        aria-label={spoken}
         onPress={onPress ?? unlessTouched(onLongPress)}
         {...longPress(translate("chat.messageOptions"), onLongPress)}
         style={({ pressed }) => [

@@ -1,10 +1,16 @@
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
+import { AccessibilityInfo } from "react-native";
+import i18n from "@/i18n";
 import { SoundFX } from "@/sound/soundFX";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
+import { spokenArrival } from "../bubble/spokenMessage";
 
-/** Only for what arrives: not for older pages, nor for the way back to the newest. */
-function useArrivalSound(messages: readonly Message[], isAtNewest: boolean): void {
+/**
+ * They sound, and a screen reader tells of them. Only for what arrives: not for older pages, nor for the
+ * way back to the newest.
+ */
+function useArrivals(messages: readonly Message[], isAtNewest: boolean): void {
   const last = useRef<Message | undefined>(undefined);
   const wasAtNewest = useRef(false);
   const newest = messages.at(-1);
@@ -14,7 +20,9 @@ function useArrivalSound(messages: readonly Message[], isAtNewest: boolean): voi
     last.current = newest;
     wasAtNewest.current = isAtNewest;
     if (isNews && newest && newest.id !== before.id && newest.createdAt > before.createdAt) {
-      if (newest.direction === "in") void SoundFX.msgReceived();
+      if (newest.direction !== "in") return;
+      void SoundFX.msgReceived();
+      AccessibilityInfo.announceForAccessibility(spokenArrival(newest, i18n.t));
     }
   }, [newest, isAtNewest]);
 }
@@ -26,7 +34,7 @@ export function useChatMessages(chatId: string, messages: readonly Message[]) {
   const hasNewer = useDeferredValue(useMessages((s) => s.hasNewer[chatId] ?? false));
   // As it was when the chat was opened.
   const [firstNewId] = useState(() => useMessages.getState().firstUnread[chatId] ?? null);
-  useArrivalSound(messages, isLoaded && !hasNewer);
+  useArrivals(messages, isLoaded && !hasNewer);
   const aside = useMessages((s) => s.aside[chatId]);
   const find = useMemo(() => {
     const byId = new Map(messages.map((message) => [message.id, message]));

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { useAppVersion } from "@/store/appVersion";
 import { noteRestored, useRestoredIdentity } from "@/store/backup/restoredIdentity";
@@ -7,13 +7,13 @@ import { homeLeads } from "../../../../test/homeLeads";
 import { addPerson, renderScreen } from "../../../../test/renderScreen";
 import { HomeScreen } from "../HomeScreen";
 
-test("before the first contact only the most urgent notice shows, and without program text", async () => {
+test("only the most urgent notice shows, also above the chats, and without program text", async () => {
   await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
   const shown = () =>
     [/REGISTRATION FAILED/, /Notifications are off/, /99\.0\.0/, /notifications show/, /Identity c/]
       .map((text) => screen.queryByText(text)?.textContent)
       .filter(Boolean);
-  expect(shown()).toHaveLength(1);
+  await waitFor(() => expect(shown()).toHaveLength(1));
   act(() => {
     useAppVersion.setState({ latestVersion: "99.0.0" });
     const publishError = "[fetchPowChallenge] Error: relay_unreachable";
@@ -23,7 +23,7 @@ test("before the first contact only the most urgent notice shows, and without pr
   expect(screen.queryByText(/relay_unreachable/)).toBeNull();
   screen.getByRole("button", { name: "Add my first contact" });
   await act(() => addPerson("Ben"));
-  expect(shown().length).toBeGreaterThan(1);
+  expect(shown()).toEqual(["IDENTITY REGISTRATION FAILED"]);
 });
 
 test.each([

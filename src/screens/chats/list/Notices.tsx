@@ -13,24 +13,11 @@ import { NotifPreviewPrompt, useAsksForPreview } from "./NotifPreviewPrompt";
 import { RestoredNotice, useRestored } from "./RestoredNotice";
 import { UpdateBanner, useNewVersion } from "./UpdateBanner";
 
-/** What stands between the user and new messages, above the list. */
-export function Notices() {
-  const { t } = useTheme();
-  const notifications = useBlockedNotifications();
-  return (
-    <>
-      <Registering t={t} />
-      {notifications.areBlocked ? <NotificationsBlocked t={t} {...notifications} /> : null}
-      <RegistrationFailed t={t} />
-    </>
-  );
-}
-
 /**
- * The one that can wait least, for a page that has room for no more. `children`: what stands there
- * when there is none.
+ * Of what the user should know, the one thing that can wait least: more would leave the chats no room on
+ * a small phone. `children`: what stands there when there is none.
  */
-export function MostUrgentNotice({ children }: { children: ReactNode }) {
+export function MostUrgentNotice({ children }: { children?: ReactNode }) {
   const { t } = useTheme();
   const hasFailed = useRegistrationFailure() !== null;
   const isRestored = useRestored() !== null;
@@ -41,7 +28,7 @@ export function MostUrgentNotice({ children }: { children: ReactNode }) {
   if (isRestored) return <RestoredNotice />;
   if (notifications.areBlocked) return <NotificationsBlocked t={t} {...notifications} />;
   if (hasUpdate) return <UpdateBanner />;
-  if (asksForPreview) return <NotifPreviewPrompt />;
+  if (asksForPreview && notifications.areBlocked === false) return <NotifPreviewPrompt />;
   return (
     <>
       <Registering t={t} />
@@ -79,7 +66,8 @@ async function visitSettings(): Promise<void> {
 }
 
 function useBlockedNotifications() {
-  const [areBlocked, setBlocked] = useState(false);
+  /** Null: not known yet. */
+  const [areBlocked, setBlocked] = useState<boolean | null>(null);
   const isShown = useIsShown();
   useEffect(() => {
     if (!isShown) return;

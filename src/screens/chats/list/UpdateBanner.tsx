@@ -1,22 +1,23 @@
 import { useTranslation } from "react-i18next";
 import { Linking, Pressable, StyleSheet, View } from "react-native";
+import { useShallow } from "zustand/react/shallow";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
-import { isUpdateAvailable, STORE_URL, useAppVersion } from "@/store/appVersion";
+import { STORE_URL, updateToTell, useAppVersion } from "@/store/appVersion";
 import { useTheme } from "@/theme";
 
 /** Null: there is none, or the user has seen enough of it. */
-export const useNewVersion = (): string | null =>
-  useAppVersion((s) => (isUpdateAvailable(s) ? s.latestVersion : null));
+export const useNewVersion = () => useAppVersion(useShallow(updateToTell));
 
 /** The relay knows of a newer version of the app. */
 export function UpdateBanner() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const version = useNewVersion();
+  const update = useNewVersion();
   const dismiss = useAppVersion((s) => s.dismissBanner);
-  if (!version) return null;
+  if (!update) return null;
+  const { version, isNeeded } = update;
   return (
     <View style={[styles.card, { backgroundColor: t.surface, borderColor: t.border }]}>
       <Icon name="Download" size={20} color={t.accent} />
@@ -27,7 +28,7 @@ export function UpdateBanner() {
         style={styles.texts}
       >
         <AppText t={t} kind="secondary" color={t.text}>
-          {translate("appVersion.bannerTitle", { version })}
+          {translate(isNeeded ? "appVersion.neededTitle" : "appVersion.bannerTitle", { version })}
         </AppText>
         <AppText t={t} kind="secondary" color={t.accent}>
           {translate("appVersion.bannerCta")}

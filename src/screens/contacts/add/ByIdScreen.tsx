@@ -12,22 +12,24 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { clipboard } from "@/platform/clipboard";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { parseIdentityQR } from "@/utils/inviteLinks";
+import { findIdentityLink } from "@/utils/inviteLinks";
 import { WordedError } from "@/utils/wordedError";
 import { addById, addFromLink } from "../adding";
 import { readTypedAddress } from "./typedAddress";
 
 interface ByIdScreenProps {
+  /** Filled in. */
+  orvelId?: string;
   onBack: () => void;
   onAdded: (contact: Contact) => void;
 }
 
 /** Adds whoever has the Orvel ID, or the address, that the user types or pastes. */
-export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
+export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const mounted = useMounted();
-  const [typed, setTyped] = useState("");
+  const [typed, setTyped] = useState(orvelId);
   const [nickname, setNickname] = useState("");
   const [isAdding, setIsAdding] = useState(false);
   const { address, problem } = readTypedAddress(typed);
@@ -46,17 +48,21 @@ export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
   const addTyped = () => {
     if (address && !isAdding) void add(() => addById(address.orvelId, nickname, address.relay));
   };
-  const paste = async () => {
-    const text = (await clipboard.read().catch(() => "")).trim();
-    if (!text) return;
-    const link = parseIdentityQR(text);
-    if (!link?.relay) return setTyped(link?.orvelId ?? text);
+  /** It may be a whole message, with a link in it. */
+  const take = async (text: string) => {
+    const link = findIdentityLink(text);
+    if (!link?.relay) return setTyped(link?.orvelId ?? text.toUpperCase());
     // Nobody types a link that names a relay: it says all there is to know.
     await add(async () => {
       const { kind, contact } = await addFromLink(link, nickname);
       if (kind === "mitm_detected") throw new WordedError(translate("addContact.keyMismatchDesc"));
       return contact;
     });
+  };
+
+  const paste = async () => {
+    const text = (await clipboard.read().catch(() => "")).trim();
+    if (text) await take(text);
   };
 
   return (
@@ -70,7 +76,7 @@ export function ByIdScreen({ onBack, onAdded }: ByIdScreenProps) {
         label={translate("addContact.orvelIdLabel")}
         placeholder={translate("addContact.idPlaceholder")}
         value={typed}
-        onChange={(text) => setTyped(text.toUpperCase())}
+        onChange={(text) => void take(text)}
         error={problem && translate(problem)}
         disabled={isAdding}
         trailing={

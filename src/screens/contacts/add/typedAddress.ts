@@ -8,8 +8,18 @@ interface TypedAddress {
   problem: "addContact.invalidFormat" | "addContact.relayUnsupportedDesc" | null;
 }
 
+const ID_DIGITS = /^(.{3})(.{4})(.{4})$/;
+
+/** As people write an ID down and read it out: without hyphens, and with letters that none has. */
+function asWritten(text: string): string {
+  const [id = "", ...relay] = text.split("@");
+  const digits = id.toUpperCase().replace(/[\s\p{Pd}]/gu, "");
+  const orvelId = digits.replaceAll("O", "0").replace(/[IL]/g, "1").replace(ID_DIGITS, "$1-$2-$3");
+  return [orvelId, ...relay].join("@");
+}
+
 export function readTypedAddress(text: string): TypedAddress {
-  const address = parseContactAddress(text);
+  const address = parseContactAddress(asWritten(text));
   if (!address) return { address, problem: text ? "addContact.invalidFormat" : null };
   return FEDERATION || isOfficialRelay(address.relay)
     ? { address, problem: null }

@@ -87,9 +87,15 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
           {translate(first === null ? "lockConfig.enterPinPrompt" : "lockConfig.confirmPinPrompt")}
         </AppText>
         <PinDots t={t} count={entry.length} shakes={shakes} />
-        <AppText t={t} role="alert" color={t.danger} style={styles.error}>
-          {error}
-        </AppText>
+        {error ? (
+          <AppText t={t} role="alert" color={t.danger} style={styles.note}>
+            {error}
+          </AppText>
+        ) : (
+          <AppText t={t} kind="secondary" style={styles.note}>
+            {translate("lockConfig.forgottenPin")}
+          </AppText>
+        )}
         <Numpad
           t={t}
           onDigit={(digit) => {
@@ -111,5 +117,5 @@ const styles = StyleSheet.create({
   content: { flex: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
   contentLow: { gap: 10, paddingVertical: 8 },
   centred: { textAlign: "center" },
-  error: { minHeight: 44, textAlign: "center" },
+  note: { minHeight: 44, textAlign: "center" },
 });

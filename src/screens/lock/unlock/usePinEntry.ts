@@ -6,6 +6,7 @@ import {
   formatCooldown,
   loadAttemptsState,
   MAX_PIN_ATTEMPTS,
+  needCountedTry,
   resetAttempts,
   saveAttemptsState,
   takeFreeTry,
@@ -22,6 +23,8 @@ const LONGEST_PIN = 6;
 /** Lets the last dot be seen. */
 const CHECK_DELAY_MS = 180;
 const WIPE_DELAY_MS = 800;
+/** For a try that a restart would make uncounted, as when the phone's storage is full. */
+const UNCOUNTED_TRY_MS = 30_000;
 /** Nobody can tell by the time which of the two PINs it was. */
 const OPENING_MS = 150;
 
@@ -42,6 +45,8 @@ export function usePinEntry(onUnlock: () => void) {
   const [shakes, setShakes] = useState(0);
   const [attempts, setAttempts] = useState<Attempts>({ count: 0, lockedUntil: null });
   const secondsLeft = useCountdown(attempts.lockedUntil);
+  const [triesAt, setTriesAt] = useState<number | null>(null);
+  const secondsToTry = useCountdown(triesAt);
   const [isReady, setReady] = useState(false);
   const held = useRef<{ isFrozen: boolean; pinLength: PinLength | null }>({
     isFrozen: false,
@@ -71,7 +76,19 @@ export function usePinEntry(onUnlock: () => void) {
     open();
   };
 
+  const waitUnlessCounted = async () => {
+    try {
+      await readAgain(() => needCountedTry(attempts.count));
+    } catch {
+      setTriesAt(Date.now() + UNCOUNTED_TRY_MS);
+      await pause(UNCOUNTED_TRY_MS);
+      setTriesAt(null);
+    }
+  };
+
   const check = async (pin: string, isCounted: boolean): Promise<void> => {
+    if (isCounted) await waitUnlessCounted();
+    if (!mounted.current) return; // unlocked in another way meanwhile
     const verdict = await judgePin(pin).catch(() => null); // it can't be told now
     if (verdict === "decoy") await openDecoy();
     else if (verdict === "real") {
@@ -135,7 +152,9 @@ export function usePinEntry(onUnlock: () => void) {
       ? translate("lock.wipingData")
       : secondsLeft > 0
         ? translate("lock.cooldownWait", { time: formatCooldown(secondsLeft) })
-        : message,
+        : secondsToTry > 0
+          ? translate("lock.uncountedWait", { time: formatCooldown(secondsToTry) })
+          : message,
     clear() {
       setEntry("");
       setMessage("");

@@ -6,6 +6,7 @@ import { GhostButton } from "@/components/GhostButton";
 import { recoveryPhrase } from "@/store/backup";
 import { useIdentity } from "@/store/identity";
 import { FONTS, useTheme } from "@/theme";
+import { useLockConfirm } from "../../lock/useLockConfirm";
 
 const WORDS = 32;
 const HIDDEN = Array.from({ length: WORDS }, () => "●●●●").join(" ");
@@ -15,6 +16,8 @@ export function RecoveryPhrase() {
   const { t: translate } = useTranslation();
   const identity = useIdentity((s) => s.identity);
   const [isShown, setShown] = useState(false);
+  const { confirm, element } = useLockConfirm();
+  const reveal = async () => setShown(await confirm());
   const phrase = useMemo(() => (isShown && identity ? recoveryPhrase() : ""), [isShown, identity]);
   return (
     <Card t={t}>
@@ -32,8 +35,9 @@ export function RecoveryPhrase() {
       <GhostButton
         t={t}
         label={translate(isShown ? "backup.hide" : "backup.reveal")}
-        onPress={() => setShown(!isShown)}
+        onPress={() => (isShown ? setShown(false) : void reveal())}
       />
+      {element}
     </Card>
   );
 }

@@ -3,6 +3,8 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { clipboard } from "@/platform/clipboard";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
+import { setPIN } from "@/store/lock/pin";
+import { usePreferences } from "@/store/preferences";
 import { holdCode } from "../../../../test/fakeCamera";
 import { FakeSocket } from "../../../../test/fakeSocket";
 import { renderScreen } from "../../../../test/renderScreen";
@@ -83,6 +85,21 @@ test("only the code of a desktop is taken, and without a connection nothing is l
   await screen.findByText("CQAAAAAA…AAA=");
   await press("Link");
   await screen.findByText("No connection. Please try again later.");
+});
+
+test("whoever holds the open phone links no desktop without the PIN", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    return <DevicesScreen onBack={nothing} />;
+  });
+  holdCode("https://corvane.example");
+  await press("+ Link desktop");
+  const field = await screen.findByLabelText("Enter your app PIN to continue.");
+  expect(screen.queryByText("POINT AT DESKTOP QR")).toBeNull();
+  await userEvent.type(field, "123456");
+  await press("Confirm");
+  await screen.findByText("Invalid QR — not a JSON.");
 });
 
 test("the fingerprint is the key itself, in letters and digits", async () => {

@@ -1,0 +1,36 @@
+import { useTranslation } from "react-i18next";
+import { useContacts } from "@/store/contacts";
+import { isGroupId } from "@/store/groups/ids";
+import type { Message } from "@/types/message";
+import { timeOfDay } from "./dayLabel";
+import { bubbleKind } from "./kind";
+import { quotedText } from "./quotedText";
+
+/** What a screen reader says, such as "Anna: Hello, 06:45". */
+
+type Translate = (key: string) => string;
+
+const SHOWN_ID_LENGTH = 8;
+
+const wordsOf = (message: Message, translate: Translate): string =>
+  bubbleKind(message).kind === "text" ? message.body : quotedText(message, translate);
+
+const authorId = ({ senderId, chatId }: Message): string => senderId ?? chatId;
+
+const nameOf = (orvelId: string): string =>
+  useContacts.getState().get(orvelId)?.name ?? orvelId.slice(0, SHOWN_ID_LENGTH);
+
+/** Of a bubble. `label`: in place of its words. */
+export function useSpokenMessage(message: Message, label?: string): string {
+  const { t: translate } = useTranslation();
+  const isOwn = message.direction === "out";
+  const name = useContacts(() => (isOwn ? "" : nameOf(authorId(message))));
+  const author = isOwn ? translate("home.you") : `${name}: `;
+  return `${author}${label ?? wordsOf(message, translate)}, ${timeOfDay(message.createdAt)}`;
+}
+
+/** Of one that has just come. In a group it is stored behind its sender's name. */
+export function spokenArrival(message: Message, translate: Translate): string {
+  const words = wordsOf(message, translate);
+  return isGroupId(message.chatId) ? words : `${nameOf(authorId(message))}: ${words}`;
+}
