@@ -97,6 +97,19 @@ export const loadJobPayload = ({
     return row && decryptBody(row.payload);
   });
 
+/** False when it has left meanwhile, was taken back, or begins anew. */
+export const isJobWaiting = ({
+  jobId,
+  msgId,
+}: Pick<OutboxJob, "jobId" | "msgId">): Promise<boolean> =>
+  withDb(async (db) => {
+    const row = await db.first("SELECT 1 FROM outbox WHERE job_id = ? AND msg_id = ?", [
+      jobId,
+      msgId,
+    ]);
+    return row !== null;
+  });
+
 /** With its bubble: `saveMessage`. */
 export const enqueueOutboxJob = (job: NewJob): Promise<void> =>
   withDb((db) => writeOutboxJob(db, job));
@@ -201,12 +214,15 @@ async function noteLeft(
   id: string,
   expiresAt: number | undefined,
 ): Promise<boolean> {
+  const hadLeft = await db.first("SELECT 1 FROM messages WHERE id = ? AND sent_at IS NOT NULL", [
+    id,
+  ]);
+  const end = hadLeft ? null : (expiresAt ?? null);
   const { changes } = await db.run(
-    `UPDATE messages SET sent_at = ?, expires_at = coalesce(expires_at, ?)
-     WHERE id = ? AND sent_at IS NULL`,
-    [Date.now(), expiresAt ?? null, id],
+    "UPDATE messages SET sent_at = ?, expires_at = coalesce(expires_at, ?) WHERE id = ?",
+    [Date.now(), end, id],
   );
-  return changes > 0;
+  return changes > 0 && !hadLeft;
 }
 
 /** For a message that is taken back. */

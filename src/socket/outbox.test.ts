@@ -17,6 +17,7 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
+import { pause } from "@/utils/pause";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
 import {
   armOutboxScheduler,
@@ -28,10 +29,13 @@ import {
   markSendFailedIfNotQueued,
   nextOutboxDelayMs,
   OUTBOX_MAX_AGE_MS,
+  repeatInGroups,
   settleOrphanedPendingOnce,
   storeAndSend,
 } from "./outbox";
+import { repeatMessages } from "./outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "./profile/ownProfile";
+import { withSessionLock } from "./sessions/lock";
 
 /** Other relays let everybody wait until a test ends that. */
 const hanging = vi.hoisted(() => [] as (() => void)[]);
@@ -317,6 +321,58 @@ describe("a flush", () => {
       "three",
       "four",
     ]);
+  });
+
+  test("what a peer may have missed goes out before all that waits, also before a text in hand", async () => {
+    await saveMessage(bubble("missed", { deliveryStatus: "sent" }));
+    for (const id of ["one", "two"]) await waiting(id);
+    const { envelopes } = logInToFakeRelay();
+    let flushing = Promise.resolve();
+    await withSessionLock(ana.orvelId, async () => {
+      flushing = flushOutbox(me);
+      await pause(100); // now the first text waits for the session
+      await repeatMessages(ana, me, 0);
+      await repeatMessages(ana, me, 0);
+    });
+    await flushing;
+    await flushOutbox(me);
+    expect(envelopes().map(({ id }) => id)).toEqual(["missed", "one", "two"]);
+  });
+
+  test("nor does anything overtake it that is looked for while the repeats are being stored", async () => {
+    await saveMessage(bubble("missed", { deliveryStatus: "sent" }));
+    await waiting("one");
+    const { envelopes } = logInToFakeRelay();
+    let flushing = Promise.resolve();
+    repeatInGroups.register(async (_identity, _peerId, _since, createdAt) => {
+      flushing = flushOutbox(me);
+      await pause(100);
+      await enqueueOutboxJob({ ...directJob("missed in a group", ana, "{}"), createdAt });
+    });
+    await withSessionLock(ana.orvelId, () => repeatMessages(ana, me, 0));
+    repeatInGroups.register(async () => {});
+    await flushing;
+    await flushOutbox(me);
+    expect(
+      envelopes()
+        .map(({ id }) => id)
+        .at(-1),
+    ).toBe("one");
+  });
+
+  test("what left since then is repeated, however long ago it was written, or left before", async () => {
+    const HOUR_MS = 3_600_000;
+    const start = Date.now();
+    await saveMessage(bubble("late", { createdAt: start - HOUR_MS }));
+    await waiting("late");
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    for (const count of [2, 3]) {
+      await repeatMessages(ana, me, Date.now());
+      vi.useFakeTimers({ toFake: ["Date"], now: start + count * HOUR_MS });
+      await flushOutbox(me);
+      expect(envelopes()).toHaveLength(count);
+    }
   });
 
   test("a group's bubble is sent when its last job is", async () => {

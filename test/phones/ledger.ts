@@ -9,8 +9,8 @@ import type { Relays } from "./relays";
  *
  * - Its reader had it on a phone that was lost, or in a storage that was put back since.
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
- * - Its writer's phone was lost before the text had left it, or while no phone could read it: the
- *   reader's had lost what it needs for that, and nobody is left who could repeat the text.
+ * - Its writer's phone was lost before the text had left it, or while no phone could read it: one of the
+ *   two had lost what is needed for that, and nobody is left who could repeat the text.
  */
 
 interface Text {
@@ -83,7 +83,7 @@ export class Ledger {
     body: string,
   ): Promise<string> {
     const text = this.add(writer, readers, groupId, body);
-    return this.store(text, () => writer.app.writeToGroup(groupId, body));
+    return this.store(text, async () => writer.app.writeToGroup(groupId, body));
   }
 
   private add(
@@ -190,7 +190,7 @@ export class Ledger {
     if (!own) {
       if (!text.isStored && !this.hasLeft(text)) return null;
       const lost = this.lastSeen(text.writer, text);
-      if (lost && (isUnsent(lost) || this.hasLostSince(reader, text))) return null;
+      if (lost && (isUnsent(lost) || this.mayBeUnreadable(text, lost, reader, chats))) return null;
     }
     return `never arrived: ${text.body}`;
   }
@@ -249,6 +249,29 @@ export class Ledger {
   private hasLostSince(phone: Phone, text: Text): boolean {
     const place = this.texts.indexOf(text);
     return this.losses.some((loss) => loss.phone === phone && loss.written > place);
+  }
+
+  /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */
+  private mayBeUnreadable(
+    text: Text,
+    lost: Message,
+    reader: Phone,
+    chats: ReadonlyMap<Phone, Chats>,
+  ): boolean {
+    if (this.hasLostSince(reader, text)) return true;
+    const { writer } = text;
+    const place = this.texts.indexOf(text);
+    const before = this.losses.filter(
+      ({ phone, written }) => (phone === reader || phone === writer) && written <= place,
+    );
+    if (before.length === 0) return false;
+    const since = this.texts.slice(Math.max(...before.map(({ written }) => written)), place);
+    const answers = since.filter((one) => one.writer === reader && one.readers.includes(writer));
+    return !answers.some((one) =>
+      [this.lastSeen(writer, one), ...this.copies(chats, one, writer)].some(
+        (seen) => seen && seen.createdAt < lost.createdAt,
+      ),
+    );
   }
 
   private hasLeft({ id }: Text): boolean {

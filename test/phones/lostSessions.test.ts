@@ -155,3 +155,36 @@ test("also by somebody who was away, and writes before having read it", async ()
   await reader.foreground();
   await seesTexts(reader, writer, [...known, ...own]);
 });
+
+test.each(ways)(
+  "what a peer couldn't read comes before what is written after its storage went back: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays();
+    const [writer, loser] = await startFriends(relays, isGreater);
+    const putBack = await copyStorage(loser);
+    for (const [from, to] of [
+      [writer, loser],
+      [loser, writer],
+      [writer, loser],
+    ] as const) {
+      const id = await from.app.write(to.orvelId, "so far");
+      await until(async () => (await to.app.db.getMessage(id)) !== null);
+    }
+    relays.official.spoil("mailbox:auth:response", { dropped: true, times: 100 });
+    relays.official.spoil("POST /mailbox/fetch", { dropped: true, times: 100 });
+    await putBack();
+    await writer.app.write(loser.orvelId, "one");
+    await loser.app.write(writer.orvelId, "in a session of long ago");
+    const hasGivenUp = async () => !(await writer.app.db.loadRatchetSession(loser.orvelId));
+    await until(hasGivenUp);
+    await writer.app.write(loser.orvelId, "two");
+    for (const name of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
+      relays.official.spoil(name, { delayMs: 0 });
+    }
+    await loser.restart();
+    await until(async () => (await loser.app.texts(writer.orvelId)).includes("one"));
+    expect(
+      (await loser.app.texts(writer.orvelId)).filter((text) => /^(one|two)$/.test(text)),
+    ).toEqual(["one", "two"]);
+  },
+);

@@ -9,19 +9,25 @@ import { IS_NEWER, isShown, type MessageKey, readMessageRows, toMessages } from 
 
 const MESSAGES_A_STEP = 100;
 
+/** Both epoch ms. A message may leave long after it was written, and more than once. */
+export interface SentSince {
+  written: number;
+  left: number;
+}
+
 /**
- * Own messages of a chat that have left, and of which nobody knows that they were read; none that waits
- * for the peer. Oldest first, and in steps: there may be thousands.
+ * Own messages of a chat that have left since then, and of which nobody knows that they were read; none
+ * that waits for the peer. Oldest first, and in steps: there may be thousands.
  */
 export async function forSentMessages(
   chatId: string,
   peerId: string,
-  since: number,
+  since: SentSince,
   work: (messages: readonly Message[]) => Promise<void>,
 ): Promise<void> {
-  let last: MessageKey | undefined = { createdAt: since, id: "" };
+  let last: MessageKey | undefined = { createdAt: since.written, id: "" };
   while (last) {
-    const messages: Message[] = await loadSentMessages(chatId, peerId, last);
+    const messages: Message[] = await loadSentMessages(chatId, peerId, since.left, last);
     if (messages.length > 0) await work(messages);
     last = messages.length === MESSAGES_A_STEP ? messages.at(-1) : undefined;
   }
@@ -30,6 +36,7 @@ export async function forSentMessages(
 const loadSentMessages = (
   chatId: string,
   peerId: string,
+  leftSince: number,
   { createdAt, id }: MessageKey,
 ): Promise<Message[]> =>
   withDb(async (db) =>
@@ -37,11 +44,12 @@ const loadSentMessages = (
       await readMessageRows(
         db,
         `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
+         AND max(created_at, coalesce(sent_at, 0)) > ?
          AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
          AND NOT EXISTS (SELECT 1 FROM outbox
            WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
          ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
-        [chatId, createdAt, id, peerId],
+        [chatId, createdAt, id, leftSince, peerId],
       ),
     ),
   );
@@ -57,14 +65,19 @@ export const enqueueTogether = (all: readonly (NewJob | JobBatch)[]): Promise<vo
   );
 
 /**
- * Lets the messages that wait for the peer begin anew, after all that is older than `createdAt`. One that
- * is leaving at this moment, for where nobody may get it, leaves once more: its end doesn't find the job.
+ * Lets the messages that wait for the peer begin anew, in their order. Gives a time before all of them. One
+ * that is leaving at this moment, for where nobody may get it, leaves once more: its end doesn't find the job.
  */
-export const restartJobsTo = (peerId: string, createdAt: number): Promise<void> =>
+export const restartJobsTo = (peerId: string): Promise<number> =>
   withDb(async (db) => {
-    await db.run(
-      `UPDATE outbox SET job_id = lower(hex(randomblob(16))), created_at = ?
-       WHERE recipient_orvel_id = ? AND EXISTS (SELECT 1 FROM messages WHERE id = bubble_id)`,
-      [createdAt, peerId],
+    const now = Date.now();
+    const { changes } = await db.run(
+      `UPDATE outbox SET job_id = lower(hex(randomblob(16))), created_at = ?1 - place
+       FROM (SELECT job_id AS id, row_number() OVER (ORDER BY created_at DESC, rowid DESC) AS place
+             FROM outbox WHERE recipient_orvel_id = ?2
+               AND EXISTS (SELECT 1 FROM messages WHERE messages.id = bubble_id))
+       WHERE job_id = id`,
+      [now, peerId],
     );
+    return now - changes - 1;
   });

@@ -9,6 +9,7 @@ import {
   type JobBatch,
   membershipsOf,
   perProfile,
+  type SentSince,
   tryForProfile,
 } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
@@ -238,14 +239,16 @@ const repeatList = (identity: Identity, groupId: string, memberId: string): Prom
 export async function repeatToMember(
   identity: Identity,
   memberId: string,
-  since: number,
+  since: SentSince,
   createdAt: number,
 ): Promise<void> {
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
-    if (knownSince >= since) await repeatList(identity, groupId, memberId);
-    await forSentMessages(groupId, memberId, Math.max(since, knownSince), async (messages) => {
+    if (knownSince >= Math.max(since.written, since.left))
+      await repeatList(identity, groupId, memberId);
+    const sinceKnown = { ...since, written: Math.max(since.written, knownSince) };
+    await forSentMessages(groupId, memberId, sinceKnown, async (messages) => {
       const batches: JobBatch[] = [];
       for (const message of messages) {
         const { id: bubbleId, type: msgType, mediaUri = null } = message;

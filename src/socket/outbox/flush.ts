@@ -5,6 +5,7 @@ import {
   DECRYPTION_ERROR,
   enqueueOutboxJob,
   guardProfile,
+  isJobWaiting,
   loadDueOutboxJobs,
   loadJobPayload,
   loadOutboxJobsBefore,
@@ -31,7 +32,7 @@ import { namedTimers } from "@/utils/namedTimers";
 import { withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
-import { awaitWay, NoSessionError } from "../sending/transmit";
+import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
 import {
   canReach,
@@ -269,6 +270,7 @@ async function runPass(
       if (own) own.hasLeft = true;
     } catch (error) {
       checkProfile();
+      if (error instanceof NotWantedError) continue; // taken back, or it begins anew
       if (own) own.error = error;
       if (error instanceof PayloadTooLargeError) {
         await endJob(job, "failed");
@@ -294,9 +296,10 @@ async function deliverAsOfNow(
   identity: Identity,
   hints?: RelayHints,
 ): Promise<void> {
-  if (hints) return deliverAndEnd(job, message, identity, { hints });
+  const isWanted = () => isJobWaiting(job);
+  if (hints) return deliverAndEnd(job, message, identity, { hints, isWanted });
   const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
-  const how = { hints: { wakeHint: silentWakeHintFor(payload) }, marksOpening: true };
+  const how = { hints: { wakeHint: silentWakeHintFor(payload) }, marksOpening: true, isWanted };
   await deliverAndEnd({ ...job, payload }, message, identity, how);
 }
 

@@ -80,7 +80,7 @@ export const canSend = (): boolean => isConnected() && !isDuress();
 
 export const canReach = (peerId: string): boolean => canSend() && !zeroTrustBlocks(peerId);
 
-type Manner = Pick<Transmission, "hints" | "marksOpening">;
+type Manner = Pick<Transmission, "hints" | "marksOpening" | "isWanted">;
 
 /**
  * Counts the job's failure, and lets the others wait as long; null when they may overtake it. False

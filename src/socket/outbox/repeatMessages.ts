@@ -2,6 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import {
   enqueueTogether,
   forSentMessages,
+  loadHearing,
   noteUnheard,
   perProfile,
   restartJobsTo,
@@ -36,6 +37,12 @@ export async function repeatMessages(
   await repeatSince(contact, identity, since);
 }
 
+/** For a session that ends here because the peer has lost it: what it missed comes before what waits. */
+export async function repeatUnheard(contact: Contact, identity: Identity): Promise<void> {
+  const { unheardSince, heardAt } = await loadHearing(contact.orvelId);
+  await repeatMessages(contact, identity, unheardSince ?? heardAt);
+}
+
 /** When each peer has moved, epoch ms. */
 const moves = perProfile(() => new Map<string, number[]>());
 
@@ -50,16 +57,23 @@ export async function repeatAfterMove(
   const last = lately.at(-1) ?? 0;
   const isCredible = lately.length < MAX_MOVES_A_DAY;
   moves().set(contact.orvelId, [...lately.slice(1 - MAX_MOVES_A_DAY), now]);
-  await repeatSince(contact, identity, isCredible ? since : Math.max(since, last));
+  await repeatSince(contact, identity, since, isCredible ? 0 : last);
 }
 
-async function repeatSince(contact: Contact, identity: Identity, since: number): Promise<void> {
+async function repeatSince(
+  contact: Contact,
+  identity: Identity,
+  since: number,
+  writtenSince = 0,
+): Promise<void> {
   const { orvelId } = contact;
   if ((await findPeer(orvelId))?.blocked) return;
   const now = Date.now();
-  const from = Math.max(since - CLOCK_MARGIN_MS, now - MAX_AGE_MS);
-  const createdAt = now - 1; // before what waits already, and before what is written meanwhile
-  await restartJobsTo(orvelId, now);
+  const from = {
+    written: Math.max(writtenSince - CLOCK_MARGIN_MS, now - MAX_AGE_MS),
+    left: since - CLOCK_MARGIN_MS,
+  };
+  const createdAt = await restartJobsTo(orvelId);
   await forSentMessages(orvelId, orvelId, from, (messages) =>
     enqueueTogether(
       messages.flatMap((message) => {
@@ -69,5 +83,6 @@ async function repeatSince(contact: Contact, identity: Identity, since: number):
     ),
   );
   await repeatInGroups(identity, orvelId, from, createdAt);
+  await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits
   void armOutboxScheduler(identity);
 }

@@ -7,7 +7,7 @@ import {
   resolveMedia,
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
-import { enqueueJobOfMessage, getMessage, guardProfile } from "@/db/local";
+import { enqueueJobOfMessage, getMessage, guardProfile, type SentSince } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -45,7 +45,7 @@ export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(as
 
 /** Registered by the groups: what was written there since, once more to one of the members. */
 export const repeatInGroups = hook<
-  (identity: Identity, memberId: string, since: number, createdAt: number) => Promise<void>
+  (identity: Identity, memberId: string, since: SentSince, createdAt: number) => Promise<void>
 >(async () => {});
 
 const isViewOnce = ({ type, body }: Message): boolean =>

@@ -2,6 +2,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { perProfile, saveReceipt } from "@/db/local";
 import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
+import { repeatUnheard } from "../outbox/repeatMessages";
 import { PROFILE_ASKING_FOR_RESET, PROFILE_FOR_LATER } from "../profile/ownProfile";
 import type { ReceivedEnvelope } from "./readInSession";
 
@@ -35,6 +36,7 @@ export async function askForRepeat(
     kind: "group" as const, // also to those who are no contacts
     ...(!isFirst && { notBefore: lastAt + PAUSE_MS }),
   };
+  if (endsSession) await repeatUnheard(contact, identity);
   const nonce = inner.ratchet.nonceB64;
   await saveReceipt({ senderId, envelopeId: nonce, endsSession, answer });
   if (isFirst) askedAt().set(senderId, Date.now());

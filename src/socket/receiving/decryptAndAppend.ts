@@ -10,7 +10,7 @@ import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
 import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
-import { repeatMessages } from "../outbox/repeatMessages";
+import { repeatMessages, repeatUnheard } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
 import { withSessionLock } from "../sessions/lock";
 import { amInitiatorFor } from "../sessions/rules";
@@ -116,6 +116,7 @@ async function take(
   const received = { ...message, contact };
   if (contact.blocked) return applyOfBlocked(payload, received, reading.receipt);
   const endsSession = asksForOtherSession(payload, received);
+  if (endsSession) await repeatUnheard(contact, identity);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
   const receipt = { ...reading.receipt, endsSession, ...((opened || endsSession) && { answer }) };
   if (endsSession) await saveReceipt(receipt);

@@ -30,12 +30,16 @@ export interface Transmission {
   hints?: RelayHints;
   /** Marks a box that opens a session. */
   marksOpening?: boolean;
+  /** Asked once the session is ours: what was read there meanwhile may have changed that. */
+  isWanted?: () => Promise<boolean>;
   /** Fails where only the recipient's name would lead there. */
   onlyToMailbox?: boolean;
 }
 
 /** The session with the peer couldn't be opened; any other message to it would fail as well. */
 export class NoSessionError extends Error {}
+
+export class NotWantedError extends Error {}
 
 async function sessionWith(...peer: Parameters<typeof getOrCreateSession>) {
   try {
@@ -72,11 +76,14 @@ export const awaitWay = (peerId: string, identity: Identity): Promise<unknown> =
 export const encryptAndDeliver = (transmission: Transmission, identity: Identity): Promise<Route> =>
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
     const { id, recipientOrvelId: peerId, payload, hints = {}, marksOpening } = transmission;
+    const { isWanted = async () => true } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
     await awaitWay(peerId, identity);
     checkProfile();
-    const build = (session: RatchetSession) =>
-      buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
+    const build = async (session: RatchetSession) => {
+      if (!(await isWanted())) throw new NotWantedError();
+      return buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
+    };
     const attempt = async (): Promise<Route> => {
       const { isOpening, ...envelope } = await encryptInSession(
         peerId,
