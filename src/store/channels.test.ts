@@ -111,6 +111,20 @@ test("a stranger's posts are in the chain, and show once their author is known",
   expect(strangersIn(channelId)(store())).toEqual([]);
 });
 
+test("what somebody posts in another's name isn't shown, and holds up nobody", async () => {
+  const [user, eve] = [await makeUser(), await makeUser()];
+  const peer = await addContact();
+  const { channelId, rows, post } = await followChannel("News");
+  serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  const { signingSecretKey } = eve;
+  post(peer, "first");
+  for (const one of [peer, user]) post({ ...one, signingSecretKey }, "forged");
+  post(peer, "second");
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "second"]);
+});
+
 test("what the relay has lost is marked, and can be sent again", async () => {
   const user = await makeUser();
   const peer = await addContact();
@@ -140,6 +154,23 @@ test("what the relay has lost is marked, and can be sent again", async () => {
   expect(rows).toHaveLength(4);
 });
 
+test("what is lost is marked, also when a feed can't be read whole", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  for (const text of ["first", "second", "third"]) post(user, text);
+  await store().loadFeed(channelId, user);
+  const [, , third] = store().feeds[channelId] ?? [];
+  emptyFeeds(); // as after a start
+  const spoil = "UPDATE channel_posts SET post_enc = 'encv1:x' WHERE id = ?";
+  await withDb((db) => db.run(spoil, [third?.id ?? ""]));
+  rows.splice(1);
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "second"]);
+  expect(lostIn(channelId)(store())).toEqual([store().feeds[channelId]?.[1]?.id]);
+});
+
 test("whoever was led beside the chain finds back to it", async () => {
   const user = await makeUser();
   const peer = await addContact();
@@ -158,7 +189,7 @@ test("whoever was led beside the chain finds back to it", async () => {
   const third = post(3, "third", second);
   const junk = { seqNum: 1, ciphertext: "AAAA", nonce: "AAAA" };
   rows.push(first.row, junk, beside.row);
-  serveChannels({ [channelId]: rows });
+  const relay = serveChannels({ [channelId]: rows });
   await store().hydrateSubscribed();
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toEqual(["first", "beside"]);
@@ -166,6 +197,31 @@ test("whoever was led beside the chain finds back to it", async () => {
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toEqual(["first", "second", "beside", "third"]);
   expect(lostIn(channelId)(store())).toHaveLength(1);
+  rows.push(post(4, "faked", first).row);
+  const { length } = relay.sent;
+  await store().loadFeed(channelId, user);
+  const pulls = relay.sent.slice(length).map(({ payload }) => payload.sinceSeqNum);
+  expect(pulls).toEqual([2, 4]); // not from the first row again within the hour
+});
+
+test("a deletion holds for its post alone, and the owner repeats one that the relay has lost", async () => {
+  const user = await makeUser();
+  const { channelId, rows } = await followChannel("News", true);
+  const relay = serveChannels({ [channelId]: rows });
+  const deletions = () => relay.sent.filter(({ event }) => event === "pubchannel:delete").length;
+  await store().hydrateSubscribed();
+  for (const text of ["first", "second", "third"]) await store().sendPost(channelId, text, user);
+  expect(await store().deletePost(channelId, 1)).toEqual({ ok: true });
+  expect(shownIn(channelId)).toEqual(["first", "third"]);
+  await store().loadFeed(channelId, user); // this relay tells of no deletion
+  expect(deletions()).toBe(2);
+
+  rows.splice(1);
+  expect(await store().deletePost(channelId, 2)).toEqual({ ok: false, error: "post_lost" });
+  for (const text of ["new", "newer"]) await store().sendPost(channelId, text, user);
+  expect(deletions()).toBe(2);
+  expect(await store().deletePost(channelId, 2)).toEqual({ ok: true });
+  expect(shownIn(channelId)).toEqual(["first", "new", "third"]);
 });
 
 test("a small post takes as long among long ones", async () => {

@@ -86,12 +86,17 @@ const atHead = ({ store, channelId }: Reader): Place => {
   return { lastRow, isAtHead: head !== null, hasStrays: false, uselessPages: 0 };
 };
 
-/** A new contact's posts come only when the channel is read anew. */
+/**
+ * A new contact's posts come only when the channel is read anew. So it is where what was stored couldn't
+ * be read whole: there are posts then, but no head.
+ */
 function beginLoad(reader: Reader): Place {
   const { store, channelId, signerOf } = reader;
-  const { strangers, cutAt } = progressOf(store, channelId);
+  const { strangers, cutAt, head, awaited } = progressOf(store, channelId);
   const others = strangers.filter((orvelId) => !signerOf(orvelId));
-  if (others.length < strangers.length) beginAnew(store, channelId, { strangers: others });
+  const isHeadLost = !head && cutAt === null && awaited.length === 0;
+  const isAnew = others.length < strangers.length || isHeadLost;
+  if (isAnew) beginAnew(store, channelId, { strangers: others });
   else if (cutAt !== null) return { ...atHead(reader), lastRow: cutAt, isAtHead: false };
   toldDeletions(channelId).clear();
   toldBans(channelId).clear();
