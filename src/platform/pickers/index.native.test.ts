@@ -1,6 +1,9 @@
 import { expect, test, vi } from "vitest";
 
-const film = { uri: "content://films/1", name: "film.mkv", size: 11 };
+const film: { uri: string; name: string; size: number | null } = {
+  ...{ uri: "content://films/1", name: "film.mkv" },
+  size: 11,
+};
 const options = vi.hoisted(() => vi.fn());
 vi.mock("expo-document-picker", () => ({
   async getDocumentAsync(...args: unknown[]) {
@@ -10,7 +13,9 @@ vi.mock("expo-document-picker", () => ({
 }));
 vi.mock("expo-image-picker", () => ({}));
 const copy = vi.hoisted(() => vi.fn());
-vi.mock("../files", () => ({ files: { cacheDirectory: "file:///cache/", copy } }));
+const remove = vi.hoisted(() => vi.fn(async () => {}));
+const info = async () => ({ size: 11 });
+vi.mock("../files", () => ({ files: { cacheDirectory: "file:///cache/", copy, remove, info } }));
 const { pickers } = await import("./index.native");
 
 test("a document is copied once it is known to be small enough, and never by the picker", async () => {
@@ -21,4 +26,11 @@ test("a document is copied once it is known to be small enough, and never by the
   expect(options).toHaveBeenLastCalledWith(
     expect.objectContaining({ copyToCacheDirectory: false }),
   );
+});
+
+test("one whose size its app doesn't tell is measured, and goes again when it is too large", async () => {
+  film.size = null;
+  expect(await pickers.pickDocuments(11)).toMatchObject([{ size: 11 }]);
+  await expect(pickers.pickDocuments(10)).rejects.toThrow("failures.fileTooLarge");
+  expect(remove).toHaveBeenCalledExactlyOnceWith(copy.mock.lastCall?.[1]);
 });

@@ -7,6 +7,7 @@ import {
   launchImageLibraryAsync,
   requestCameraPermissionsAsync,
 } from "expo-image-picker";
+import { discardFiles } from "@/utils/discardFiles";
 import { files } from "../files";
 import { placeForPicked, refuseAbove } from "./picked";
 import { type PickedFile, PickerDeniedError, type Pickers } from "./types";
@@ -55,13 +56,20 @@ export const pickers: Pickers = {
     const options = { multiple: true, copyToCacheDirectory: false };
     const assets = (await getDocumentAsync(options)).assets ?? [];
     refuseAbove(maxBytes, assets);
-    return Promise.all(
-      assets.map(async ({ uri, name, mimeType, size }) => {
+    const copies = await Promise.all(
+      assets.map(async ({ uri, name, mimeType }) => {
         const copy = placeForPicked(name);
         await files.copy(uri, copy);
-        return { uri: copy, name, mimeType, size };
+        return { uri: copy, name, mimeType, size: (await files.info(copy)).size };
       }),
     );
+    try {
+      refuseAbove(maxBytes, copies); // not every app tells the size of its files before
+    } catch (error) {
+      discardFiles(copies.map(({ uri }) => uri));
+      throw error;
+    }
+    return copies;
   },
   takePicture: () => useCamera(PICTURE),
   takeVideo: (maxS) => useCamera({ ...VIDEO, videoMaxDuration: maxS }),

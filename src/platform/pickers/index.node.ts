@@ -1,6 +1,6 @@
 import { guarded } from "../faults";
 import { files } from "../files";
-import { placeForPicked } from "./picked";
+import { placeForPicked, refuseAbove } from "./picked";
 import { type PickedFile, PickerDeniedError, type Pickers } from "./types";
 
 export { PickerDeniedError } from "./types";
@@ -23,9 +23,15 @@ async function copy({ bytes, ...rest }: HandedIn): Promise<PickedFile> {
   return { ...rest, uri, size: bytes.length };
 }
 
-async function chosen(limit?: number): Promise<PickedFile[]> {
+async function chosen(limit?: number, maxBytes?: number): Promise<PickedFile[]> {
   const choice = choices.shift() ?? [];
   if (choice === "denied") throw new PickerDeniedError();
+  if (maxBytes !== undefined) {
+    refuseAbove(
+      maxBytes,
+      choice.map(({ name = "", bytes }) => ({ name, size: bytes.length })),
+    );
+  }
   return Promise.all(choice.slice(0, limit).map(copy));
 }
 
@@ -34,7 +40,8 @@ const one = async (): Promise<PickedFile | null> => (await chosen(1))[0] ?? null
 export const pickers: Pickers = {
   pickPictures: (limit) => guarded("pickers", "pickPictures", () => chosen(limit)),
   pickVideo: () => guarded("pickers", "pickVideo", one),
-  pickDocuments: () => guarded("pickers", "pickDocuments", () => chosen()),
+  pickDocuments: (maxBytes) =>
+    guarded("pickers", "pickDocuments", () => chosen(undefined, maxBytes)),
   takePicture: () => guarded("pickers", "takePicture", one),
   takeVideo: () => guarded("pickers", "takeVideo", one),
 };

@@ -13,7 +13,7 @@ const extensionOf = (name: string): string => /\.[a-z0-9]{1,8}$/i.exec(name)?.[0
 export const placeForPicked = (name: string): string =>
   `${pickedFolder()}${randomUuid()}${extensionOf(name).toLowerCase()}`;
 
-/** To be called before any of them is copied. */
+/** To be called before any of them is copied, as far as their sizes are known. */
 export function refuseAbove(
   maxBytes: number,
   chosen: readonly { name: string; size?: number }[],

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { dismissAlert, hostAlerts } from "@/components/themedAlert";
+import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import { files } from "@/platform/files";
 import { choose } from "@/platform/pickers/index.node";
 import { translate } from "@/runtime/services";
@@ -16,6 +17,11 @@ test("a film loses its place, whatever it is called, and a text stays as it is",
   expect(clean).toMatchObject({ name: "film.mp4", mimeType: "video/mp4" });
   expect(toldBy(await files.readBytes(clean?.uri ?? ""))).toEqual([]);
   expect(await files.readBytes(text?.uri ?? "")).toEqual(TEXT.bytes);
+});
+
+test("one that is too large to be sent is refused with words", async () => {
+  choose([TEXT, { name: "film.mkv", bytes: new Uint8Array(MAX_FILE_BYTES + 1) }]);
+  await expect(pickFiles()).rejects.toThrow("failures.fileTooLarge");
 });
 
 test.each([

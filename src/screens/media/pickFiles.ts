@@ -53,8 +53,9 @@ const mayKeepNotes = (names: readonly string[]): Promise<boolean> =>
   });
 
 /**
- * Any files, as they are; fails for one that is too large to be sent. Photos and films no longer tell where and with what they were taken; those
- * that can't be cleaned are named first. Empty when the user wants none.
+ * Any files, as they are; fails when one of them is too large to be sent. Photos and films no longer
+ * tell where and with what they were taken; those that can't be cleaned are named first. Empty when the
+ * user wants none.
  */
 export async function pickFiles(): Promise<PickedFile[]> {
   const isStillShown = rememberShownData();

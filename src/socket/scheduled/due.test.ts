@@ -11,6 +11,7 @@ import {
   saveScheduled,
   withDb,
 } from "@/db/local";
+import { moveApp } from "@/platform/appState/index.node";
 import { files } from "@/platform/files";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -19,6 +20,7 @@ import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMes
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { mediaDirectory, mediaFilesFor } from "@/utils/mediaPaths";
+import { withPickingGuard } from "@/utils/picking";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { cancelOutboxScheduler } from "../outbox";
 import { openChannel } from "./channelPost";
@@ -387,6 +389,11 @@ describe("a group's post", () => {
     const id = row()?.id ?? "";
     scheduled().noteBeingChanged(id);
     await sendDueMessages();
+    await withPickingGuard(async () => {
+      moveApp("background"); // for a picture to put into it
+      await sendDueMessages();
+      moveApp("active");
+    });
     expect(sent).toEqual([]);
     await scheduled().scheduleGroupPost({ ...post, plaintext: "new", id });
     scheduled().noteBeingChanged(null);

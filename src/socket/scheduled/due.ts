@@ -11,6 +11,7 @@ import { isDuress } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { namedTimers } from "@/utils/namedTimers";
+import { isPicking } from "@/utils/picking";
 import { settleClock } from "../connection/clockWatch";
 import { flushOutbox } from "../outbox";
 import { isConnected } from "../relaySocket";
@@ -37,9 +38,13 @@ export function isDue({ status, sendAt, createdAt }: ScheduledMessage): boolean 
   return status === "pending" && sendAt <= (isAhead ? now : Date.now());
 }
 
-/** What is corrected goes out once, and corrected. Who leaves the app has given it up. */
+/**
+ * What is corrected goes out once, and corrected. Who leaves the app has given it up, unless it is to
+ * pick a file for it.
+ */
 const isBeingChanged = (id: string): boolean =>
-  useScheduledMessages.getState().beingChangedId === id && appState.current() === "active";
+  useScheduledMessages.getState().beingChangedId === id &&
+  (appState.current() === "active" || isPicking());
 
 interface Try {
   /** When it began, epoch ms. */
