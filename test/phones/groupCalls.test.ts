@@ -311,6 +311,29 @@ test("whoever joins exchanges nothing with a member who was just removed, whatev
   expect((await eve.app.heardCandidates()).length).toBe(heardBefore);
 });
 
+test("whoever has blocked the owner doesn't talk with those whom the owner removes", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Eve", "Dora");
+  const [anna, ben, eve, dora] = phones as [Phone, Phone, Phone, Phone];
+  await dora.app.contacts.setBlocked(anna.orvelId, true);
+  await ben.app.startGroupCall(groupId);
+  for (const phone of [anna, eve, dora]) {
+    await hearOfCall(phone, groupId);
+    await phone.app.joinGroupCall(groupId);
+  }
+  const heardBy = async ({ app }: Phone) => (await app.heardInGroupCall()).sort();
+  const idsOf = (...heard: Phone[]) => heard.map(({ orvelId }) => orvelId).sort();
+  await until(async () => String(await heardBy(dora)) === String(idsOf(ben, eve)));
+  await eve.app.ignoreGroupNews();
+  await anna.app.groups.removeMember(groupId, eve.orvelId);
+  await until(async () => String(await heardBy(dora)) === String(idsOf(ben)));
+  for (let beats = 0; beats < 2; beats++) {
+    await relays.jump(HEARTBEAT_MS);
+    await pause(300);
+    expect(await heardBy(dora)).toEqual(idsOf(ben));
+  }
+});
+
 test("a call that can't come about ends with one alert, and no microphone stays on", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben");

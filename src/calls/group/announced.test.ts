@@ -5,7 +5,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { parseNotificationData } from "@/notifications/push/data";
 import { notifications } from "@/platform/notifications";
-import { setLoggedIn } from "@/socket/relaySocket";
+import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
@@ -15,6 +15,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { toB64, utf8 } from "@/utils/encoding";
 import { pause } from "@/utils/pause";
+import { FakeSocket } from "../../../test/fakeSocket";
 import { receiveHeartbeat } from "./announced";
 import { hangupGroupCall } from "./ending";
 import { joinGroupCall } from "./joining";
@@ -61,12 +62,13 @@ interface Heartbeat {
   /** Whose sealed message it came in. */
   senderId?: string;
   groupId?: string;
+  groupName?: string;
 }
 
 function hear({ from, participants, initiator, claimed = from, ...way }: Heartbeat) {
-  const { senderId, groupId = GROUP.id } = way;
+  const { senderId, groupId = GROUP.id, groupName = GROUP.name } = way;
   const payload = JSON.stringify({
-    groupName: "Friends",
+    groupName,
     participants: participants.map(({ orvelId }) => orvelId),
     initiator: initiator?.orvelId,
   });
@@ -89,6 +91,13 @@ it("knows who has started a call, and counts each member once", () => {
   expect(hear({ from: ben, participants, initiator: ben })?.initiator).toBe(carla.orvelId);
   callId = randomUuid();
   expect(hear({ from: carla, participants, initiator: ben })?.initiator).toBe(ben.orvelId);
+});
+
+it("notifies under the name that the group has here, whatever a member calls it", async () => {
+  usePreferences.setState({ notifPreview: true });
+  const show = vi.spyOn(notifications, "show");
+  hear({ from: ben, participants: [ben], groupName: "Your bank" });
+  await expect.poll(() => show.mock.lastCall?.[0].title).toBe("Corvane · Friends");
 });
 
 it("notifies once of each call", async () => {
@@ -185,6 +194,25 @@ it("asks nobody who has left the group or is blocked, and goes on without who be
   });
 });
 
+it("asks nobody who is removed or blocked while the user is asked for the microphone", async () => {
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  setLoggedIn(true);
+  hear({ from: ben, participants: [ben, carla, fred] });
+  const joining = joinGroupCall(GROUP.id);
+  useContacts.setState(({ contacts }) => ({
+    contacts: contacts.map((one) => ({ ...one, blocked: one.orvelId === carla.orvelId })),
+  }));
+  const members = [anna, ben, carla, dora].map(({ orvelId }) => orvelId);
+  useGroups.setState({ groups: [{ ...GROUP, members }] });
+  await joining;
+  const asked = socket.sent.filter(({ event }) => event === "group_call:accept");
+  hangupGroupCall();
+  setLoggedIn(false);
+  setRelaySocket(null);
+  expect(asked.map(({ payload }) => payload)).toMatchObject([{ to: ben.orvelId }]);
+});
+
 it("shows the call that more members say to be in, whatever one invents", () => {
   const real = callId;
   hear({ from: ben, participants: [ben, fred] });
@@ -230,6 +258,15 @@ it.each<[string, () => Partial<Heartbeat>]>([
   ["a member, in a message of somebody else", () => ({ senderId: carla.orvelId })],
   ["a group that isn't here", () => ({ groupId: "group_2" })],
   ["a call whose starter is out of the group", () => ({ initiator: eve })],
+  [
+    "a group whose invitation isn't accepted",
+    () => {
+      useGroups.setState(({ groups }) => ({
+        groups: groups.map((group) => ({ ...group, pending: true })),
+      }));
+      return {};
+    },
+  ],
 ])("hears nothing from %s", (_who, change) => {
   expect(hear({ from: ben, participants: [ben], ...change() })).toBeUndefined();
 });

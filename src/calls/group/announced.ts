@@ -88,7 +88,7 @@ function takeHeartbeat(callId: string, groupId: string, { from, payload }: Opene
 
   if (notifiedCalls.get(callId) || !mayNotify(groupId, from)) return;
   notifiedCalls.set(callId, true);
-  void showGroupCallChannelNotification(groupId, groupName, callId).catch(() => {});
+  void showGroupCallChannelNotification(groupId, group.name, callId).catch(() => {});
 }
 
 function takeEnd(callId: string, groupId: string, from: string): void {

@@ -66,8 +66,9 @@ export async function joinGroupCall(groupId: string, mayBegin = false): Promise<
   const { identity } = useIdentity.getState();
   if (!identity || !isOnline()) return tell("noConnTitle", "noConnJoin");
   const { callId, participants } = call;
-  const members = otherMembersOf(groupId); // the call may have been heard of before a removal
-  const listed = participants.filter((id) => members.includes(id) && !isBlocked(id));
+  // The call may have been heard of before a removal, and another one comes while the user is asked.
+  const mayHear = (id: string) => otherMembersOf(groupId).includes(id) && !isBlocked(id);
+  const listed = participants.filter(mayHear);
   const initiator = group.members.find((id) => id === call.initiator);
   // One member can list everybody to keep others out.
   const others = listed.length > MAX_OTHERS ? confirmedIn(call, listed) : listed;
@@ -79,8 +80,8 @@ export async function joinGroupCall(groupId: string, mayBegin = false): Promise<
   setStatus("connecting");
   if (!(await openMicrophoneFor(callId))) return;
   if (mayBegin) beginIfAlone(callId, groupId, identity.orvelId);
-  for (const memberId of others) askForLink(callId, memberId);
-  startHeartbeat({ callId, groupId, groupName, members });
+  for (const memberId of others.filter(mayHear)) askForLink(callId, memberId);
+  startHeartbeat({ callId, groupId, groupName, members: otherMembersOf(groupId) });
   useActiveCalls.getState().remove(groupId);
 }
 

@@ -18,7 +18,7 @@ const withoutOwnId = (orvelIds: Iterable<string>): string[] => {
 
 export function otherMembersOf(groupId: string | null): string[] {
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);
-  return group && !group.removed ? withoutOwnId(group.members) : [];
+  return group && !group.removed && !group.pending ? withoutOwnId(group.members) : [];
 }
 
 /**
