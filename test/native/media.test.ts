@@ -45,6 +45,6 @@ test("a tall screenshot opens with all its pixels", async () => {
     app.views("ImageView").some((view) => view.resizeMethod === resizeMethod);
   await until(() => isDrawn("auto"));
   expect(isDrawn("none")).toBe(false);
-  app.press("Image");
+  app.press(app.words().find((words) => words.includes(": Image, ")) ?? "");
   await until(() => isDrawn("none"));
 });

@@ -76,6 +76,29 @@ test("whoever has blocked the owner hears of a removal, and reads nothing of the
   expect(await carla.app.texts(groupId)).toEqual(["Anna: Group created: Friends"]);
 });
 
+test.each(["has blocked the owner", "is blocked by the owner", "is blocked by nobody"])(
+  "whoever has lost a session hears of a removal, and %s",
+  async (who) => {
+    const { relays, groupId, membersOf, anna, ben, carla } = await startGroup();
+    await relays.jump(10 * 60_000); // so that no text to the group is written once more, with its list
+    for (const [text, from, to] of [
+      ["Hello", carla, anna],
+      ["Hi", anna, carla],
+      ["All well?", carla, anna],
+      ["Yes", anna, carla],
+      ["Good", carla, anna],
+    ] as const) {
+      await from.app.write(to.orvelId, text);
+      await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+    }
+    if (who === "has blocked the owner") await carla.app.contacts.setBlocked(anna.orvelId, true);
+    if (who === "is blocked by the owner") await anna.app.contacts.setBlocked(carla.orvelId, true);
+    await carla.app.db.deleteAllSessions(anna.orvelId);
+    await anna.app.groups.removeMember(groupId, ben.orvelId);
+    await until(async () => !(await membersOf(carla)).includes(ben.orvelId));
+  },
+);
+
 test("whom an admin has added on one phone alone is out with that admin", async () => {
   const { groupId, membersOf, anna, ben, dora } = await startGroup();
   const { members = [], counts } = (await dora.app.db.getGroup(groupId)) ?? {};

@@ -195,6 +195,19 @@ test.each(seeds)(
       if (contact) await app.contacts.setBlocked(orvelId, !contact.blocked);
     }
 
+    /** The owner's removal reaches everybody who is online, unless an admin adds the guest again. */
+    async function hearOfRemoval(writer: Phone): Promise<void> {
+      const owner = phoneOf("Owner");
+      const { orvelId } = phoneOf(pick(GUESTS));
+      const isIn = async (phone: Phone) => (await membersAt(phone)).includes(orvelId);
+      if (!(await isIn(owner)) || [owner.orvelId, orvelId].includes(writer.orvelId)) return;
+      if (!(await membersAt(owner)).includes(writer.orvelId)) return;
+      await owner.restore();
+      await writer.restore();
+      await owner.app.groups.removeMember(groupId, orvelId);
+      await until(async () => !(await isIn(writer)) || (await isIn(owner)));
+    }
+
     type Step = [weight: number, name: string, run: (phone: Phone) => unknown];
     const changes: Step[] = [
       [4, "adds", add],
@@ -219,6 +232,7 @@ test.each(seeds)(
       [4, "lets somebody back up", () => backUp(anybody())],
       [12, "lets somebody restore", () => loseAndRestore(anybody())],
       [6, "lets somebody block", () => block(phoneOf(anybody()))],
+      [4, "lets somebody hear of a removal", () => hearOfRemoval(phoneOf(anybody()))],
     ];
     const others: Step[] = [
       [2, "lets a guest leave", () => phoneOf(pick(GUESTS)).app.groups.leaveGroup(groupId)],

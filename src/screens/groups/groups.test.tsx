@@ -35,7 +35,8 @@ test("a group is made under a name that every phone takes, and the user is told"
 test("a long name in any script leaves the owner the page, with the invite's code", async () => {
   await renderScreen(async () => {
     const group = await useGroups.getState().createGroup("群".repeat(200), [], "#05b875");
-    return <GroupAdminScreen group={group} onBack={() => {}} onOpenPosts={() => {}} />;
+    const told = { ...group, name: `${group.name}\uD83D` }; // a peer can send half an emoji
+    return <GroupAdminScreen group={told} onBack={() => {}} onOpenPosts={() => {}} />;
   });
   await screen.findByRole("img", { name: "QR" });
 });

@@ -221,7 +221,7 @@ export async function resendToGroup(message: GroupResend): Promise<boolean> {
   return true;
 }
 
-/** To somebody whose phone may have missed being added. Only the one who signed a list can bring it. */
+/** To somebody whose phone may have missed a change. Only the one who signed a list can bring it. */
 const repeatList = (identity: Identity, groupId: string, memberId: string): Promise<void> =>
   inTurn(locks.group(groupId), async () => {
     const group = await tryForProfile(getGroup(groupId));
@@ -245,8 +245,7 @@ export async function repeatToMember(
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
-    if (knownSince >= Math.max(since.written, since.left))
-      await repeatList(identity, groupId, memberId);
+    await repeatList(identity, groupId, memberId);
     const sinceKnown = { ...since, written: Math.max(since.written, knownSince) };
     await forSentMessages(groupId, memberId, sinceKnown, async (messages) => {
       const batches: JobBatch[] = [];

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import { loadMirroredOpk, mirrorPreKeys } from "@/crypto/prekeyMirror";
 import * as db from "@/db/local";
 import { useContacts } from "@/store/contacts";
 import { countChange } from "@/store/groups/roster";
@@ -153,6 +154,23 @@ it("what is written to somebody who is back is read, though the list comes later
   expect(await receive(own)).toEqual(["persisted", "persisted"]);
   await expect.poll(() => db.loadMessagesByChat(group.id)).toHaveLength(2);
   expect(await texts()).toEqual(["welcome", "you again"]);
+});
+
+it("the one-time prekey that somebody blocked has used is gone like any other", async () => {
+  const blocked = await newPerson();
+  await introduce(blocked, own);
+  await introduce(own, blocked);
+  change({ members: [...group.members, blocked.identity.orvelId] });
+  await tellList("list");
+  await receive(own);
+  await useContacts.getState().setBlocked(blocked.identity.orvelId, true);
+  await mirrorPreKeys(own.slot, own.preKeys);
+  const { keyId = 0 } = own.preKeys.oneTimePreKeys[0] ?? {};
+  expect(await loadMirroredOpk(own.slot, keyId)).not.toBeNull();
+  await write(blocked, "can you read this?");
+  expect(await receive(own)).toEqual(["persisted"]);
+  await expect.poll(() => loadMirroredOpk(own.slot, keyId)).toBeNull();
+  expect(await texts()).toEqual(["welcome"]);
 });
 
 it("a stranger's texts to a group that isn't here wait in small numbers, and not for long", async () => {

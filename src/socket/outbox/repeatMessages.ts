@@ -9,6 +9,7 @@ import {
 } from "@/db/local";
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
 import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
@@ -67,21 +68,21 @@ async function repeatSince(
   writtenSince = 0,
 ): Promise<void> {
   const { orvelId } = contact;
-  if ((await findPeer(orvelId))?.blocked) return;
+  const isBlocked = (await findPeer(orvelId))?.blocked;
   const now = Date.now();
   const from = {
     written: Math.max(writtenSince - CLOCK_MARGIN_MS, now - MAX_AGE_MS),
     left: since - CLOCK_MARGIN_MS,
   };
   const createdAt = await restartJobsTo(orvelId);
-  await forSentMessages(orvelId, orvelId, from, (messages) =>
+  const repeat = (messages: readonly Message[]) =>
     enqueueTogether(
       messages.flatMap((message) => {
         const payload = payloadOfSent(message);
         return payload === null ? [] : [{ ...directJob(message.id, contact, payload), createdAt }];
       }),
-    ),
-  );
+    );
+  if (!isBlocked) await forSentMessages(orvelId, orvelId, from, repeat);
   await repeatInGroups(identity, orvelId, from, createdAt);
   await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits
   void armOutboxScheduler(identity);

@@ -88,17 +88,13 @@ async function decryptAndAppendLocked(
       return false;
     case "lost":
       if (inner.tofuSigningKeyB64) return false; // written by anyone
-      if (contact.blocked) return noteUseless(received);
+      // Also somebody who is blocked: it may be a change of a group.
       await askForRepeat(received, reading.endsSession);
       return true;
     case "of_no_use":
-      return noteUseless(received);
+      await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
+      return true;
   }
-}
-
-async function noteUseless({ inner, contact }: ReceivedEnvelope): Promise<true> {
-  await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
-  return true;
 }
 
 async function take(
@@ -114,12 +110,13 @@ async function take(
   if (unheardSince !== null) await repeatMessages(message.contact, identity, unheardSince);
   const contact = await keepSender(message, facts);
   const received = { ...message, contact };
-  if (contact.blocked) return applyOfBlocked(payload, received, reading.receipt);
   const endsSession = asksForOtherSession(payload, received);
   if (endsSession) await repeatUnheard(contact, identity);
+  const isAnswered = endsSession || (opened && !contact.blocked);
   const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
-  const receipt = { ...reading.receipt, endsSession, ...((opened || endsSession) && { answer }) };
+  const receipt = { ...reading.receipt, endsSession, ...(isAnswered && { answer }) };
   if (endsSession) await saveReceipt(receipt);
+  else if (contact.blocked) await applyOfBlocked(payload, received, receipt);
   else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
   noteMissing(contact.orvelId, missing);
   const opkId = receipt.usedOpening?.opkId ?? null;

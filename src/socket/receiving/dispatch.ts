@@ -83,12 +83,11 @@ export async function applyOfBlocked(
   payload: ReceivedPayload,
   received: ReceivedEnvelope,
   receipt: Receipt,
-): Promise<true> {
+): Promise<void> {
   if (payload.type === "group_msg") {
     await handleGroupMessage(received, payload.fields, receipt, true);
   }
   await saveReceipt(receipt);
-  return true;
 }
 
 async function takeEffect(

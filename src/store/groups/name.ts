@@ -14,7 +14,7 @@ export const shortenedName = (name: string): string =>
 const MAX_LENGTH_IN_LINK = 120;
 
 export function nameInLink(name: string): string {
-  const letters = [...name];
+  const letters = [...storableName(name)];
   while (encodeURIComponent(letters.join("")).length > MAX_LENGTH_IN_LINK) letters.pop();
   return letters.join("").trim();
 }
