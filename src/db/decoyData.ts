@@ -217,6 +217,12 @@ export async function noteDecoyLeft(ending: readonly string[]): Promise<void> {
 export const decoyChange = async (name: string): Promise<unknown> =>
   (current ?? (await readStored()))?.changes?.[name];
 
+/** Those of the files that nothing there shows. Fails when that can't be read. */
+export async function withoutDecoyFiles(uris: readonly string[]): Promise<string[]> {
+  const stored = (await ss.get(ITEM)) ?? "";
+  return uris.filter((uri) => !stored.includes(uri));
+}
+
 /** It lasts, unless it can't be stored. */
 export async function changeDecoy(name: string, value: unknown): Promise<void> {
   if (!current) return; // wiped meanwhile

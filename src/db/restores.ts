@@ -82,7 +82,10 @@ export const noteItemsStored = (): Promise<void> =>
     await db.run("UPDATE unfinished_restores SET items = NULL");
   });
 
-export const endRestore = (): Promise<void> =>
+/** Of those contacts. Another restore may have begun since, and isn't over. */
+export const endRestore = (contacts: readonly string[]): Promise<void> =>
   withDb(async (db) => {
-    await db.run("DELETE FROM unfinished_restores");
+    await db.run("DELETE FROM unfinished_restores WHERE items IS NULL AND contacts = ?", [
+      JSON.stringify(contacts),
+    ]);
   });

@@ -1,3 +1,4 @@
+import { withoutDecoyFiles } from "@/db/decoyData";
 import { findUnshownMedia } from "@/db/local";
 import { files } from "@/platform/files";
 
@@ -14,9 +15,6 @@ const FOLDERS = [
   "ImageManipulator",
   "DocumentPicker",
   "Audio",
-  // Of the decoy's posts.
-  "scheduledposts",
-  "channelposts",
 ];
 const LOOSE = /^(edited_|gif_|recording-|ReactNative-snapshot-image)/;
 
@@ -30,13 +28,13 @@ async function findCopies(): Promise<string[]> {
 }
 
 /**
- * To be called before anybody can pick something new. Those of messages that still have to be sent
- * stay, and so does everything when the database can't tell of them.
+ * To be called before anybody can pick something new. Those of messages that still have to be sent,
+ * or that the decoy shows, stay, and so does everything when that can't be told.
  */
 export async function removeLeftCopies(whenStorageIsReady: Promise<unknown>): Promise<void> {
   const copies = await findCopies();
   if (copies.length === 0) return;
   await whenStorageIsReady;
-  const left = await findUnshownMedia(copies);
+  const left = await withoutDecoyFiles(await findUnshownMedia(copies));
   await Promise.allSettled(left.map(files.remove));
 }

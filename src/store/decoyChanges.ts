@@ -5,7 +5,7 @@ import { useConnection } from "./connection";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
-import { useMessages } from "./messages";
+import { endOf, useMessages } from "./messages";
 import { usePollsStore } from "./polls";
 import { usePreferences } from "./preferences";
 import { useScheduledMessages } from "./scheduledMessages";
@@ -67,9 +67,13 @@ export async function showDecoyChanges(): Promise<void> {
 /** What waited for the network has its tick once there is one, as if it had been sent. */
 function tickWaiting(): void {
   if (!useConnection.getState().online || !isDuress()) return;
-  const { byChat, showDelivery } = useMessages.getState();
-  for (const { chatId, id, deliveryStatus } of Object.values(byChat).flat()) {
-    if (deliveryStatus === "pending") showDelivery(chatId, id, "sent");
+  const { byChat, showDelivery, showExpiry } = useMessages.getState();
+  for (const message of Object.values(byChat).flat()) {
+    if (message.deliveryStatus !== "pending") continue;
+    const { chatId, id } = message;
+    const expiresAt = endOf(message);
+    if (expiresAt) showExpiry(chatId, id, expiresAt);
+    showDelivery(chatId, id, "sent");
   }
 }
 

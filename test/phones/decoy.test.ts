@@ -131,3 +131,23 @@ test("changes made in the decoy last, and never reach the real profile", async (
   expect((await app.contacts.contacts()).map(({ orvelId }) => orvelId)).toEqual([ben.orvelId]);
   expect(await app.preferences.themeDark()).toBe(true);
 });
+
+test("a text that waits for a network in the decoy keeps its whole time", async () => {
+  const [anna] = await startPhones(await startRelays(), "Anna");
+  await anna.isOnline();
+  await anna.app.lock.showDecoy();
+  await anna.cut();
+  await until(async () => !(await anna.app.connection.online()));
+  const [contact] = await anna.app.contacts.contacts();
+  const decoyId = contact?.orvelId ?? "";
+  const newest = async () => (await anna.app.messages.loadChat(decoyId)).at(-1);
+  await anna.app.messages.setChatEphemeralTimer(decoyId, 3600);
+  await anna.app.write(decoyId, "are you there?");
+  await anna.jump(2 * 3_600_000);
+  await anna.app.messages.pruneExpired();
+  expect(await newest()).toMatchObject({ body: "are you there?", deliveryStatus: "pending" });
+  await anna.restore();
+  await until(async () => (await newest())?.deliveryStatus === "sent");
+  await anna.jump(2 * 3_600_000);
+  await until(async () => (await newest())?.body !== "are you there?");
+});

@@ -12,10 +12,13 @@ async function look({ app }: Phone) {
   const contacts = await app.contacts.contacts();
   const groups = await app.groups.groups();
   const chats = [...contacts.map(({ orvelId }) => orvelId), ...groups.map(({ id }) => id)];
+  const texts = await Promise.all(chats.map((chatId) => app.messages.loadChat(chatId)));
   return {
     contacts,
     groups,
-    texts: await Promise.all(chats.map((chatId) => app.messages.loadChat(chatId))),
+    texts,
+    media: await Promise.all(texts.flat().map(({ mediaUri }) => app.resolveMedia(mediaUri))),
+    postMedia: await app.files.list(`${await app.files.cacheDirectory()}scheduledposts/`),
     list: await app.messages.previews(),
     timers: await app.messages.ephemeralTimers(),
     drafts: await app.messages.drafts(),
@@ -84,6 +87,12 @@ test("for a day of restarts nothing tells that the decoy isn't all there is", as
       await anna.app.messages.saveDraft(keller, "I wanted to");
       await anna.app.messages.togglePin(lucia, "decoy-1-0");
       await anna.app.messages.softDelete(keller, "decoy-2-1");
+    },
+    async () => {
+      const mediaUri = `${await anna.app.files.cacheDirectory()}recording-1.m4a`;
+      await anna.app.files.writeBytes(mediaUri, new Uint8Array(9));
+      await anna.app.sendDraft(keller, { type: "audio", body: "", mediaUri });
+      await anna.app.schedulePost(chess, "Our plan", Date.now() + 90 * 24 * HOUR_MS);
     },
     async () => {
       await anna.app.preferences.set("themeDark", false);

@@ -21,8 +21,8 @@ async function inline(uri: string): Promise<string> {
 }
 
 /**
- * For the decoy, which keeps its messages in one item and nothing beside it: small pictures that stand
- * in the message itself. Other files stay in the cache until the next start.
+ * For the decoy, which keeps its messages in one item: small pictures that stand in the message itself.
+ * Other files stay where they are, in the cache.
  */
 export async function withInlinePictures<Draft extends Media>(draft: Draft): Promise<Draft> {
   const { type, mediaUri, attachments } = draft;

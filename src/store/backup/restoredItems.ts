@@ -63,5 +63,5 @@ export async function greetAfterRestore(identity: Identity): Promise<void> {
   const unfinished = await loadUnfinishedRestore();
   if (!unfinished) return;
   await greetRestored(identity, unfinished.contacts);
-  await endRestore();
+  await endRestore(unfinished.contacts);
 }

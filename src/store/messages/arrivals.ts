@@ -116,12 +116,17 @@ function addUnread(state: MessagesData, { chatId, id, createdAt }: Message): Par
   };
 }
 
-/** Below the others, like any new message. Nobody sends it, but without a network it waits. */
+/**
+ * Below the others, like any new message. Nobody sends it, but without a network it waits, and its time
+ * with it.
+ */
 function asInDecoy({ byChat }: MessagesData, message: Message): Message {
-  const { chatId, deliveryStatus } = message;
+  const { chatId, deliveryStatus, lifetimeMs } = message;
   const createdAt = Math.max(message.createdAt, byChat[chatId]?.at(-1)?.createdAt ?? 0);
   const isWaiting = deliveryStatus === "sent" && !useConnection.getState().online;
-  return { ...message, createdAt, deliveryStatus: isWaiting ? "pending" : deliveryStatus };
+  if (!isWaiting) return { ...message, createdAt };
+  const expiresAt = lifetimeMs ? null : message.expiresAt;
+  return { ...message, createdAt, expiresAt, deliveryStatus: "pending" };
 }
 
 const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() === chatId;

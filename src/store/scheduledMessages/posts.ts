@@ -96,7 +96,7 @@ export const canScheduleChannelPost = (
   hasIdentity: boolean,
 ): boolean => hasIdentity && Boolean(channel && (channel.channelType === "open" || channel.owned));
 
-/** For the copies of what is posted later. The decoy's don't outlast the app's end. */
+/** For the copies of what is posted later. No database knows of the decoy's. */
 export const stagingFolder = (kind: "scheduledposts" | "channelposts"): string =>
   `${isDuress() ? files.cacheDirectory : files.documentDirectory}${kind}/`;
 
