@@ -2,7 +2,14 @@ import { type Browser, type BrowserContext, chromium, type Page, type Worker } f
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
-import { addFirstContact, message, takeIdentity, write } from "./steps";
+import {
+  acceptRequest,
+  addFirstContact,
+  message,
+  takeIdentity,
+  press as tap,
+  write,
+} from "./steps";
 
 /** What the built app shows outside its page, and the buttons on it. */
 
@@ -97,12 +104,16 @@ test("a message is marked as read, and one is answered after the app was closed"
     { title: "Corvane", body: "New encrypted message ● E2EE" },
   ]);
 
+  await acceptRequest(ben, "Hello Ben"); // what strangers write has no buttons
+  await tap(ben, "Back");
+  await write(anna, "Lunch?");
+  await hasShown(ben, 2);
   expect(await press(worker, "MARK_READ")).toBeUndefined();
   await ben.waitForFunction(() => document.title === "Corvane");
   await expect.poll(() => shownBy(worker)).toEqual([]);
 
   await write(anna, "Are you there?");
-  await hasShown(ben, 2);
+  await hasShown(ben, 3);
   await ben.close();
   const opened = await press(worker, "REPLY", "Yes!");
   const again = await context.newPage();

@@ -56,7 +56,9 @@ test("a code is handled once, and read again after the answer; a changed key nee
 
 test("an invitation to a group goes to the caller", async () => {
   await show();
-  holdCode(encodeGroupInviteLinkUniversal({ groupId: "g", groupName: "A/B", adminId: "x" }));
+  holdCode(
+    encodeGroupInviteLinkUniversal({ groupId: "g", groupName: "A/B", adminId: "ABC-DEFG-HJKM" }),
+  );
   await waitFor(() => expect(props.onGroupInvite).toHaveBeenCalled());
-  expect(props.onGroupInvite).toHaveBeenCalledExactlyOnceWith("g", "A/B", "x");
+  expect(props.onGroupInvite).toHaveBeenCalledExactlyOnceWith("g", "A/B", "ABC-DEFG-HJKM");
 });

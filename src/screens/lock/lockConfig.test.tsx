@@ -1,12 +1,12 @@
-import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
-import { makePanicLink } from "@/store/lock/panicConfig";
-import { setPIN } from "@/store/lock/pin";
+import { makePanicLink, updatePanicConfig } from "@/store/lock/panicConfig";
+import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
 import { renderScreen } from "../../../test/renderScreen";
@@ -26,6 +26,7 @@ const confirmWith = async (pin: string) => {
   fireEvent.change(await screen.findByLabelText("Enter your app PIN to continue."), {
     target: { value: pin },
   });
+  await pause(100); // what was typed is taken over
   await press("Confirm");
 };
 
@@ -67,22 +68,30 @@ test("a lock that the next start wouldn't know isn't shown as on", async () => {
   await waitFor(() => expect(isOn("App lock")).toBe("true"));
 });
 
-test("in the decoy the lock and its PIN stay: they are the owner's way back", async () => {
+test.each([
+  ["switched off", () => flip("App lock"), async () => {}],
+  [
+    "without a PIN",
+    () => press("Delete PIN"),
+    async () => {
+      await screen.findByText(/the PIN deleted/);
+      await pause(1_000); // a double tap confirms nothing
+      fireEvent.click(screen.getAllByRole("button", { name: "Delete PIN" }).at(-1) as Element);
+    },
+  ],
+])("in the decoy the lock can't be %s: it is the owner's way back", async (_, begin, goOn) => {
   await renderScreen(async () => {
     await setPIN("123456");
     await usePreferences.getState().set("appLockEnabled", true);
+    const pinHash = await hashPinWithSalt("654321", DURESS_PIN_SALT);
+    await updatePanicConfig({ duressPin: true, pinHash });
     await showDecoy();
-    return <LockConfigScreen onBack={nothing} onLockTest={nothing} onLockSettings={nothing} />;
+    return <LockConfigScreen {...leads} />;
   });
-  const failure = "Something went wrong. Please try again.";
-  await flip("App lock");
-  await screen.findByText(failure);
-  await press("OK");
-  await waitFor(() => expect(screen.queryByText(failure)).toBeNull());
-  await press("Delete PIN");
-  const question = within(await screen.findByRole("alert"));
-  fireEvent.click(question.getByRole("button", { name: "Delete PIN" }));
-  await screen.findByText(failure);
+  await begin();
+  await confirmWith("654321");
+  await goOn();
+  await screen.findByText("Something went wrong. Please try again.");
   expect(isOn("App lock")).toBe("true");
   await showReal();
   expect(await judgePin("123456")).toBe("real");
