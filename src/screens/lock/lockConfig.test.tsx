@@ -75,7 +75,7 @@ test.each([
     () => press("Delete PIN"),
     async () => {
       await screen.findByText(/the PIN deleted/);
-      await pause(1_000); // a double tap confirms nothing
+      await pause(1_000);
       fireEvent.click(screen.getAllByRole("button", { name: "Delete PIN" }).at(-1) as Element);
     },
   ],
@@ -92,6 +92,8 @@ test.each([
   await confirmWith("654321");
   await goOn();
   await screen.findByText("Something went wrong. Please try again.");
+  await pause(1_000); // a double tap confirms nothing
+  await press("OK");
   expect(isOn("App lock")).toBe("true");
   await showReal();
   expect(await judgePin("123456")).toBe("real");
