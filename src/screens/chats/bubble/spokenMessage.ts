@@ -12,8 +12,11 @@ type Translate = (key: string) => string;
 
 const SHOWN_ID_LENGTH = 8;
 
-const wordsOf = (message: Message, translate: Translate): string =>
-  bubbleKind(message).kind === "text" ? message.body : quotedText(message, translate);
+function wordsOf(message: Message, translate: Translate): string {
+  const bubble = bubbleKind(message);
+  if (bubble.kind === "text") return message.body;
+  return bubble.kind === "location" ? `📍 ${bubble.place.address}` : quotedText(message, translate);
+}
 
 const authorId = ({ senderId, chatId }: Message): string => senderId ?? chatId;
 
