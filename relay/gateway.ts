@@ -87,9 +87,9 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
 
   server.on("upgrade", (incoming, client: Socket, head: Buffer) => {
     client.on("error", () => {});
-    if (!isForThisComputer(incoming) || !isFromApp(incoming)) return client.destroy();
+    if (!isForThisComputer(incoming) || !isFromApp(incoming)) return void client.destroy();
     const { host, port, path, headers } = targetOf(incoming) ?? {};
-    if (!port) return client.end("HTTP/1.1 502 Bad Gateway\r\nConnection: close\r\n\r\n");
+    if (!port) return void client.end("HTTP/1.1 502 Bad Gateway\r\nConnection: close\r\n\r\n");
     const lines = Object.entries(headers ?? {}).map(([name, value]) => `${name}: ${value}\r\n`);
     const socket = connect({ port, host, noDelay: true }); // or each event waits for the last one's TCP ack
     socket.write(`GET ${path} HTTP/1.1\r\n${lines.join("")}\r\n`);

@@ -1,4 +1,4 @@
-import type { GroupPermissions } from "@/types/group";
+import { GROUP_RIGHTS, type GroupPermissions } from "@/types/group";
 import { fromB64, toB64, toHex, utf8 } from "@/utils/encoding";
 import { sha256, verifyDetached } from "./primitives";
 import { type VaultKey, vault } from "./vault";
@@ -73,18 +73,16 @@ export const canonicalGroupBytesV2 = (group: GroupMetadataV2): Uint8Array =>
     group.createdAt,
   );
 
-export const canonicalGroupGovBytes = (governance: GroupGovernance): Uint8Array => {
-  const { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } = governance.permissions;
-  return bytesOf(
+export const canonicalGroupGovBytes = (governance: GroupGovernance): Uint8Array =>
+  bytesOf(
     "orvel.group.gov.v1",
     governance.groupId,
     governance.ownerId,
     sorted(governance.admins),
     sorted(governance.moderators),
-    [whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo],
+    GROUP_RIGHTS.map((right) => governance.permissions[right]),
     governance.govVersion,
   );
-};
 
 export const canonicalGroupCountBytes = (counting: GroupCounting): Uint8Array =>
   bytesOf(

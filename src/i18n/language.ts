@@ -90,10 +90,10 @@ usePreferences.subscribe(({ duressActive, language }, before) => {
 });
 
 /** The screens' language and the way to change it. */
-export function useLocale(): { locale: string; setLocale: (locale: Locale) => Promise<void> } {
+export function useLocale(): { locale: Locale; setLocale: (locale: Locale) => Promise<void> } {
   const { i18n: translator } = useTranslation();
   useEffect(() => {
     void refreshLocale();
   }, []);
-  return { locale: translator.language, setLocale };
+  return { locale: isSupported(translator.language) ? translator.language : "en", setLocale };
 }

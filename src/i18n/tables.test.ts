@@ -1,8 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { en } from "./en";
-import { es } from "./es";
-import { it } from "./it";
+import { LANGUAGES } from "./languages";
 
 interface Table {
   readonly [key: string]: string | Table;
@@ -18,19 +17,19 @@ const sorted = (matches: Iterable<RegExpMatchArray>) => [...matches].map(([match
 const placeholders = (text: string) => sorted(text.matchAll(/{{\w+}}/g));
 const numbers = (text: string) => sorted(text.matchAll(/\d+/g));
 
-test.each([
-  ["Italian", it],
-  ["Spanish", es],
-])("%s says everything that English says, with the same placeholders and numbers", (_, table) => {
-  const texts = textsOf(table);
-  expect(texts.map(([key]) => key).sort()).toEqual([...english.keys()].sort());
-  for (const [key, text] of texts) {
-    const original = english.get(key) ?? "";
-    expect(text.trim(), key).not.toBe("");
-    expect(placeholders(text), key).toEqual(placeholders(original));
-    expect(numbers(text), key).toEqual(numbers(original));
-  }
-});
+test.each(Object.entries(LANGUAGES))(
+  '"%s" says everything that English says, with the same placeholders and numbers',
+  (_, language) => {
+    const texts = textsOf(language.texts);
+    expect(texts.map(([key]) => key).sort()).toEqual([...english.keys()].sort());
+    for (const [key, text] of texts) {
+      const original = english.get(key) ?? "";
+      expect(text.trim(), key).not.toBe("");
+      expect(placeholders(text), key).toEqual(placeholders(original));
+      expect(numbers(text), key).toEqual(numbers(original));
+    }
+  },
+);
 
 /** Names, forms of addresses, and words that two languages share. */
 const SAME_EVERYWHERE: ReadonlySet<string> = new Set([
@@ -42,8 +41,8 @@ const SAME_EVERYWHERE: ReadonlySet<string> = new Set([
 
 test("no text of several words stands in the tables of two languages", () => {
   const wordsOf = (text: string) => text.replace(/{{\w+}}/g, "").match(/\p{L}{2,}/gu) ?? [];
-  const tables = [en, it, es].map((table) => {
-    const texts = textsOf(table).map(([, text]) => text);
+  const tables = Object.values(LANGUAGES).map((language) => {
+    const texts = textsOf(language.texts).map(([, text]) => text);
     return new Set(texts.filter((text) => wordsOf(text).length > 1 && !SAME_EVERYWHERE.has(text)));
   });
   const all = tables.flatMap((texts) => [...texts]);

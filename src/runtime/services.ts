@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import type { TorSioSocket } from "@/net/torSocket";
+import type { Locale } from "@/types/locale";
 import type { Message } from "@/types/message";
 import { type Hook, hook } from "./hook";
 
@@ -37,7 +38,7 @@ export const translateOffScreen = hook<
 >(async (key, values) => translate(key, values));
 export const showAlert =
   hook<(title: string, message?: string, buttons?: AlertButton[]) => void>(nothing);
-export const userLocale = hook<() => Promise<"en" | "it" | "es">>(async () => "en");
+export const userLocale = hook<() => Promise<Locale>>(async () => "en");
 
 // Notifications
 export const getActiveChatNotificationId = hook<() => string | null>(() => null);

@@ -31,6 +31,7 @@ export async function readToShow<T>(read: () => Promise<T>): Promise<T | undefin
     return isStillShown() ? result : undefined;
   } catch (error) {
     if (isStillShown()) throw error;
+    return undefined;
   }
 }
 

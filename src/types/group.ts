@@ -1,11 +1,12 @@
 export type GroupPermission = "admins" | "everyone";
 
-export interface GroupPermissions {
-  whoCanInvite: GroupPermission;
-  whoCanSend: GroupPermission;
-  whoCanCall: GroupPermission;
-  whoCanEditInfo: GroupPermission;
-}
+/**
+ * In the order in which the owner signs them. With one more, phones with an older app take no change of
+ * roles from a newer one, and the other way round: it has to travel beside these until all know it.
+ */
+export const GROUP_RIGHTS = ["whoCanInvite", "whoCanSend", "whoCanCall", "whoCanEditInfo"] as const;
+export type GroupRight = (typeof GROUP_RIGHTS)[number];
+export type GroupPermissions = Record<GroupRight, GroupPermission>;
 
 /**
  * How often somebody has come and gone: odd while in the group. Of two lists the higher count of a

@@ -1,4 +1,5 @@
 import type { i18n as translator } from "@/i18n/translator";
+import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { WORDLIST_256 } from "@/wordlist256";
 import { expo } from "./expo";
 import type { AndroidApp } from "./phone";
@@ -13,10 +14,7 @@ const ALPHABETS = {
   en: { a: "а", letters: /\p{Script=Cyrillic}+/gu },
   it: { a: "ա", letters: /\p{Script=Armenian}+/gu },
   es: { a: "ა", letters: /\p{Script=Georgian}+/gu },
-} as const;
-
-export type Language = keyof typeof ALPHABETS;
-export const LANGUAGES = Object.keys(ALPHABETS) as Language[];
+} satisfies Record<Locale, { a: string; letters: RegExp }>;
 
 type Table = { [key: string]: string | Table };
 
@@ -40,7 +38,7 @@ const transcribeAll = (table: Table, a: string): Table =>
 const wordsIn = (text: string): string[] =>
   text.toLowerCase().match(/(?<![\p{L}\d])\p{L}{2,}(?![\p{L}\d])/gu) ?? [];
 
-function calendarOf(language: Language): Set<string> {
+function calendarOf(language: Locale): Set<string> {
   const days = Array.from(
     { length: 12 },
     (_, month) => new Date(2026, month, month + 1, 2 * month),
@@ -72,7 +70,7 @@ const NO_WORDS = [
 ];
 
 /** The phone's own, which the app speaks until it is told otherwise. */
-let spoken: Language = "en";
+let spoken: Locale = "en";
 Object.assign(expo.modules.ExpoLocalization as object, {
   getLocales: () => [{ languageCode: spoken, languageTag: spoken }],
 });
@@ -80,17 +78,17 @@ Object.assign(expo.modules.ExpoLocalization as object, {
 /** To be imported before the app starts. */
 export function createWordFinder({ inApp }: AndroidApp) {
   const i18n = inApp<typeof translator>("i18n");
-  for (const language of LANGUAGES) {
+  for (const language of SUPPORTED_LOCALES) {
     const table = i18n.getResourceBundle(language, "translation") as Table;
     const written = transcribeAll(table, ALPHABETS[language].a);
     i18n.addResourceBundle(language, "translation", written, true, true);
   }
   const known = new Set(WORDLIST_256);
   const knownTexts = new Set<string>();
-  const calendars = { en: calendarOf("en"), it: calendarOf("it"), es: calendarOf("es") };
+  const calendars = new Map(SUPPORTED_LOCALES.map((language) => [language, calendarOf(language)]));
 
   return {
-    async speak(language: Language): Promise<void> {
+    async speak(language: Locale): Promise<void> {
       spoken = language;
       await i18n.changeLanguage(language);
     },
@@ -103,7 +101,7 @@ export function createWordFinder({ inApp }: AndroidApp) {
 
     /** With "…" for what comes from the table. */
     foreignOf(texts: readonly string[]): string[] {
-      const isForeign = (word: string) => !known.has(word) && !calendars[spoken].has(word);
+      const isForeign = (word: string) => !known.has(word) && !calendars.get(spoken)?.has(word);
       const foreign = texts
         .map((text) => text.replace(ALPHABETS[spoken].letters, "…"))
         .filter((text) => {

@@ -14,8 +14,9 @@ import type { useContacts } from "@/store/contacts";
 import type { useGroupCall } from "@/store/groupCall";
 import type { useMessages } from "@/store/messages";
 import type { usePreferences } from "@/store/preferences";
+import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { DELIVERY_STATUSES, type Message } from "@/types/message";
-import { createWordFinder, LANGUAGES, type Language } from "./foreignWords";
+import { createWordFinder } from "./foreignWords";
 import type { AndroidApp } from "./phone";
 import { fillProfile } from "./profile";
 import { shows, startOnline } from "./started";
@@ -58,13 +59,13 @@ async function look(place: string): Promise<void> {
   note(texts, place);
 }
 
-async function speak(language: Language): Promise<void> {
+async function speak(language: Locale): Promise<void> {
   await finder.speak(language);
   await pause(SETTLES_MS);
 }
 
 async function lookInEachLanguage(place: string): Promise<void> {
-  for (const language of LANGUAGES) {
+  for (const language of SUPPORTED_LOCALES) {
     await speak(language);
     await look(place);
   }

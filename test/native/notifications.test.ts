@@ -11,10 +11,11 @@ import type { showIncomingNotifications } from "@/notifications/push/messages";
 import type { showCriticalSecurityNotification } from "@/notifications/push/security";
 import type { useAppVersion } from "@/store/appVersion";
 import type { usePreferences } from "@/store/preferences";
+import { SUPPORTED_LOCALES } from "@/types/locale";
 import type { ss } from "@/utils/secureStore";
 import { until } from "../phones/until";
 import { expo } from "./expo";
-import { createWordFinder, LANGUAGES } from "./foreignWords";
+import { createWordFinder } from "./foreignWords";
 import type { AndroidApp } from "./phone";
 import { fillProfile } from "./profile";
 import { startOnline, takeIdentity } from "./started";
@@ -72,7 +73,7 @@ test("every notification, its buttons and its kind's name are in the chosen lang
   await set("notifSummary", true);
 
   const found: Record<string, readonly string[]> = {};
-  for (const language of LANGUAGES) {
+  for (const language of SUPPORTED_LOCALES) {
     const check = async (name: string, notify: () => unknown) => {
       shown.length = 0;
       await notify();

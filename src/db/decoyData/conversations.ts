@@ -1,7 +1,9 @@
+import type { Locale } from "@/types/locale";
+
 /** The same five chats in each language: a line of the contact, one of the user, one of the contact. */
 type Conversation = readonly [string, string, string];
 
-export const DECOY_CONVERSATIONS: Record<"en" | "es" | "it", readonly Conversation[]> = {
+export const DECOY_CONVERSATIONS: Record<Locale, readonly Conversation[]> = {
   en: [
     [
       "Made it home, the train was on time for once",

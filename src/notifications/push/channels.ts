@@ -1,4 +1,5 @@
-import type { NotificationCategories, NotificationChannel } from "@/platform/notifications/types";
+import type { NotificationButton, NotificationChannel } from "@/platform/notifications/types";
+import type { ButtonId } from "./presses";
 
 const GREEN = "#5bf2b9";
 const RED = "#ff6b6b";
@@ -40,7 +41,9 @@ export const channelsIn = (translate: Translate): readonly NotificationChannel[]
 ];
 
 /** The buttons that notifications have, by kind. */
-export const categoriesIn = (translate: Translate): NotificationCategories => ({
+export const categoriesIn = (
+  translate: Translate,
+): Record<string, readonly (NotificationButton & { id: ButtonId })[]> => ({
   "corvane-message": [
     {
       id: "REPLY",

@@ -54,7 +54,13 @@ async function sendReply(
   await sendText({ identity, contact, text });
 }
 
-async function reply(identity: Identity, press: NotificationPress, data: NotificationData) {
+type Handler = (
+  identity: Identity,
+  press: NotificationPress,
+  data: NotificationData,
+) => Promise<void> | void;
+
+const reply: Handler = async (identity, press, data) => {
   const text = typedText(press.text?.trim() ?? "");
   const chatId = chatIdOf(data);
   if (!text || !chatId) return;
@@ -66,23 +72,42 @@ async function reply(identity: Identity, press: NotificationPress, data: Notific
   }
   await notifications.dismiss(press.notificationId);
   await untilSent(chatId);
-}
+};
 
-async function markRead({ notificationId }: NotificationPress, data: NotificationData) {
+const markRead: Handler = async (_, { notificationId }, data) => {
   const chatId = chatIdOf(data);
   if (!chatId) return;
   await useMessages.getState().markRead(chatId);
   await notifications.dismiss(notificationId);
-}
+};
 
-function takeCallAction(
-  identity: Identity,
-  action: "accept" | "decline",
-  { callId, fromOrvelId }: NotificationData,
-): void {
-  if (callId) void dismissIncomingCallNotification(callId);
-  if (!settleCall(action, { callId, callerId: fromOrvelId })) goOnline(identity);
-}
+const takeCallAction =
+  (action: "accept" | "decline"): Handler =>
+  (identity, _, { callId, fromOrvelId }) => {
+    if (callId) void dismissIncomingCallNotification(callId);
+    if (!settleCall(action, { callId, callerId: fromOrvelId })) goOnline(identity);
+  };
+
+const open: Handler = (identity, _, data) => {
+  const isOfCall = data.type === "call" || data.kind === "call_wakeup";
+  if (isOfCall || data.type === "group_call_channel") goOnline(identity);
+  if (data.type === "group_call_channel" && data.groupId) joinGroupCall(data.groupId);
+  openTarget(resolveNotificationOpenTarget(data));
+};
+
+const BUTTONS = {
+  REPLY: reply,
+  MARK_READ: markRead,
+  ACCEPT_CALL: takeCallAction("accept"),
+  DECLINE_CALL: takeCallAction("decline"),
+  JOIN_GROUPCALL: open,
+  DISMISS_GROUPCALL: (_, { notificationId }) => notifications.dismiss(notificationId),
+} satisfies Record<string, Handler>;
+
+/** A notification can have no others. */
+export type ButtonId = keyof typeof BUTTONS;
+
+const isButton = (id: string): id is ButtonId => Object.hasOwn(BUTTONS, id);
 
 /** What the user asks for by pressing a notification, or one of its buttons. */
 export async function takePress(press: NotificationPress): Promise<void> {
@@ -93,20 +118,7 @@ export async function takePress(press: NotificationPress): Promise<void> {
     return press.button === "REPLY" ? showUnsentReply(press, data) : undefined;
   }
   await loadProfileStores(); // a reply follows the chat's timer, and a tap finds its contact
-  switch (press.button) {
-    case "REPLY":
-      return reply(identity, press, data);
-    case "MARK_READ":
-      return markRead(press, data);
-    case "ACCEPT_CALL":
-      return takeCallAction(identity, "accept", data);
-    case "DECLINE_CALL":
-      return takeCallAction(identity, "decline", data);
-    case "DISMISS_GROUPCALL":
-      return notifications.dismiss(press.notificationId);
-  }
-  const isOfCall = data.type === "call" || data.kind === "call_wakeup";
-  if (isOfCall || data.type === "group_call_channel") goOnline(identity);
-  if (data.type === "group_call_channel" && data.groupId) joinGroupCall(data.groupId);
-  openTarget(resolveNotificationOpenTarget(data));
+  const { button } = press;
+  const handle = button !== null && isButton(button) ? BUTTONS[button] : open;
+  await handle(identity, press, data);
 }

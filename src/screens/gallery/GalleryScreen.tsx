@@ -7,6 +7,7 @@ import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
 import { useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme } from "@/theme";
+import { SUPPORTED_LOCALES } from "@/types/locale";
 import { BasicsPage } from "./pages/BasicsPage";
 import { IconsPage } from "./pages/IconsPage";
 import { OverlaysPage } from "./pages/OverlaysPage";
@@ -24,7 +25,6 @@ const PAGES: Record<string, ComponentType<{ t: ThemePalette }>> = {
   Overlays: OverlaysPage,
   Icons: IconsPage,
 };
-const LANGUAGES = ["en", "it", "es"];
 
 /** For the badges of the tab bar. */
 const UNREAD = { alice: 3, group_1: 120 };
@@ -45,7 +45,7 @@ export function GalleryScreen() {
         title="Gallery"
         right={
           <>
-            {LANGUAGES.map((code) => (
+            {SUPPORTED_LOCALES.map((code) => (
               <Chip
                 key={code}
                 t={t}

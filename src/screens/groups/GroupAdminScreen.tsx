@@ -8,7 +8,7 @@ import { Toggle } from "@/components/Toggle";
 import { useGroups } from "@/store/groups";
 import { effectivePermissions } from "@/store/groups/roles";
 import { useTheme } from "@/theme";
-import type { Group, GroupPermissions } from "@/types/group";
+import type { Group, GroupRight } from "@/types/group";
 import { GroupHeader } from "./admin/GroupHeader";
 import { InviteSection } from "./admin/InviteSection";
 import { MembersSection } from "./admin/MembersSection";
@@ -68,33 +68,35 @@ export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAd
   );
 }
 
-const SWITCHES = [
-  ["whoCanInvite", "adminOnlyInvite"],
-  ["whoCanCall", "permCall"],
-  ["whoCanSend", "permSend"],
-  ["whoCanEditInfo", "permEdit"],
-] as const satisfies readonly [keyof GroupPermissions, string][];
+/** In the order of the page. */
+const SWITCHES: Record<GroupRight, string> = {
+  whoCanInvite: "adminOnlyInvite",
+  whoCanCall: "permCall",
+  whoCanSend: "permSend",
+  whoCanEditInfo: "permEdit",
+};
 
 function PermissionsSection({ group }: { group: Group }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const permissions = effectivePermissions(group);
   const { setGroupPermission } = useGroups.getState();
+  const rights = Object.keys(SWITCHES) as GroupRight[];
   return (
     <Section t={t} label={translate("groupAdmin.permissionsSection")}>
-      {SWITCHES.map(([field, key], at) => (
+      {rights.map((right, at) => (
         <Toggle
-          key={field}
+          key={right}
           t={t}
-          label={translate(`groupAdmin.${key}Label`)}
-          sub={translate(`groupAdmin.${key}Sub`)}
-          value={permissions[field] === "admins"}
+          label={translate(`groupAdmin.${SWITCHES[right]}Label`)}
+          sub={translate(`groupAdmin.${SWITCHES[right]}Sub`)}
+          value={permissions[right] === "admins"}
           onChange={(isOn) =>
-            void setGroupPermission(group.id, { [field]: isOn ? "admins" : "everyone" }).catch(
+            void setGroupPermission(group.id, { [right]: isOn ? "admins" : "everyone" }).catch(
               () => {},
             )
           }
-          noBorder={at === SWITCHES.length - 1}
+          noBorder={at === rights.length - 1}
         />
       ))}
     </Section>

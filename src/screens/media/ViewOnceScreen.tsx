@@ -75,7 +75,7 @@ export function ViewOnceScreen({ contact, mediaUri, messageId, onBack }: ViewOnc
     }
   };
   useEffect(() => {
-    if (opened && !isOver) return () => void opened.wipe();
+    return opened && !isOver ? () => void opened.wipe() : undefined;
   }, [opened, isOver]);
   useEffect(() => {
     if (opened && isAway) setOver(true);

@@ -3,6 +3,7 @@ import { sha256 } from "@/crypto/primitives";
 import { useContacts } from "@/store/contacts";
 import type { GovernanceClaim } from "@/store/groups/decisions";
 import { isGroupId, isPersonId } from "@/store/groups/ids";
+import { parsePermissions } from "@/store/groups/roles";
 import {
   countOf,
   countsOf,
@@ -16,7 +17,7 @@ import {
 } from "@/store/groups/roster";
 import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
-import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
+import type { Group, GroupCounts } from "@/types/group";
 import { toDataUri } from "@/utils/avatarData";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
@@ -151,9 +152,6 @@ export interface GroupClaim {
 
 const MAX_PICTURE_LENGTH = 600_000;
 
-const isLevel = (value: unknown): value is "admins" | "everyone" =>
-  value === "admins" || value === "everyone";
-
 function parseIds(value: unknown): string[] | null {
   if (!Array.isArray(value) || value.length > MAX_GROUP_MEMBERS) return null;
   return value.every(isPersonId) && new Set(value).size === value.length ? value : null;
@@ -161,14 +159,6 @@ function parseIds(value: unknown): string[] | null {
 
 const countsPeople = ({ people }: Record<string, unknown>): boolean =>
   isRecord(people) && Object.keys(people).every(isPersonId);
-
-function parsePermissions(value: unknown): GroupPermissions | null {
-  if (!isRecord(value)) return null;
-  const { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } = value;
-  const isWhole =
-    isLevel(whoCanInvite) && isLevel(whoCanSend) && isLevel(whoCanCall) && isLevel(whoCanEditInfo);
-  return isWhole ? { whoCanInvite, whoCanSend, whoCanCall, whoCanEditInfo } : null;
-}
 
 function parseGovernance(fields: Record<string, unknown>): GovernanceClaim | null {
   const { govSig, govVersion } = fields;

@@ -15,12 +15,16 @@ export async function saveGroupAvatarToFile(
   image: string,
 ): Promise<string | undefined> {
   if (isGroupIcon(image)) return image;
-  if (!image.startsWith("data:image/") || pixelsOfDataUri(image) > PERSON_MAX_PIXELS) return;
+  if (!image.startsWith("data:image/") || pixelsOfDataUri(image) > PERSON_MAX_PIXELS) {
+    return undefined;
+  }
   const kept = `${files.documentDirectory}avatars/group_${groupId}_${Date.now()}.jpg`;
   try {
     await files.writeBytes(kept, fromB64(dataOf(image)));
     return kept;
-  } catch {}
+  } catch {
+    return undefined;
+  }
 }
 
 /**

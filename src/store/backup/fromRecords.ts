@@ -3,12 +3,13 @@ import { reactionsOf } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { files } from "@/platform/files";
 import type { Contact } from "@/types/contact";
-import type { Group, GroupCounts, GroupPermissions } from "@/types/group";
+import type { Group, GroupCounts } from "@/types/group";
 import { DELIVERY_STATUSES, type Message } from "@/types/message";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, isTime } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { isGroupId, isPersonId } from "../groups/ids";
+import { parsePermissions } from "../groups/roles";
 import { isCount } from "../groups/roster";
 import { withoutMedia } from "./mediaMarkers";
 import { type BackupMessage, toBackupContact, toBackupGroup } from "./records";
@@ -68,17 +69,6 @@ export async function findPicture(value: unknown): Promise<string | null> {
   return exists ? uri : null;
 }
 
-const LEVELS: readonly unknown[] = [
-  "admins",
-  "everyone",
-] satisfies GroupPermissions[keyof GroupPermissions][];
-
-const isPermissions = (value: unknown): value is GroupPermissions =>
-  isRecord(value) &&
-  [value.whoCanInvite, value.whoCanSend, value.whoCanCall, value.whoCanEditInfo].every((level) =>
-    LEVELS.includes(level),
-  );
-
 const isCounts = (value: unknown): value is GroupCounts => {
   if (!isRecord(value)) return false;
   const { people, info, name = info, picture = info, keptOut = {} } = value;
@@ -106,7 +96,7 @@ export async function toGroup(record: unknown): Promise<Group | null> {
     rosterVersion: versionOf(record.rosterVersion),
     admins: peopleOf(record.admins),
     moderators: peopleOf(record.moderators),
-    permissions: isPermissions(permissions) ? permissions : undefined,
+    permissions: parsePermissions(permissions) ?? undefined,
     counts: isCounts(counts) ? counts : undefined,
   };
 }

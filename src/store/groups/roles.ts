@@ -1,4 +1,11 @@
-import type { Group, GroupPermission, GroupPermissions } from "@/types/group";
+import {
+  GROUP_RIGHTS,
+  type Group,
+  type GroupPermission,
+  type GroupPermissions,
+  type GroupRight,
+} from "@/types/group";
+import { isRecord } from "@/utils/json";
 
 /**
  * Who may do what in a group: asked before the user changes it, and again by everybody who receives
@@ -24,12 +31,21 @@ export const DEFAULT_PERMISSIONS: GroupPermissions = {
   whoCanEditInfo: "admins",
 };
 
+const isLevel = (value: unknown): value is GroupPermission =>
+  value === "admins" || value === "everyone";
+
+/** Null unless each right has a value. */
+export function parsePermissions(value: unknown): GroupPermissions | null {
+  if (!isRecord(value) || !GROUP_RIGHTS.every((right) => isLevel(value[right]))) return null;
+  return Object.fromEntries(GROUP_RIGHTS.map((right) => [right, value[right]])) as GroupPermissions;
+}
+
 const FIELD_OF = {
   invite: "whoCanInvite",
   send: "whoCanSend",
   call: "whoCanCall",
   editInfo: "whoCanEditInfo",
-} as const satisfies Record<GroupAction, keyof GroupPermissions>;
+} as const satisfies Record<GroupAction, GroupRight>;
 
 export function resolveRole(group: Governed, orvelId: string): GroupRole {
   if (group.adminId && group.adminId === orvelId) return "owner";

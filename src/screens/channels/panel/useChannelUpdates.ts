@@ -51,7 +51,7 @@ export function useChannelUpdates(): void {
   }, [hydrated]);
 
   useEffect(() => {
-    if (identity && hydrated) return keepUpToDate(identity);
+    return identity && hydrated ? keepUpToDate(identity) : undefined;
   }, [identity, hydrated]);
 
   const isChecking = useRef(false);

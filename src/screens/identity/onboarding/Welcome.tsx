@@ -7,7 +7,7 @@ import { TOUCH_SIZE } from "@/components/metrics";
 import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
 import { PrimaryButton } from "@/components/PrimaryButton";
-import { useLocale } from "@/i18n";
+import { SUPPORTED_LOCALES, useLocale } from "@/i18n";
 import { useTheme } from "@/theme";
 import { Stage } from "./Stage";
 
@@ -70,26 +70,21 @@ export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
   );
 }
 
-const LANGUAGES = {
-  en: { shown: "EN | IT | ES", next: "it" },
-  it: { shown: "IT | ES | EN", next: "es" },
-  es: { shown: "ES | EN | IT", next: "en" },
-} as const;
-
 function LanguageButton() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { locale, setLocale } = useLocale();
-  const { shown, next } = LANGUAGES[locale === "en" || locale === "it" ? locale : "es"];
+  const place = SUPPORTED_LOCALES.indexOf(locale);
+  const others = [...SUPPORTED_LOCALES.slice(place + 1), ...SUPPORTED_LOCALES.slice(0, place)];
   return (
     <Pressable
       role="button"
       aria-label={translate("onboarding.langToggle")}
-      onPress={() => void setLocale(next)}
+      onPress={() => void setLocale(others[0] ?? "en")}
       style={[styles.language, { borderColor: t.borderStrong }]}
     >
       <AppText t={t} kind="label" color={t.text}>
-        {shown}
+        {[locale, ...others].join(" | ").toUpperCase()}
       </AppText>
     </Pressable>
   );

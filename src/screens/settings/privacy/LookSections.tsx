@@ -3,7 +3,8 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Section } from "@/components/Section";
 import { Segments } from "@/components/Segments";
-import { useLocale } from "@/i18n";
+import { SUPPORTED_LOCALES, useLocale } from "@/i18n";
+import { LANGUAGES } from "@/i18n/languages";
 import { useTheme } from "@/theme";
 
 export function AppearanceSection() {
@@ -41,11 +42,10 @@ export function LanguageSection() {
         <Segments
           t={t}
           label={translate("settings.language")}
-          choices={[
-            { value: "en", label: translate("privacy.languageEnglish") },
-            { value: "it", label: translate("privacy.languageItalian") },
-            { value: "es", label: translate("privacy.languageSpanish") },
-          ]}
+          choices={SUPPORTED_LOCALES.map((value) => ({
+            value,
+            label: translate(LANGUAGES[value].nameKey),
+          }))}
           value={locale}
           onChange={(next) => void setLocale(next)}
         />
