@@ -6,6 +6,7 @@ import { inTurn } from "@/utils/inTurn";
 import { isRecord, isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
+import { PREFERENCE_KEYS, PREFERENCE_ROWS } from "./preferenceRows";
 
 /** The user's settings on this device, the same for all profiles. */
 export interface Preferences {
@@ -64,55 +65,20 @@ const LOCK = locks.item(ITEM);
 const RETRY_MIN_MS = 1_000;
 const RETRY_MAX_MS = 30_000;
 
-/** In the order of the stored record. */
-const DEFAULTS: Preferences = {
-  readReceipts: false,
-  typingIndicator: false,
-  blockScreenshots: true,
-  requireGroupApproval: false,
-  hideCallIp: true,
-  callWakeService: true,
-  notifMaster: true,
-  notifPreview: false,
-  notifPreviewAsked: false,
-  notifSound: true,
-  notifBadge: true,
-  notifSummary: false,
-  notifKeywords: ["urgente", "multisig", "audit"],
-  mutedChats: [],
-  mutedChatsUntil: {},
-  mentionsOnlyChats: [],
-  mutedChannels: [],
-  leftGroupIds: [],
-  appLockEnabled: false,
-  biometricsEnabled: true,
-  lockTimeoutMin: 0,
-  hideRecents: true,
-  photoVis: "contacts",
-  language: "en",
-  themeDark: true,
-  themeAutoMode: false,
-};
+const DEFAULTS = Object.fromEntries(
+  PREFERENCE_KEYS.map((key) => [key, PREFERENCE_ROWS[key].default]),
+) as unknown as Preferences;
 
 /** What would give away real chats and channels shows its default. */
-const maskForDuress = <T extends object>(record: T): T => ({
+const maskForDuress = (record: Preferences): Preferences => ({
   ...record,
-  notifKeywords: DEFAULTS.notifKeywords,
-  mutedChats: DEFAULTS.mutedChats,
-  mentionsOnlyChats: DEFAULTS.mentionsOnlyChats,
-  mutedChannels: DEFAULTS.mutedChannels,
+  ...Object.fromEntries(
+    PREFERENCE_KEYS.filter((key) => PREFERENCE_ROWS[key].inDecoy === "default").map((key) => [
+      key,
+      DEFAULTS[key],
+    ]),
+  ),
 });
-
-/** What is seen of the app while it is locked. */
-const SEEN_ON_LOCK = [
-  "language",
-  "themeDark",
-  "themeAutoMode",
-  "hideRecents",
-  "blockScreenshots",
-  "biometricsEnabled",
-  "callWakeService",
-] as const satisfies (keyof Preferences)[];
 
 /** All lists are of texts. */
 const kindOf = (value: unknown): string =>
@@ -169,8 +135,10 @@ async function readOfDecoy(): Promise<Partial<Preferences>> {
 
 async function readOfLock(): Promise<Partial<Preferences>> {
   if (!(await isDecoyLast().catch(() => false))) return {};
-  const isSeen = (key: string) => (SEEN_ON_LOCK as readonly string[]).includes(key);
-  return Object.fromEntries(Object.entries(await readOfDecoy()).filter(([key]) => isSeen(key)));
+  const chosen = await readOfDecoy();
+  const isSeen = (key: keyof Preferences) =>
+    key in chosen && PREFERENCE_ROWS[key].inDecoy === "shared_with_lock";
+  return Object.fromEntries(PREFERENCE_KEYS.filter(isSeen).map((key) => [key, chosen[key]]));
 }
 
 /** Undefined unless the lock is the decoy's, and a language was chosen there. */

@@ -1,42 +1,20 @@
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
+import { PREFERENCE_KEYS, PREFERENCE_ROWS } from "../preferenceRows";
 import type { Preferences } from "../preferences";
 import { withoutMedia } from "./mediaMarkers";
 
 /** Contacts, groups, messages and settings as they stand in a backup. */
 
-export const RESTORABLE_PREFERENCE_KEYS = [
-  "readReceipts",
-  "typingIndicator",
-  "blockScreenshots",
-  "requireGroupApproval",
-  "hideCallIp",
-  "callWakeService",
-  "notifMaster",
-  "notifPreview",
-  "notifSound",
-  "notifBadge",
-  "notifSummary",
-  "notifKeywords",
-  "mutedChats",
-  "mutedChatsUntil",
-  "mentionsOnlyChats",
-  "mutedChannels",
-  "photoVis",
-  "language",
-  "themeDark",
-  "themeAutoMode",
-] as const satisfies readonly (keyof Preferences)[];
-
-type RestorablePreferences = Partial<
-  Pick<Preferences, (typeof RESTORABLE_PREFERENCE_KEYS)[number]>
->;
+export const RESTORABLE_PREFERENCE_KEYS = PREFERENCE_KEYS.filter(
+  (key) => PREFERENCE_ROWS[key].byRestore !== "kept",
+);
 
 /** Those that are present, whatever their values. */
 export const restorablePreferences = (
   preferences: object | null | undefined,
-): RestorablePreferences =>
+): Partial<Preferences> =>
   Object.fromEntries(
     RESTORABLE_PREFERENCE_KEYS.filter((key) => preferences && key in preferences).map((key) => [
       key,

@@ -1,12 +1,10 @@
 import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { isRecord, isText, isTime } from "@/utils/json";
+import type { JoinedPreference } from "../preferenceRows";
 import { type Preferences, usePreferences } from "../preferences";
 import { restorablePreferences } from "./records";
 
-type Mutes = Pick<
-  Preferences,
-  "mutedChats" | "mutedChatsUntil" | "mentionsOnlyChats" | "mutedChannels"
->;
+type Joined = Pick<Preferences, JoinedPreference>;
 
 const joined = (present: readonly string[], restored: unknown): string[] => [
   ...new Set([...present, ...(Array.isArray(restored) ? restored.filter(isText) : [])]),
@@ -15,7 +13,7 @@ const joined = (present: readonly string[], restored: unknown): string[] => [
 /**
  * The phone's own stay as they are: it has them for all its profiles, and a backup is of one of them.
  */
-function joinMutes(present: Mutes, restored: Record<string, unknown>): Mutes {
+function joinSettings(present: Joined, restored: Record<string, unknown>): Joined {
   const { mutedChats, mutedChatsUntil } = present;
   const until = isRecord(restored.mutedChatsUntil) ? restored.mutedChatsUntil : {};
   const all = joined(mutedChats, restored.mutedChats);
@@ -39,5 +37,5 @@ export async function restoreSettings(preferences: unknown): Promise<void> {
   await hydrate();
   const present = usePreferences.getState();
   if (!present.hydrated) throw new Error("the present settings can't be read");
-  await restoreFrom({ ...settings, ...joinMutes(present, settings) });
+  await restoreFrom({ ...settings, ...joinSettings(present, settings) });
 }
