@@ -1,21 +1,8 @@
 import { isBetweenTwo, parseGroupPostMarker } from "@/socket/bodyMarkers";
 import type { FeedPost } from "@/types/feed";
+import { MARKER_TAGS, type MarkerTag, type OfEachMarker } from "@/types/markers";
 
 type Translate = (key: string) => string;
-
-/** For bodies that are named by their first characters alone. */
-const NAMED: readonly (readonly [marker: string, emoji: string, key: string])[] = [
-  ["[group_invite:", "👥", "chat.groupInviteLabel"],
-  ["[sticker:", "🖼", "attachSheet.sticker"],
-  ["[image:", "📷", "attachSheet.image"],
-  ["[video:", "🎬", "attachSheet.video"],
-  ["[multi:", "📎", "attachSheet.attachments"],
-  ["[audio:", "🎙", "attachSheet.audio"],
-  ["[viewonce]", "👁", "attachSheet.viewOnce"],
-  ["[viewonce:", "👁", "attachSheet.viewOnce"],
-  ["[location:", "📍", "attachSheet.location"],
-  ["[contact:", "👤", "attachSheet.contact"],
-];
 
 function callLabel(body: string, translate: Translate): string {
   const [, status = "missed", media = "audio"] = body.slice(1, -1).split(":");
@@ -24,6 +11,22 @@ function callLabel(body: string, translate: Translate): string {
   if (status === "missed") key = "chat.missedCall";
   else if (status === "declined") key = "chat.declinedCall";
   return `${isVideo ? "📹" : "📞"} ${translate(key)}`;
+}
+
+function joinRequestLabel(body: string, translate: Translate): string {
+  const group = body.slice("[join_request:".length, -1).split(":")[1]?.trim();
+  return `👥 ${translate("chat.joinRequestPreview")}${group ? ` · ${group}` : ""}`;
+}
+
+function fileLabel(body: string, translate: Translate): string {
+  const name = body.slice("[file:".length).split(":")[0]?.trim();
+  return `📎 ${name || translate("attachSheet.file")}`;
+}
+
+function pollLabel(body: string, translate: Translate): string | null {
+  if (!body.endsWith("]")) return null;
+  const question = body.slice("[poll:".length, -1).split("|")[0]?.trim();
+  return `📊 ${question || translate("attachSheet.poll")}`;
 }
 
 /** Also where a sender's name stands before the text, as in a group's list. */
@@ -62,22 +65,34 @@ export function bodyOfPost({ body, media }: Pick<FeedPost, "body" | "media">): s
   return `[${media.mime === "image/gif" ? "gif" : media.kind}:`;
 }
 
+type Label = (body: string, translate: Translate) => string | null;
+
+const named =
+  (emoji: string, key: string): Label =>
+  (_, translate) =>
+    `${emoji} ${translate(key)}`;
+
+/** Null where it is none, and shows as it stands. */
+const LABELS: OfEachMarker<Label> = {
+  image: named("📷", "attachSheet.image"),
+  video: named("🎬", "attachSheet.video"),
+  audio: named("🎙", "attachSheet.audio"),
+  file: fileLabel,
+  multi: named("📎", "attachSheet.attachments"),
+  viewonce: named("👁", "attachSheet.viewOnce"),
+  gif: () => "🎞 GIF",
+  sticker: named("🖼", "attachSheet.sticker"),
+  location: named("📍", "attachSheet.location"),
+  contact: named("👤", "attachSheet.contact"),
+  poll: pollLabel,
+  post: postLabel,
+  call: callLabel,
+  group_invite: named("👥", "chat.groupInviteLabel"),
+  join_request: joinRequestLabel,
+};
+
 function labelOf(body: string, translate: Translate): string {
-  if (body.startsWith("[poll:") && body.endsWith("]")) {
-    const question = body.slice("[poll:".length, -1).split("|")[0]?.trim();
-    return `📊 ${question || translate("attachSheet.poll")}`;
-  }
-  if (body.startsWith("[call:")) return callLabel(body, translate);
-  if (body.startsWith("[join_request:")) {
-    const group = body.slice("[join_request:".length, -1).split(":")[1]?.trim();
-    return `👥 ${translate("chat.joinRequestPreview")}${group ? ` · ${group}` : ""}`;
-  }
-  if (body.startsWith("[gif:")) return "🎞 GIF";
-  if (body.startsWith("[file:")) {
-    const name = body.slice("[file:".length).split(":")[0]?.trim();
-    return `📎 ${name || translate("attachSheet.file")}`;
-  }
-  const named = NAMED.find(([marker]) => body.startsWith(marker));
-  if (named) return `${named[1]} ${translate(named[2])}`;
-  return postLabel(body) ?? body;
+  const isIn = (tag: MarkerTag) => body.startsWith(`[${tag}:`);
+  const tag = body.startsWith("[viewonce]") ? "viewonce" : MARKER_TAGS.find(isIn);
+  return LABELS[tag ?? "post"](body, translate) ?? body;
 }

@@ -1,4 +1,5 @@
 import { parseBlobUri } from "@/crypto/media/blobUri";
+import { type OfEachMarker, tagsWith } from "@/types/markers";
 import type { Message, MessageAttachment } from "@/types/message";
 import { GUARD } from "@/utils/textGuard";
 
@@ -172,9 +173,27 @@ export function parseGroupPostMarker(text: string): GroupPostFlags {
   };
 }
 
+const FOUND: OfEachMarker<"everywhere" | "between_two"> = {
+  image: "everywhere",
+  video: "everywhere",
+  audio: "everywhere",
+  file: "everywhere",
+  multi: "everywhere",
+  viewonce: "between_two",
+  gif: "everywhere",
+  sticker: "everywhere",
+  location: "everywhere",
+  contact: "everywhere",
+  poll: "everywhere",
+  post: "everywhere",
+  call: "between_two",
+  group_invite: "between_two",
+  join_request: "between_two",
+};
+const BETWEEN_TWO = new RegExp(`^\\[(?:${tagsWith(FOUND, "between_two")})[:\\]]`);
+
 /** What there is only between two people. In a group somebody has typed it. */
-export const isBetweenTwo = (body: string): boolean =>
-  /^\[(call|group_invite|join_request|viewonce)[:\]]/.test(body);
+export const isBetweenTwo = (body: string): boolean => BETWEEN_TWO.test(body);
 
 /**
  * A user's text on its way to a group. One that begins like the app's own messages goes behind a blank:

@@ -33,7 +33,6 @@ import {
   repeatToMember,
   resendToGroup,
   sendAnnouncementsSoon,
-  sendPostToGroup,
   sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
@@ -45,14 +44,11 @@ import {
   introduceTo,
 } from "@/socket/profile/broadcast";
 import { handleGroupMessage } from "@/socket/receiving/dispatch";
-import { openChannel } from "@/socket/scheduled/channelPost";
 import { sendDueMessages } from "@/socket/scheduled/due";
 import { makeEnvelope } from "@/socket/scheduled/envelope";
-import { sendPostPart } from "@/socket/scheduled/groupPost";
 import { endSessions, withSessionLock } from "@/socket/sessions";
 import { emptyFeeds, forgetChannels, loadChannels } from "@/store/channels";
 import { channelRelay, notifyOfPosts, withdrawNotifications } from "@/store/channels/relay";
-import { openChannelToPost } from "@/store/channels/scheduledPosts";
 import { dropSession, holdBack, ownOrvelId, unhideContact, welcomeContact } from "@/store/contacts";
 import { emptyGroups, useGroups } from "@/store/groups";
 import * as announcements from "@/store/groups/announcements";
@@ -127,7 +123,6 @@ handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
 repeatInGroups.register(repeatToMember);
 services.sendToGroup.register(sendToGroup);
-sendPostPart.register(sendPostToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());
 
@@ -154,7 +149,6 @@ services.syncCallWakeLabels.register(syncCallWakeLabels);
 channelRelay.register(() => channelRequests);
 notifyOfPosts.register(notifyOfChannelPosts);
 withdrawNotifications.register(dismissChannelPosts);
-openChannel.register(openChannelToPost);
 engine.emptyChannelFeeds.register(emptyFeeds);
 engine.hydrateChannels.register(loadChannels);
 wipe.resetChannels.register(async () => forgetChannels());

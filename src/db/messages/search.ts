@@ -1,4 +1,5 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { type OfEachMarker, tagsWith } from "@/types/markers";
 import type { Message } from "@/types/message";
 import { pause } from "@/utils/pause";
 import { guardProfile, withDb } from "../core";
@@ -21,15 +22,31 @@ export const SEARCH_SCAN_LIMIT = 5000;
 /** Rows that are read and opened at once. */
 const STEP = 250;
 
-const FILE_MARKER = "[file:";
-const MARKER_WITHOUT_TEXT =
-  /^\[(image|video|audio|gif|sticker|viewonce|location|poll|call|join_request|group_invite|multi)[:\]]/;
+const SEARCHED: OfEachMarker<"nothing" | "file_name" | "all"> = {
+  image: "nothing",
+  video: "nothing",
+  audio: "nothing",
+  file: "file_name",
+  multi: "nothing",
+  viewonce: "nothing",
+  gif: "nothing",
+  sticker: "nothing",
+  location: "nothing",
+  contact: "all",
+  poll: "nothing",
+  post: "all",
+  call: "nothing",
+  group_invite: "nothing",
+  join_request: "nothing",
+};
+const WITHOUT_TEXT = new RegExp(`^\\[(?:${tagsWith(SEARCHED, "nothing")})[:\\]]`);
+const WITH_FILE_NAME = new RegExp(`^\\[(?:${tagsWith(SEARCHED, "file_name")}):([^:]*)`);
 
 /** What a search sees of a body; null for one without text of its own. */
 export function searchableText(body: string): string | null {
-  if (MARKER_WITHOUT_TEXT.test(body)) return null;
-  const text = body.startsWith(FILE_MARKER) ? body.slice(FILE_MARKER.length).split(":")[0] : body;
-  return text?.trim() || null;
+  if (WITHOUT_TEXT.test(body)) return null;
+  const [, text = body] = WITH_FILE_NAME.exec(body) ?? [];
+  return text.trim() || null;
 }
 
 /** What a search sees of a message: its text, and the names of the files that came with it. */

@@ -13,6 +13,7 @@ import {
 } from "@/db/local";
 import { moveApp } from "@/platform/appState/index.node";
 import { files } from "@/platform/files";
+import { openChannelToPost } from "@/store/channels/scheduledPosts";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { resetMessages, useMessages } from "@/store/messages";
@@ -22,10 +23,9 @@ import type { WireEnvelope } from "@/types/wire";
 import { mediaDirectory, mediaFilesFor } from "@/utils/mediaPaths";
 import { withPickingGuard } from "@/utils/picking";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { sendPostToGroup } from "../groups/send";
 import { cancelOutboxScheduler } from "../outbox";
-import { openChannel } from "./channelPost";
 import { planNextRun, sendDueMessages } from "./due";
-import { sendPostPart } from "./groupPost";
 import { nextWeeklyTime } from "./settle";
 
 vi.mock("@/crypto/media", async (original) => {
@@ -40,6 +40,16 @@ vi.mock("@/crypto/media", async (original) => {
     },
   };
 });
+
+vi.mock("../groups/send", async (original) => ({
+  ...(await original<typeof import("../groups/send")>()),
+  sendPostToGroup: vi.fn(),
+}));
+vi.mock("@/store/channels/scheduledPosts", () => ({ openChannelToPost: vi.fn() }));
+
+type Channel = Awaited<ReturnType<typeof openChannelToPost>>;
+const followChannel = (open: (id: string) => Promise<object>): void =>
+  void vi.mocked(openChannelToPost).mockImplementation(async (id) => (await open(id)) as Channel);
 
 const MINUTE_MS = 60_000;
 const NOON = new Date(2026, 2, 26, 12).getTime();
@@ -295,7 +305,7 @@ describe("a group's post", () => {
   beforeEach(async () => {
     sent.length = 0;
     isBroken = false;
-    sendPostPart.register(async ({ bubbleId, text, msgType, mediaUri }) => {
+    vi.mocked(sendPostToGroup).mockImplementation(async ({ bubbleId, text, msgType, mediaUri }) => {
       if (isBroken && sent.length % 2 === 1) {
         isBroken = false;
         throw new Error("storage full");
@@ -418,7 +428,7 @@ test("a channel's post goes out without its picture, if need be, and not to a ch
     mine: { channelType: "readonly", owned: true },
     theirs: { channelType: "readonly" },
   };
-  openChannel.register(async (id) => ({ ...channels[id as keyof typeof channels], publish }));
+  followChannel(async (id) => ({ ...channels[id as keyof typeof channels], publish }));
   const options = { media: { path: "file:///gone/channelposts/a.jpg", kind: "image" } };
   await scheduled().scheduleChannelPost({ channelId: "mine", body: "news", sendAt: NOON, options });
   await scheduled().scheduleChannelPost({ channelId: "theirs", body: "spam", sendAt: NOON });
@@ -441,7 +451,7 @@ describe("a channel's picture", () => {
   beforeEach(() => publish.mockReset());
 
   test("is kept once, however often its post had to be tried", async () => {
-    openChannel.register(async () => ({ channelType: "open", publish }));
+    followChannel(async () => ({ channelType: "open", publish }));
     publish.mockRejectedValueOnce(new Error("no answer"));
     await post();
     await sendDueMessages();
@@ -453,7 +463,7 @@ describe("a channel's picture", () => {
   });
 
   test("stays here when its post is cancelled meanwhile", async () => {
-    openChannel.register(async () => {
+    followChannel(async () => {
       await scheduled().cancelScheduled(row()?.id ?? "");
       return { channelType: "open", publish };
     });

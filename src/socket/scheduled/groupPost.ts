@@ -2,7 +2,6 @@ import type { Identity } from "@/crypto/identity";
 import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
 import { uuidOf } from "@/crypto/uuid";
 import { DECRYPTION_ERROR, decryptBody, getGroup } from "@/db/local";
-import { hook } from "@/runtime/hook";
 import {
   canScheduleGroupPost,
   decryptPostOptions,
@@ -11,20 +10,13 @@ import {
 import type { ScheduledMessage } from "@/types/queue";
 import { toDataUri } from "@/utils/avatarData";
 import { attachmentMarker, buildGroupPostBody } from "../bodyMarkers";
+import { sendPostToGroup } from "../groups/send";
 import type { GroupResend } from "../outbox";
 import { isConnected } from "../relaySocket";
 import { isCurrent } from "./isCurrent";
 import type { Outcome } from "./outcome";
 
 /** A scheduled post of a group, when it is due: up to three messages. */
-
-/**
- * Registered by the groups. Shows the message under `bubbleId` and sends it to all members. One that
- * comes again under the same id shows nowhere twice. Fails when the group can't have it.
- */
-export const sendPostPart = hook<(part: GroupResend) => Promise<void>>(async () => {
-  throw new Error("group_not_found");
-});
 
 type Part = Pick<GroupResend, "text" | "msgType" | "mediaUri">;
 
@@ -91,7 +83,7 @@ export async function publish(
 ): Promise<void> {
   for (const [at, part] of parts.entries()) {
     const bubbleId = uuidOf(`${id} ${sendAt} ${at}`); // a weekly post has new ones each time
-    await sendPostPart({ ...part, identity, groupId, bubbleId });
+    await sendPostToGroup({ ...part, identity, groupId, bubbleId });
     checkProfile();
   }
 }

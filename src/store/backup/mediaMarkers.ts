@@ -1,15 +1,40 @@
+import { type OfEachMarker, tagsWith } from "@/types/markers";
+
 /**
  * What stands for media in a message's body, and may name a file of this phone or an address. Only
  * whole markers do: "[call] me tomorrow" was typed by somebody.
  */
 
+/** What it stands for. The words of some may hold brackets. */
+const STANDS_FOR: OfEachMarker<"media" | "once" | "several" | "data" | "words" | "text"> = {
+  image: "media",
+  video: "media",
+  audio: "media",
+  file: "media",
+  multi: "several",
+  viewonce: "once",
+  gif: "media",
+  sticker: "data",
+  location: "data",
+  contact: "text",
+  poll: "words",
+  post: "text",
+  call: "data",
+  group_invite: "data",
+  join_request: "words",
+};
+
 /** With what it refers to, as it travels. A caption may follow. */
-const REFERENCE =
-  /^\[(?:image|video|audio|gif|viewonce|file):(?:.*:)?(?:blob|data|file|content|https?):/s;
+const REFERENCE = new RegExp(
+  `^\\[(?:${tagsWith(STANDS_FOR, "media", "once")}):(?:.*:)?(?:blob|data|file|content|https?):`,
+  "s",
+);
 const HEAD_OF_SEVERAL = /^\[multi:\d+\](?=\[)/;
 /** Whoever types leaves a blank behind a colon. */
-const WHOLE =
-  /^\[(?:(?:poll|join_request):\S.*|(?:image|video|audio|gif|sticker|location|file|call|group_invite):\S[^\]]*)\]$/s;
+const WHOLE = new RegExp(
+  `^\\[(?:(?:${tagsWith(STANDS_FOR, "words")}):\\S.*|(?:${tagsWith(STANDS_FOR, "media", "data")}):\\S[^\\]]*)\\]$`,
+  "s",
+);
 /** Its caption was to be read once, too. */
 const VIEW_ONCE = /^\[viewonce(?::video|:audio:\d+s)?\](?:\n|$)/;
 

@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import type { ChannelPostMedia } from "@/types/feed";
 import { useChannels } from "../channels";
 
-interface ScheduledPost {
+export interface ScheduledPost {
   /** The same when it is sent again. */
   id: string;
   identity: Identity;
@@ -22,6 +22,7 @@ export async function openChannelToPost(channelId: string) {
   if (!channel) return null;
   return {
     ...channel,
+    /** Fails unless the relay has the post. */
     publish: async ({ id, identity, text, media }: ScheduledPost): Promise<void> => {
       // Another kind is left out when the post is written.
       const checked = media as ChannelPostMedia | null;

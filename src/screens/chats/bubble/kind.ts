@@ -1,5 +1,6 @@
 import { isBetweenTwo } from "@/socket/bodyMarkers";
 import { isGroupId } from "@/store/groups/ids";
+import { MARKER_TAGS, type OfEachMarker } from "@/types/markers";
 import type { Message, MessageAttachment } from "@/types/message";
 import { type ParsedLocation, parseLocationMessage } from "./locationText";
 import { plainLabel } from "./plainLabel";
@@ -45,23 +46,53 @@ export function bubbleKind(message: Message): BubbleKind {
   return isMarker ? markerKind(body) : { kind: "text" };
 }
 
-function markerKind(body: string): BubbleKind {
-  if (body.startsWith("[call:")) {
-    const [, status = "missed", media = "audio", duration = "0s"] = body.slice(1, -1).split(":");
-    return { kind: "call", status, media, duration };
-  }
-  const groupId = contentOf(body, "group_invite");
-  if (groupId !== null) return { kind: "groupInvite", groupId };
-  const request = contentOf(body, "join_request");
-  if (request !== null) {
-    const [id = "", ...name] = request.split(":");
-    return { kind: "joinRequest", groupId: id, groupName: plainLabel(name.join(":")) };
-  }
+type Reader = (body: string) => BubbleKind | null;
+
+function readCall(body: string): BubbleKind {
+  const [, status = "missed", media = "audio", duration = "0s"] = body.slice(1, -1).split(":");
+  return { kind: "call", status, media, duration };
+}
+
+function readJoinRequest(body: string): BubbleKind | null {
+  const [id, ...name] = contentOf(body, "join_request")?.split(":") ?? [];
+  return id === undefined
+    ? null
+    : { kind: "joinRequest", groupId: id, groupName: plainLabel(name.join(":")) };
+}
+
+function readContact(body: string): BubbleKind | null {
   const [, name, id] = /^\[contact:([^:]+):([^\]]+)\]$/.exec(body) ?? [];
-  if (name && id) return { kind: "contact", name: plainLabel(name), id };
-  const [, key] = /^\[sticker:(vault_\w+)\]$/.exec(body) ?? [];
-  if (key) return { kind: "sticker", key };
-  return contentOf(body, "gif") ? { kind: "oldGif" } : { kind: "text" };
+  return name && id ? { kind: "contact", name: plainLabel(name), id } : null;
+}
+
+/** Those without a reader are drawn by the type of their message, or as the words that they are. */
+const READERS: OfEachMarker<Reader | null> = {
+  image: null,
+  video: null,
+  audio: null,
+  file: null,
+  multi: null,
+  viewonce: null,
+  gif: (body) => (contentOf(body, "gif") ? { kind: "oldGif" } : null),
+  sticker: (body) => {
+    const [, key] = /^\[sticker:(vault_\w+)\]$/.exec(body) ?? [];
+    return key ? { kind: "sticker", key } : null;
+  },
+  location: null,
+  contact: readContact,
+  poll: null,
+  post: null,
+  call: readCall,
+  group_invite: (body) => {
+    const groupId = contentOf(body, "group_invite");
+    return groupId === null ? null : { kind: "groupInvite", groupId };
+  },
+  join_request: readJoinRequest,
+};
+
+function markerKind(body: string): BubbleKind {
+  const tag = MARKER_TAGS.find((one) => body.startsWith(`[${one}:`));
+  return (tag && READERS[tag]?.(body)) || { kind: "text" };
 }
 
 export type SendState = "failed" | "sending" | "queued";

@@ -1,0 +1,28 @@
+/**
+ * What a message's text can begin with where it is more than words, as in "[image:<reference>]". Whoever
+ * adds one is led on by the compiler: each place that treats them differently says so for all of them.
+ */
+export const MARKER_TAGS = [
+  "image",
+  "video",
+  "audio",
+  "file",
+  "multi",
+  "viewonce",
+  "gif",
+  "sticker",
+  "location",
+  "contact",
+  "poll",
+  "post",
+  "call",
+  "group_invite",
+  "join_request",
+] as const;
+export type MarkerTag = (typeof MARKER_TAGS)[number];
+
+export type OfEachMarker<Value> = Readonly<Record<MarkerTag, Value>>;
+
+/** The tags that have one of the values, as alternatives of a regular expression. */
+export const tagsWith = <Value>(values: OfEachMarker<Value>, ...wanted: Value[]): string =>
+  MARKER_TAGS.filter((tag) => wanted.includes(values[tag])).join("|");
