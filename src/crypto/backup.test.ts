@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from "vitest";
 import { bootPlatform } from "@/platform/boot";
-import { toB64, utf8 } from "@/utils/encoding";
+import { AT_ONCE_MAX_BYTES } from "@/platform/cipherLimits";
+import { fromB64, toB64, utf8 } from "@/utils/encoding";
 import {
   BACKUP_PBKDF2_ITERATIONS_V1,
   BACKUP_PBKDF2_ITERATIONS_V2,
@@ -43,6 +44,19 @@ test("opens with its passphrase alone, and looks different each time", async () 
     await expect(decryptBackup({ ...one, ...damage }, PASSPHRASE)).rejects.toThrow(refused);
   }
   await expect(encryptBackup(PAYLOAD, "short")).rejects.toThrow("at least 12 characters");
+});
+
+test("a large one that somebody has changed doesn't open either", async () => {
+  const payload = { ...PAYLOAD, messages: ["x".repeat(AT_ONCE_MAX_BYTES)] };
+  const backup = await encryptBackup(payload, PASSPHRASE);
+  expect(await decryptBackup(backup, PASSPHRASE)).toEqual(payload);
+  const sealed = fromB64(backup.ciphertext);
+  for (const place of [0, sealed.length >> 1]) {
+    const changed = sealed.slice();
+    changed[place] = (changed[place] ?? 0) ^ 1; // in the tag, and in the text of a message
+    const ciphertext = toB64(changed);
+    await expect(decryptBackup({ ...backup, ciphertext }, PASSPHRASE)).rejects.toThrow("Incorrect");
+  }
 });
 
 async function olderBackup(v: 1 | 2, iterations: number, payload: object): Promise<BackupEnvelope> {

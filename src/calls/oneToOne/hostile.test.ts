@@ -7,6 +7,7 @@ import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import type { Contact } from "@/types/contact";
 import { createPeer } from "@/webrtc/callPeer";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
@@ -74,6 +75,18 @@ it("goes on when the answer comes twice, or the relay says that nobody is there"
   await takeAnswer(callId ?? "", ANSWER);
   noteCalleeOffline();
   expect(stateOf()).toEqual(["in-call", ben]);
+});
+
+it.each([
+  ["was blocked", { blocked: true }],
+  ["hasn't been accepted", { pending: true }],
+])("doesn't ring for somebody who %s", (_, state) => {
+  endCall();
+  const before = stateOf();
+  const change = (contact: Contact) => ({ ...contact, ...(contact.orvelId === carla && state) });
+  useContacts.setState(({ contacts }) => ({ contacts: contacts.map(change) }));
+  invite(carla);
+  expect(stateOf()).toEqual(before);
 });
 
 it("never rings for a call that was refused, however often the invite comes", async () => {
