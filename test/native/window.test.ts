@@ -1,7 +1,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
+import type { useIdentity } from "@/store/identity";
 import type { makePanicLink, panicLinkOf, readPanicConfig } from "@/store/lock/panicConfig";
 import type { usePreferences } from "@/store/preferences";
+import { toB64 } from "@/utils/encoding";
 import type { isPicking, withPickingGuard } from "@/utils/picking";
 import { until } from "../phones/until";
 import { expo } from "./expo";
@@ -90,6 +92,21 @@ test("a window is protected before the lock, which has one of its own, opens in 
   expect(app.texts()).not.toContain("Enter your PIN");
   protect();
   await shows(app, "Enter your PIN");
+});
+
+test("no link opens the lock while the app runs", async () => {
+  const orvelId = app.inApp<typeof useIdentity>("useIdentity").getState().identity?.orvelId;
+  const key = encodeURIComponent(toB64(new Uint8Array(32)));
+  const links = [
+    `group/v1/group_0/Friends/${orvelId}`,
+    `v1/${orvelId}/${key}`,
+    "panic?token=a&sig=b",
+  ];
+  for (const link of links) {
+    app.emit("url", { url: `corvane://${link}` });
+    await pause(DRAWN_MS);
+    expect(app.texts()).toContain("Enter your PIN");
+  }
   await app.inApp<typeof usePreferences>("usePreferences").getState().set("appLockEnabled", false);
   await until(() => !hidesOnPause);
 });
