@@ -7,6 +7,12 @@ export { ProfileChangedError } from "@/db/core";
  * Keeps work that was begun for one profile (receiving, the outbox, a registration, a broadcast)
  * out of another one's database. A switch waits for such work, but not for long: what still runs
  * afterwards fails with a `ProfileChangedError` at its next check, or call of the database.
+ *
+ * Whatever waits for the network or the key store runs in `runForProfile`. `checkProfile` follows every
+ * wait but the database's, and stands in every `catch` that goes on; outside such work `guardProfile`
+ * gives the same check, and `tryForProfile` does both. What the engine remembers for a profile is made
+ * with `perProfile`, called where the value is used and never kept over a wait. What a store shows is
+ * read with `readToShow`.
  */
 
 const LEAVE_LIMIT_MS = 5_000;

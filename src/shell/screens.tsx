@@ -71,7 +71,17 @@ import {
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
 import { panic } from "./wiping";
 
-/** Which screen shows a route, and where its buttons lead. */
+/**
+ * Which screen shows a route, and where its buttons lead. A new screen is a route in `routes.ts` and an
+ * entry here. It is loaded when it is first drawn (`metro.config.js`), so what has to listen from the
+ * start is imported elsewhere.
+ *
+ * Screens are made of `components`; what a second one needs moves there, and into the gallery. Pictures
+ * are drawn with `Picture`, which looks at their size first. A window that opens by itself asks
+ * `useOpening`, or it would lie over the lock. Buttons that take the place of others stand in
+ * `NewButtons`, or a double tap would press both. The back key does what the page's `BackButton` does; a
+ * page without one calls `useBackStep`.
+ */
 export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (
     <ChatScreen

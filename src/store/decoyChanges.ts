@@ -14,7 +14,9 @@ import { useDecoyTor } from "./shownTorConnection";
 
 /**
  * What somebody changes in the decoy lasts there, as on any phone, though the database never hears of
- * it: what its stores hold is kept in the decoy's own item.
+ * it: what its stores hold is kept in the decoy's own item. A store that can be changed there is listed
+ * here; `changeDecoy` keeps the rest, and a `deviceList`, which belongs to the phone and not to a
+ * profile, does so by itself.
  */
 
 /** False while the stores are still being loaded. */

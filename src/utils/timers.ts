@@ -3,8 +3,11 @@ import { appState } from "@/platform/appState";
 /**
  * Android runs no timer while the app is in the background, unless the system has given it work, and
  * none counts the time in which the phone sleeps. On the return all late ones run at once, before
- * anything new can arrive. What may be late takes a plain timer; here is what may not. Both functions
- * return the one that calls it off.
+ * anything new can arrive. What may be late takes a plain timer, or a `pause`; here is what may not.
+ * Both functions return the one that calls it off.
+ *
+ * The clock may be wrong, or set at any moment. What others go by as well, such as the day of a mailbox,
+ * takes `relayNow` (`net/relayClock.ts`), and `net/expiryClock.ts` knows whether a message's time is over.
  */
 
 /** Later than the timers of a page that isn't shown ever are. */
