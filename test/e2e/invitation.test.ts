@@ -1,4 +1,4 @@
-import type { Page } from "playwright";
+import type { Locator, Page } from "playwright";
 import { expect, test } from "vitest";
 import { en } from "@/i18n/en";
 import { es } from "@/i18n/es";
@@ -26,6 +26,19 @@ async function shareInvitation(page: Page): Promise<string> {
   return shared;
 }
 
+/** Whether a field shows its hint, and all of it. */
+const hasWholeHint = (field: Locator): Promise<boolean> =>
+  field.evaluate((element) => {
+    const { placeholder, clientWidth } = element as HTMLTextAreaElement;
+    const { font, paddingLeft, paddingRight } = getComputedStyle(element);
+    const brush = document.createElement("canvas").getContext("2d");
+    if (!brush) throw new Error("nothing to measure with");
+    brush.font = font;
+    const { width } = brush.measureText(placeholder);
+    const roomPx = clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+    return width > 0 && width <= roomPx;
+  });
+
 test("an invitation leads to a chat by copy and paste alone, in every language, on a small phone", async () => {
   const anna = await openPhone(0);
   await takeIdentity(anna, "Anna");
@@ -45,6 +58,7 @@ test("an invitation leads to a chat by copy and paste alone, in every language, 
     await tap(addContact.addBtn);
     await tap(firstContact.openChat);
     const field = page.getByRole("textbox").last();
+    expect(await hasWholeHint(field)).toBe(true);
     await field.fill(`Hello, ${locale}`);
     await page.keyboard.press("Enter");
     await anna.getByText(`Hello, ${locale}`).waitFor();

@@ -32,7 +32,7 @@ export async function acceptRequest(page: Page, text: string): Promise<void> {
 }
 
 export async function write(page: Page, text: string): Promise<void> {
-  await page.getByPlaceholder("Encrypted message…").fill(text);
+  await page.getByLabel("Message field").fill(text);
   await page.keyboard.press("Enter");
 }
 

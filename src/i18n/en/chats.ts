@@ -57,6 +57,7 @@ export const chats = {
     newMessages: "New messages",
     messagePlaceholder: "Encrypted message…",
     messageOfflinePlaceholder: "Message (will be sent when reconnected)…",
+    shortPlaceholder: "Message…",
     retryBtn: "RETRY",
     pinnedMessage: "PINNED MESSAGE",
     zeroTrustWarning: "CRITICAL WARNING: ZERO-TRUST SECURITY",

@@ -123,7 +123,8 @@ export const contacts = {
     linkSub: "Generate a link to share your identity.",
     linkCta: "GENERATE LINK →",
     idLabel: "By Orvel ID",
-    idSub: "Enter the contact's ID. Optionally verify with the 8 safety words.",
+    idSub:
+      "Enter the contact's ID, or paste an invitation. Optionally verify with the 8 safety words.",
     idCta: "ENTER ID →",
     verifyWarningTitle: "Verify before you talk.",
     verifyWarningBody:

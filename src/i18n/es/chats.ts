@@ -62,6 +62,7 @@ export const chats: Translation<typeof english> = {
     newMessages: "Mensajes nuevos",
     messagePlaceholder: "Mensaje cifrado…",
     messageOfflinePlaceholder: "Mensaje (se enviará al reconectar)…",
+    shortPlaceholder: "Mensaje…",
     retryBtn: "REINTENTAR",
     pinnedMessage: "MENSAJE FIJADO",
     zeroTrustWarning: "AVISO CRÍTICO: SEGURIDAD ZERO-TRUST",

@@ -126,7 +126,8 @@ export const contacts: Translation<typeof english> = {
     linkSub: "Crea un enlace para compartir tu identidad.",
     linkCta: "CREAR ENLACE →",
     idLabel: "Con el Orvel ID",
-    idSub: "Escribe el ID del contacto. Después, si quieres, compara las 8 palabras de seguridad.",
+    idSub:
+      "Escribe el ID del contacto, o pega una invitación. Después, si quieres, compara las 8 palabras de seguridad.",
     idCta: "ESCRIBIR ID →",
     verifyWarningTitle: "Verifica antes de hablar.",
     verifyWarningBody:

@@ -62,6 +62,7 @@ export const chats: Translation<typeof english> = {
     newMessages: "Nuovi messaggi",
     messagePlaceholder: "Messaggio cifrato…",
     messageOfflinePlaceholder: "Messaggio (partirà appena online)…",
+    shortPlaceholder: "Messaggio…",
     retryBtn: "RIPROVA",
     pinnedMessage: "MESSAGGIO FISSATO",
     zeroTrustWarning: "AVVISO CRITICO: SICUREZZA ZERO-TRUST",

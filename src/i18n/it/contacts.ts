@@ -126,7 +126,8 @@ export const contacts: Translation<typeof english> = {
     linkSub: "Crea un link per condividere la tua identità.",
     linkCta: "CREA LINK →",
     idLabel: "Con l'Orvel ID",
-    idSub: "Scrivi l'ID del contatto. Poi, se vuoi, confronta le 8 parole di sicurezza.",
+    idSub:
+      "Scrivi l'ID del contatto, o incolla un invito. Poi, se vuoi, confronta le 8 parole di sicurezza.",
     idCta: "SCRIVI L'ID →",
     verifyWarningTitle: "Verifica prima di parlare.",
     verifyWarningBody:

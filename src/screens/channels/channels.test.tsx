@@ -35,11 +35,11 @@ test("a feed shows texts and stickers, and who may post there can", async () => 
   await screen.findByText("Hello");
   screen.getByText("[sticker:vault_heart] and more");
   expect(screen.queryByText("[sticker:vault_heart]")).toBeNull();
-  screen.getByPlaceholderText("Post to the channel…");
+  screen.getByLabelText("Post to the channel…");
   useChannels.setState(({ subscribed }) => ({
     subscribed: subscribed.map((one) => ({ ...one, channelType: "readonly" as const })),
   }));
-  await waitFor(() => expect(screen.queryByPlaceholderText("Post to the channel…")).toBeNull());
+  await waitFor(() => expect(screen.queryByLabelText("Post to the channel…")).toBeNull());
 });
 
 test("a sticker that seemed to fail stands there once after another tap", async () => {

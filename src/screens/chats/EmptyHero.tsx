@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, useWindowDimensions, View } from "react-native";
 import Animated, {
   Easing,
   useAnimatedStyle,
@@ -17,6 +17,8 @@ import { useRestored } from "./list/RestoredNotice";
 
 const RING_DELAYS_MS = [0, 400, 800];
 const RING_MS = 2_400;
+/** Of a window. Lower ones would cut off the words under the emblem. */
+const ROOMY_HEIGHT = 700;
 
 interface EmptyHeroProps {
   t: ThemePalette;
@@ -29,6 +31,7 @@ interface EmptyHeroProps {
 export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
   const isFirst = useRestored() === null;
+  const hasEmblem = useWindowDimensions().height >= ROOMY_HEIGHT;
   return (
     <View style={styles.all}>
       <ScrollView
@@ -38,14 +41,7 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
       >
         {children}
         <View style={styles.hero}>
-          <View style={styles.emblem}>
-            {RING_DELAYS_MS.map((delayMs) => (
-              <Ring key={delayMs} t={t} delayMs={delayMs} />
-            ))}
-            <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
-              <OrvelMark t={t} size={36} mono />
-            </View>
-          </View>
+          {hasEmblem ? <Emblem t={t} /> : null}
           {isFirst ? (
             <>
               <AppText t={t} kind="title" style={styles.centred}>
@@ -63,6 +59,19 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
         <AppText t={t} kind="label" color={t.textFaint}>
           {translate("home.waysToAdd")}
         </AppText>
+      </View>
+    </View>
+  );
+}
+
+function Emblem({ t }: { t: ThemePalette }) {
+  return (
+    <View style={styles.emblem}>
+      {RING_DELAYS_MS.map((delayMs) => (
+        <Ring key={delayMs} t={t} delayMs={delayMs} />
+      ))}
+      <View style={[styles.plate, { backgroundColor: t.surface, borderColor: t.border }]}>
+        <OrvelMark t={t} size={36} mono />
       </View>
     </View>
   );

@@ -166,6 +166,6 @@ const styles = StyleSheet.create({
   name: { fontSize: 11, letterSpacing: 4 },
   pin: { alignItems: "center", alignSelf: "stretch", gap: 18 },
   pinLow: { gap: 8 },
-  message: { minHeight: 22, textAlign: "center" },
+  message: { minHeight: 44, textAlign: "center" }, // two lines, or the keys would jump
   other: { alignSelf: "center" },
 });

@@ -8,6 +8,7 @@ import { IconButton } from "@/components/IconButton";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useFieldHint } from "@/components/useFieldHint";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
@@ -81,6 +82,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const [isScheduling, setScheduling] = useState(false);
   const isEmpty = text.trim() === "" && !image;
   const canSchedule = !isEmpty && !isSending;
+  const hint = useFieldHint(translate("channels.composePlaceholder"), 4);
 
   const attach = async () => {
     try {
@@ -173,7 +175,8 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
         <TextField
           t={t}
           multiline
-          placeholder={translate("channels.composePlaceholder")}
+          aria-label={translate("channels.composePlaceholder")}
+          placeholder={hint}
           value={text}
           onChange={setText}
           style={styles.field}

@@ -15,6 +15,7 @@ import { longPress } from "@/components/longPress";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useFieldHint } from "@/components/useFieldHint";
 import { reasonOf } from "@/i18n/reasonOf";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
@@ -65,6 +66,17 @@ export function Composer(props: ComposerProps) {
   const field = useRef<TextInput>(null);
   const { text, write, insert, forget, clear } = useDraft(chatId);
   const hasText = text.trim() !== "";
+  const hasTimer = isTimed && onEphemeral !== undefined;
+  const hint = useFieldHint(
+    translate(
+      !contact
+        ? "groupChat.messagePlaceholder"
+        : online
+          ? "chat.messagePlaceholder"
+          : "chat.messageOfflinePlaceholder",
+    ),
+    hasTimer ? 5 : 4,
+  );
   const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
   const close = () => setOpen(null);
   const answeredId = replyTo?.id;
@@ -176,13 +188,7 @@ export function Composer(props: ComposerProps) {
           marked={isTimed}
           enterKeyHint="send"
           aria-label={translate("chat.fieldA11y")}
-          placeholder={translate(
-            !contact
-              ? "groupChat.messagePlaceholder"
-              : online
-                ? "chat.messagePlaceholder"
-                : "chat.messageOfflinePlaceholder",
-          )}
+          placeholder={hint}
           value={text}
           onChange={change}
           onFocus={() => {
@@ -193,7 +199,7 @@ export function Composer(props: ComposerProps) {
           onSubmit={() => void send()}
           style={styles.field}
         />
-        {isTimed && onEphemeral ? (
+        {hasTimer ? (
           <IconButton
             t={t}
             icon="Timer"
