@@ -43,6 +43,9 @@ export function noteError(source: string, error: unknown): void {
   useConnectionDiag.setState({ lastError: `${source}: ${short}` });
 }
 
+/** Until the first connection it isn't, though nothing has failed yet. */
+export const isRelayUp = (): boolean => useConnectionDiag.getState().relay !== "down";
+
 /** The relay's refusals are objects. */
 function textOf(error: unknown): string {
   if (error instanceof Error) return error.message;

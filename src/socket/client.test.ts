@@ -323,6 +323,16 @@ it("dials anew once the relay knows the identity", async () => {
   expect(socket.redials).toHaveLength(1);
 });
 
+it("doesn't dial on and on behind the duress PIN, where nothing can be registered", async () => {
+  const socket = connectFake();
+  socket.come("connect");
+  usePreferences.setState({ duressActive: true });
+  useIdentity.setState({ retryPublish: async () => {}, publishStatus: "published" }); // the decoy's
+  socket.come("error_msg", { code: "unknown_identity", for: "auth" });
+  await new Promise(setImmediate);
+  expect(socket.redials).toEqual([]);
+});
+
 it("lets a registration that ends late revive no connection that was closed", async () => {
   let end = () => {};
   const retryPublish = () => new Promise<void>((resolve) => (end = resolve));

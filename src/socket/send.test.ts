@@ -232,7 +232,7 @@ test("in duress mode a message ends with its bubble", async () => {
   usePreferences.setState({ duressActive: true });
   await send("decoy");
   const shown = useMessages.getState().byChat[ana.orvelId];
-  expect(shown).toMatchObject([{ id: "decoy", deliveryStatus: "sent" }]);
+  expect(shown).toMatchObject([{ id: "decoy" }]);
   usePreferences.setState({ duressActive: false });
   expect(socket.sent).toEqual([]);
   expect(await loadOutboxJobs()).toEqual([]);

@@ -5,7 +5,7 @@ import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { asSent, useMessages } from "@/store/messages";
+import { useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
@@ -112,10 +112,7 @@ function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): R
 
 /** Nobody outside learns of a decoy message; it looks like any other. */
 async function pretendToSend(message: OutgoingMessage): Promise<void> {
-  const { append, updateDelivery } = useMessages.getState();
-  const { recipientOrvelId, messageId, skipLocalAppend } = message;
-  if (!skipLocalAppend) return append(asSent(bubbleOf(message)));
-  if (messageId) await updateDelivery(recipientOrvelId, messageId, "sent");
+  if (!message.skipLocalAppend) await useMessages.getState().append(bubbleOf(message));
 }
 
 /** What is stored before a message leaves, and what the relay is told besides. */

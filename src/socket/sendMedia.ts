@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
-import { asSent, useMessages } from "@/store/messages";
+import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import { captionOf } from "./bodyMarkers";
@@ -47,7 +47,7 @@ export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<
     lifetimeMs: lifetimeOfNew(chatId),
     deliveryStatus: "pending",
   };
-  await append(isDecoy ? asSent(message) : message);
+  await append(message);
   if (isDecoy) return;
   if (!(await sendBubble(identity, message))) throw new Error("media_missing");
 }

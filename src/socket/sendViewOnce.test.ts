@@ -45,10 +45,10 @@ test("so is everything for a contact whose key has changed, under zero trust", a
   useContacts.setState({ changedKeys: {} });
 });
 
-test("behind the duress PIN it looks sent, and stays here", async () => {
+test("behind the duress PIN it shows, and stays here", async () => {
   usePreferences.setState({ duressActive: true });
   await send(10);
-  expect(bubbles()).toMatchObject([{ body: "[viewonce:video]", deliveryStatus: "sent" }]);
+  expect(bubbles()).toMatchObject([{ body: "[viewonce:video]" }]);
   usePreferences.setState({ duressActive: false });
   expect(await loadOutboxJobs()).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { files } from "@/platform/files";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
-import { asSent, useMessages } from "@/store/messages";
+import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
@@ -56,7 +56,7 @@ async function showBubble(item: ViewOnceItem): Promise<Message> {
     lifetimeMs: lifetimeOfNew(chatId),
     deliveryStatus: "pending",
   };
-  await append(isDuress() ? asSent(bubble) : bubble);
+  await append(bubble);
   return bubble;
 }
 

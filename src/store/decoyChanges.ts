@@ -1,7 +1,9 @@
 import type { StoreApi } from "zustand";
 import { changeDecoy, decoyChange } from "@/db/decoyData";
+import { isRelayUp, useConnectionDiag } from "@/net/diagnostics";
+import type { Message } from "@/types/message";
 import { isRecord } from "@/utils/json";
-import { useConnection } from "./connection";
+import { namedTimers } from "@/utils/namedTimers";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
@@ -63,22 +65,37 @@ export async function showDecoyChanges(): Promise<void> {
   await Promise.all(showing.map((show) => show()));
   isShown = isDuress();
   useMessages.getState().pruneExpired(); // what has disappeared while the app was closed
-  tickWaiting();
+  tickSoon();
 }
 
-/** What waited for the network has its tick once there is one, as if it had been sent. */
-function tickWaiting(): void {
-  if (!useConnection.getState().online || !isDuress()) return;
-  const { byChat, showDelivery, showExpiry } = useMessages.getState();
-  for (const message of Object.values(byChat).flat()) {
-    if (message.deliveryStatus !== "pending") continue;
-    const { chatId, id } = message;
-    const expiresAt = endOf(message);
-    if (expiresAt) showExpiry(chatId, id, expiresAt);
-    showDelivery(chatId, id, "sent");
-  }
+/** Nobody sends what is written there. It gets its tick when it would have reached a relay through Tor. */
+const SENDING_MS = { least: 500, most: 1_500 };
+
+const timers = namedTimers<"tick">();
+
+const nextWaiting = (): Message | undefined =>
+  isShown && isDuress() && isRelayUp()
+    ? Object.values(useMessages.getState().byChat)
+        .flat()
+        .find(({ deliveryStatus }) => deliveryStatus === "pending")
+    : undefined;
+
+function tickSoon(): void {
+  if (timers.isSet("tick") || !nextWaiting()) return;
+  const { least, most } = SENDING_MS;
+  timers.set("tick", least + Math.random() * (most - least), tick);
 }
 
-useConnection.subscribe(({ online }, before) => {
-  if (online !== before.online) tickWaiting();
-});
+function tick(): void {
+  const message = nextWaiting();
+  if (!message) return;
+  const { chatId, id } = message;
+  const { showDelivery, showExpiry } = useMessages.getState();
+  const expiresAt = endOf(message);
+  if (expiresAt) showExpiry(chatId, id, expiresAt);
+  showDelivery(chatId, id, "sent");
+  tickSoon();
+}
+
+useMessages.subscribe(tickSoon);
+useConnectionDiag.subscribe(tickSoon);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { initialTransport } from "@/net/bridges";
+import { resetTorNetwork } from "@/net/tor";
 import {
   DEFAULT_TOR_SETTINGS,
   judgeTorChoice,
@@ -36,6 +37,9 @@ export async function chooseTorConnection(
 ): Promise<SetTorConnectionResult> {
   if (!isDuress()) return setTorConnection(mode, customText);
   const { next, result } = judgeTorChoice(useDecoyTor.getState(), mode, customText);
-  if (next) useDecoyTor.setState(next);
+  if (next) {
+    useDecoyTor.setState(next);
+    await resetTorNetwork(); // it reconnects, as after any choice
+  }
   return result;
 }

@@ -5,6 +5,7 @@ import { getGroup, loadMessagesByChat } from "@/db/local";
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
 import { sendReadReceipts } from "@/socket/controlMessages";
@@ -46,6 +47,7 @@ import { useProfiles } from "@/store/profiles";
 
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
+import { isDuress } from "@/store/shownData";
 import { useDecoyTor } from "@/store/shownTorConnection";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
 
@@ -107,10 +109,11 @@ export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { chooseTorConnection } from "@/store/shownTorConnection";
 export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";
-export { hasToWriteFirst, resolveMedia };
+export { hasToWriteFirst, resolveMedia, stagingFolder };
 
 export const spokenLanguage = (): string => i18n.language;
-export const shownTorChoice = (): string => useDecoyTor.getState().mode;
+export const shownTorChoice = (): string =>
+  (isDuress() ? useDecoyTor : useTorConnection).getState().mode;
 
 export const lock = {
   ...pin,

@@ -3,9 +3,16 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { BackupEnvelope } from "@/crypto/backup";
 import { type Phone, startPhone } from "./phone";
+import { randomFrom } from "./randomFrom";
 import { until } from "./until";
 
-/** Whoever comes after a restore that was cut off gets nothing of the person whose it was. */
+/**
+ * Whoever comes after a restore that was cut off gets nothing of the person whose it was, and tells
+ * nobody of them. Each run has other moments; RESTORE_SEED=<seed> repeats one.
+ */
+
+const seed = Number(process.env.RESTORE_SEED ?? Math.floor(Math.random() * 1e9));
+const random = randomFrom(seed);
 
 const NUMBERS = Array.from({ length: 30 }, (_, n) => n);
 
@@ -51,6 +58,8 @@ async function traces({ app, folder }: Phone): Promise<string> {
     await app.db.loadContacts(),
     await app.db.loadGroups(),
     await app.db.loadChatPreviews(),
+    await app.db.loadOutboxJobs(),
+    await app.db.loadUnfinishedRestore(),
   ];
   for (const { friendId } of [anna, carl]) shown.push(await app.texts(friendId));
   return JSON.stringify(shown) + readFileSync(join(folder, "secure-store.json"), "utf8");
@@ -86,7 +95,8 @@ async function momentsOf(phone: Phone, count: number, mayReplace = false): Promi
   const before = await phone.app.countWrites();
   await phone.app.restore(anna.backup, { mayReplace });
   const writes = (await phone.app.countWrites()) - before;
-  return Array.from({ length: count }, (_, n) => Math.floor((writes * n) / count));
+  const moment = (n: number) => Math.floor((writes * (n + random())) / (count + 1));
+  return Array.from({ length: count }, (_, n) => moment(n));
 }
 
 const NEXT = [
@@ -105,7 +115,7 @@ const NEXT = [
   },
 ];
 
-test("on a new phone, a restore that is killed is whole or has left nothing", async () => {
+test(`on a new phone, a restore that is killed is whole or has left nothing: ${seed}`, async () => {
   let cut = 0;
   for (const moment of await momentsOf(await startPhone(), 20)) {
     const phone = await startPhone();

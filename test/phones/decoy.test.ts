@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startPhones } from "./phone";
+import { startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
@@ -62,7 +62,7 @@ test("what is done with lists, searches, timers and the identity in the decoy le
   await app.distribution.create("Sources", [ben.orvelId]);
   await app.recentSearches.change(() => ["secret"]);
   await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
-  await app.client.disconnect();
+  await anna.cut(); // what a connection notes is another matter
 
   await app.lock.showDecoy();
   const before = storageOf(anna.folder);
@@ -146,8 +146,25 @@ test("a text that waits for a network in the decoy keeps its whole time", async 
   await anna.jump(2 * 3_600_000);
   await anna.app.messages.pruneExpired();
   expect(await newest()).toMatchObject({ body: "are you there?", deliveryStatus: "pending" });
+  await anna.kill();
+  await anna.start();
+  await anna.app.lock.showDecoy(); // sooner than the app has tried to connect
+  expect(await newest()).toMatchObject({ body: "are you there?", deliveryStatus: "pending" });
+  await until(async () => !(await anna.app.connection.online()));
+  expect(await newest()).toMatchObject({ body: "are you there?", deliveryStatus: "pending" });
   await anna.restore();
   await until(async () => (await newest())?.deliveryStatus === "sent");
   await anna.jump(2 * 3_600_000);
   await until(async () => (await newest())?.body !== "are you there?");
+});
+
+test("the decoy shows that there is no network, however soon it was opened", async () => {
+  const relays = await startRelays();
+  const [anna] = await startPhones(relays, "Anna");
+  await anna.stop();
+  const { folder } = anna;
+  const { app } = await startPhone({ relays, folder, isIdle: true, isCut: true });
+  await app.identity.hydrate(); // the lock is there by now, and nothing has begun to connect
+  await app.lock.showDecoy();
+  await until(async () => !(await app.connection.online()), 10_000);
 });

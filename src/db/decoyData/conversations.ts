@@ -52,7 +52,7 @@ export const DECOY_CONVERSATIONS: Record<Locale, readonly Conversation[]> = {
   ],
   it: [
     [
-      "Arrivata a casa, per una volta il treno era puntuale",
+      "Arrivato a casa, per una volta il treno era puntuale",
       "Bene! Riposati, ci sentiamo domani",
       "Va bene, buonanotte",
     ],

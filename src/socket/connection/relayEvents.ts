@@ -4,6 +4,7 @@ import { noteCalleeOffline, showAlert, translate } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
+import { isDuress } from "@/store/shownData";
 import { isRecord, isText } from "@/utils/json";
 import { takeRekeyDistribution } from "../groups/rekey";
 import { deliver } from "../receiving/delivery";
@@ -65,6 +66,7 @@ async function noteRefusal(socket: RelaySocket, payload: unknown): Promise<void>
 
 /** The relay has lost our registration, or never had it. */
 export async function registerAgain(socket: RelaySocket): Promise<void> {
+  if (isDuress()) return; // the decoy is known to nobody
   await useIdentity
     .getState()
     .retryPublish(true)

@@ -151,7 +151,7 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
   type: message.msgType ?? "text",
   mediaUri: message.mediaUri ?? null,
   replyToId: message.replyToId ?? null,
-  deliveryStatus: isDuress() ? "sent" : "pending",
+  deliveryStatus: "pending",
 });
 
 const contentOf = (message: OutgoingGroupMessage): GroupContent => {
@@ -168,9 +168,7 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
   const bubbleId = message.bubbleId ?? randomUuid();
   const bubble = bubbleOf(message, bubbleId);
   const { append, updateDelivery } = useMessages.getState();
-  if (isDuress()) {
-    return skipLocalAppend ? updateDelivery(groupId, bubbleId, "sent") : append(bubble);
-  }
+  if (isDuress()) return skipLocalAppend ? undefined : append(bubble);
   await runForProfile(identity.secretKey.slot, (checkProfile) =>
     // Messages keep the order in which they were written.
     inTurn(locks.sendingTo(groupId), async () => {

@@ -174,7 +174,6 @@ export async function retryFailedMessage(
   if (message.deleted || isViewOnce(message)) return false;
   if (isDuress()) {
     await updateDelivery(chatId, bubbleId, "pending");
-    await updateDelivery(chatId, bubbleId, "sent");
     return true;
   }
   if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");

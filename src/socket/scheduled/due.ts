@@ -93,6 +93,7 @@ export function sendDueMessages(): Promise<void> {
 async function run(): Promise<void> {
   runs().latestAt = Date.now();
   if (isDuress()) {
+    if (!isConnected()) return; // they wait, as anywhere
     return pretendToSend(useScheduledMessages.getState().scheduled.filter(isDue));
   }
   const { identity } = useIdentity.getState();

@@ -51,6 +51,11 @@ function keepSame(before: readonly Contact[], now: readonly Contact[]): Contact[
   });
 }
 
+async function loadDecoyContacts(): Promise<Contact[]> {
+  const { contacts } = await getOrCreateDecoyBlob();
+  return contacts.map((contact) => ({ ...contact, profileName: contact.name }));
+}
+
 export const listActions: ActionsCreator<ListActions> = (set, get) => ({
   hydrate: async () => {
     if (get().isDecoyLoaded) return;
@@ -58,7 +63,7 @@ export const listActions: ActionsCreator<ListActions> = (set, get) => ({
     const isStillShown = rememberShownData();
     const isDecoyLoaded = isDuress();
     try {
-      const loaded = isDecoyLoaded ? (await getOrCreateDecoyBlob()).contacts : await loadContacts();
+      const loaded = await (isDecoyLoaded ? loadDecoyContacts() : loadContacts());
       if (!isStillShown()) return get().hydrate();
       set(({ contacts, ...state }) => ({
         contacts: state.isDecoyLoaded ? contacts : keepSame(contacts, loaded),

@@ -5,6 +5,7 @@ import { endCalls, syncAppBadge } from "@/runtime/services";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { showDecoyChanges } from "../decoyChanges";
 import { useIdentity } from "../identity";
+import { goOnline } from "../identity/engineHooks";
 import { loadProfileStores } from "../identity/profileStores";
 import { usePreferences } from "../preferences";
 import { useProfiles } from "../profiles";
@@ -28,11 +29,21 @@ async function changeTo(duressActive: boolean): Promise<void> {
     .catch(() => {});
 }
 
+/** The decoy connects to nobody. What it shows of the network is what this connection meets. */
+function connectBefore(): void {
+  const { identity } = useIdentity.getState();
+  if (!identity || isDuress()) return;
+  try {
+    goOnline(identity);
+  } catch {} // it says itself that it is offline
+}
+
 /** Never keeps the user out: what can't be loaded is empty. */
 export async function showDecoy(): Promise<void> {
   // Before anything shows: the app may be ended at any moment, and nothing may tell of the rest then.
   const noting = withTimeLimit(NOTING_LIMIT_MS, "", noteDecoyOpened);
   await Promise.allSettled([noting, endCalls()]);
+  connectBefore();
   const clearing = withTimeLimit(CLEARING_LIMIT_MS, "", clearTraces).catch(() => {});
   if (!isDuress() || !useIdentity.getState().identity) await changeTo(true).catch(() => {});
   await clearing;

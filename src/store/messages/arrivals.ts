@@ -22,7 +22,6 @@ import {
 } from "@/runtime/services";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
-import { useConnection } from "../connection";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
 import {
   type ActionsCreator,
@@ -116,18 +115,11 @@ function addUnread(state: MessagesData, { chatId, id, createdAt }: Message): Par
   };
 }
 
-/**
- * Below the others, like any new message. Nobody sends it, but without a network it waits, and its time
- * with it.
- */
-function asInDecoy({ byChat }: MessagesData, message: Message): Message {
-  const { chatId, deliveryStatus, lifetimeMs } = message;
-  const createdAt = Math.max(message.createdAt, byChat[chatId]?.at(-1)?.createdAt ?? 0);
-  const isWaiting = deliveryStatus === "sent" && !useConnection.getState().online;
-  if (!isWaiting) return { ...message, createdAt };
-  const expiresAt = lifetimeMs ? null : message.expiresAt;
-  return { ...message, createdAt, expiresAt, deliveryStatus: "pending" };
-}
+/** Below the others, like any new message. */
+const asLast = ({ byChat }: MessagesData, message: Message): Message => ({
+  ...message,
+  createdAt: Math.max(message.createdAt, byChat[message.chatId]?.at(-1)?.createdAt ?? 0),
+});
 
 const isOnScreen = (chatId: string): boolean => getActiveChatNotificationId() === chatId;
 
@@ -170,7 +162,7 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
       if (isDuress()) {
         await get().loadChat(chatId);
         if (!isStillShown()) return;
-        set((state) => addToChat(state, asInDecoy(state, message)));
+        set((state) => addToChat(state, asLast(state, message)));
         return decoyIsSaved();
       }
       const stored = await saveMessage(message, job, "end");

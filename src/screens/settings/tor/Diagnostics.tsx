@@ -18,12 +18,12 @@ const POLL_MS = 3_000;
 const LINES_SHOWN = 12;
 const COPIED_MS = 2_500;
 
-/** All that the decoy's log tells: the rest can name the user's own relay, and the way there. */
-const OF_START = /\bBootstrapped\b/;
+/** All that the decoy's log tells, a request's answer too: the rest can name the user's own relay. */
+const HARMLESS = /\bBootstrapped\b|^\S+ [A-Z]+: \d{3}$/;
 
 async function readLog(): Promise<string[]> {
   const log = await getTorLog();
-  return isDuress() ? log.filter((line) => OF_START.test(line) && !namesAddress(line)) : log;
+  return isDuress() ? log.filter((line) => HARMLESS.test(line) && !namesAddress(line)) : log;
 }
 
 function useTorLog(): string[] {
