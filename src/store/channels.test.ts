@@ -8,11 +8,18 @@ import {
 } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { nacl, sha256 } from "@/crypto/primitives";
-import { deleteAllChannels, getChannelCEK, saveBannedMembers } from "@/crypto/publicChannelStore";
+import {
+  deleteAllChannels,
+  getChannelCEK,
+  listChannelIds,
+  saveBannedMembers,
+} from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import type { PostRow } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
+import { keySafe } from "@/utils/itemName";
+import { ss } from "@/utils/secureStore";
 import { followChannel, makeUser, serveChannels } from "../../test/fakeChannel";
 import { randomFrom } from "../../test/phones/randomFrom";
 import { emptyFeeds, forgetChannels, lostIn, strangersIn, useChannels } from "./channels";
@@ -58,6 +65,14 @@ test("stored channels are there without a relay, and what is in memory holds", a
   expect(await leaveChannel(own.channelId)).toBe(false); // its key is the only one
   expect(await leaveChannel(other.channelId)).toBe(true);
   expect(store().subscribed).toMatchObject([{ name: "Own" }]);
+});
+
+test("a channel is gone, also when the app ends while it is deleted", async () => {
+  const { channelId } = await followChannel("News");
+  await ss.delete(`orvel.pubchannel.cek.v1.${keySafe(channelId)}`);
+  await store().hydrateSubscribed();
+  expect(store().subscribed).toEqual([]);
+  expect(await listChannelIds()).toEqual([]);
 });
 
 test("a long history comes in pages, raises no notification, and is kept", async () => {
@@ -123,6 +138,9 @@ test("what somebody posts in another's name isn't shown, and holds up nobody", a
   post(peer, "second");
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toEqual(["first", "second"]);
+  rows.push({ seqNum: rows.length, ciphertext: "AAAA", nonce: "AAAA" });
+  expect(await store().sendPost(channelId, "third", user)).toEqual({ ok: true });
+  expect(shownIn(channelId)).toEqual(["first", "second", "third"]);
 });
 
 test("what the relay has lost is marked, and can be sent again", async () => {
@@ -262,6 +280,22 @@ test("a load goes on where an endless one has ended, and finds what was held bac
   shown[channelId] = rows;
   await store().loadFeed(channelId, user);
   expect(shownIn(channelId)).toEqual(["first", "later", "later", "later"]);
+});
+
+test("a row that one answer lacks is asked for, before those after it count", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  for (const text of ["first", "second", "third"]) post(user, text);
+  const relay = serveChannels({ [channelId]: rows });
+  const honest = relay.acknowledge;
+  relay.acknowledge = () => {
+    relay.acknowledge = honest;
+    return { ok: true, posts: rows.filter(({ seqNum }) => seqNum !== 1) };
+  };
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "second", "third"]);
+  expect(relay.sent.map(({ payload }) => payload.sinceSeqNum)).toEqual([-1, 0, 2]);
 });
 
 test("rows that a relay has invented hold nothing up once it is honest", async () => {

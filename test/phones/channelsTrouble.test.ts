@@ -257,7 +257,8 @@ test("an open feed catches up after its connection was lost, and tells of posts 
   await ben.cut();
   await anna.app.postToChannel(channelId, "missed");
   await ben.restore();
-  await until(async () => (await ben.app.feedTexts(channelId)).length === 2);
+  await ben.app.loadFeed(channelId); // begun before the relay has let him in again
+  expect(await ben.app.feedTexts(channelId)).toHaveLength(2);
   await anna.app.postToChannel(channelId, "live again");
   await until(async () => (await ben.app.feedTexts(channelId)).length === 3);
   await close();
@@ -265,6 +266,19 @@ test("an open feed catches up after its connection was lost, and tells of posts 
   await ben.app.loadFeed(channelId);
   await until(() => ben.tray.items.at(-1)?.body.includes("New post"));
   await until(() => ben.tray.items.length === 10);
+});
+
+test("a contact's posts show, also when the key that signs them couldn't be looked up", async () => {
+  const relays = await startRelays();
+  const { anna, channelId, invite } = await startChannel(relays);
+  await anna.app.postToChannel(channelId, "Hello");
+  const carla = await startPhone({ relays, name: "Carla" });
+  relays.official.spoil("GET /identity/:id", { status: 500 });
+  const { publicKeyB64 = "" } = (await anna.app.identity.identity()) ?? {};
+  await carla.app.contacts.addFromQR(anna.orvelId, publicKeyB64);
+  await pause(500);
+  await carla.app.joinChannel(invite);
+  await until(async () => (await carla.app.feedTexts(channelId)).length === 1);
 });
 
 test("a closed app tells of new posts", async () => {

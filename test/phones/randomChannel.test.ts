@@ -55,17 +55,20 @@ test.each(seeds)(
 
     const story: string[] = [];
     const off = new Set<Phone>();
-    const underway = new Set<Promise<unknown>>();
+    /** With what the story says of them. */
+    const underway = new Map<Promise<unknown>, string>();
     const sent: Posted[] = [];
     const deleted: string[] = [];
     const banned = new Set<Phone>();
+    /** Others may be out as well: Olga's phone can die before it hears that the relay has obeyed. */
+    const triedToBan = new Set<Phone>();
     let earlier = [official.rememberChannels()];
     let texts = 0;
 
     /** Goes on while others do something, and may never succeed. */
     const begin = (work: Promise<unknown>): void => {
       const run = work.catch(() => {}).finally(() => underway.delete(run));
-      underway.add(run);
+      underway.set(run, `${story.length}: ${story.at(-1)}`);
     };
     const post = async (author: Phone): Promise<void> => {
       const text = `${nameOf(author)} ${++texts}`;
@@ -81,6 +84,7 @@ test.each(seeds)(
     }
     async function ban(phone: Phone): Promise<void> {
       if (phone === olga || banned.size > 1) return;
+      triedToBan.add(phone);
       const { ok } = await olga.app.channels.banMember(channelId, phone.orvelId);
       if (ok) banned.add(phone);
     }
@@ -142,7 +146,9 @@ test.each(seeds)(
         await app.loadFeed(channelId);
         const name = nameOf(phone);
         const isIn = (await app.channels.subscribed()).length > 0;
-        expect([name, isIn]).toEqual([name, !banned.has(phone)]);
+        if (isIn || !triedToBan.has(phone)) {
+          expect([name, isIn]).toEqual([name, !banned.has(phone)]);
+        }
         if (!isIn) continue;
         const known = await knownTo(phone);
         const posts = await app.feedPosts(channelId);
@@ -167,8 +173,9 @@ test.each(seeds)(
       for (const phone of phones) await wake(phone);
       await until(async () => {
         await relays.jump(11_000); // what waits for an answer gives up
-        await Promise.race([Promise.all(underway), pause(500)]);
-        return underway.size === 0;
+        await Promise.race([Promise.all(underway.keys()), pause(500)]);
+        expect([...underway.values()]).toEqual([]);
+        return true;
       });
       await relays.jump(2 * HOUR_MS);
       const reference = await startPhone({ relays, name: "Clerk" });

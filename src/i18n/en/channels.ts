@@ -47,7 +47,7 @@ export const channels = {
     notFollowedPrivate: "You don't follow this channel. With its invite link you can ask to join.",
     loadingPosts: "Loading posts…",
     newerPosts: "Newer posts",
-    postsHidden: "You can't see all posts: these people aren't in your contacts.",
+    postsHidden: "Some posts are hidden: their authors aren't in your contacts.",
     ownerFirst: "The first one is usually the owner.",
     addAuthor: "Add contact",
     moreAuthors: "Show {{number}} more",

@@ -51,10 +51,10 @@ export const channels: Translation<typeof english> = {
       "Non segui questo canale. Con il suo link d'invito puoi chiedere di entrare.",
     loadingPosts: "Caricamento dei post…",
     newerPosts: "Post più recenti",
-    postsHidden: "Non vedi tutti i post: queste persone non sono tra i tuoi contatti.",
-    ownerFirst: "La prima è di solito il proprietario.",
+    postsHidden: "Alcuni post sono nascosti: i loro autori non sono tra i tuoi contatti.",
+    ownerFirst: "Il primo è di solito il proprietario.",
     addAuthor: "Aggiungi contatto",
-    moreAuthors: "Mostrane altre {{number}}",
+    moreAuthors: "Mostrane altri {{number}}",
     notLoaded: "Non è stato possibile caricare tutto.",
     tryAgain: "Riprova",
     elsewhere:

@@ -16,7 +16,7 @@ import { useGroupPhoto } from "@/screens/groups/useGroupPhoto";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-import { alertError, alertFailure } from "./alerts";
+import { orTell } from "./alerts";
 import { TypeChoice } from "./TypeChoice";
 
 interface ChannelCreateScreenProps {
@@ -46,20 +46,17 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
     if (isCreating.current) return;
     isCreating.current = true;
     setBusy(true);
-    try {
+    await orTell("channels.createFailed", async () => {
       const picture = avatar
         ? { avatarUri: avatar, avatarHash: await hashLocalFile(avatar) }
         : undefined;
       const draft = { name: trimmed, description: description.trim(), channelType, ...picture };
       const result = await useChannels.getState().createChannel(draft);
       if (result.ok) setInvite(result.invite);
-      else alertFailure("channels.createFailed", result);
-    } catch (error) {
-      alertError("channels.createFailed", error);
-    } finally {
-      isCreating.current = false;
-      setBusy(false);
-    }
+      return result;
+    });
+    isCreating.current = false;
+    setBusy(false);
   };
 
   return (

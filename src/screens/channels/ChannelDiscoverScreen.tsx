@@ -27,9 +27,11 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
   const loading = useChannels((s) => s.loadingDirectory);
   const [trouble, setTrouble] = useState<string | null>(null);
   const load = useCallback(() => {
-    setTrouble(null);
     const { loadDirectory } = useChannels.getState();
-    loadDirectory().catch((error: unknown) => setTrouble(messageOf(error)));
+    loadDirectory().then(
+      () => setTrouble(null),
+      (error: unknown) => setTrouble(messageOf(error)),
+    );
   }, []);
   useEffect(load, [load]);
   return (
@@ -42,7 +44,7 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
       <AppText t={t} kind="label" style={styles.subtitle}>
         {translate("channels.directorySubtitle")}
       </AppText>
-      {loading && directory.length === 0 ? (
+      {loading && directory.length === 0 && trouble === null ? (
         <ActivityIndicator color={t.accent} style={styles.page} />
       ) : (
         <FlatList
@@ -50,7 +52,9 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
           keyExtractor={({ channelId }) => channelId}
           renderItem={({ item }) => <DiscoverRow t={t} channel={item} onOpen={onOpenChannel} />}
           ListHeaderComponent={
-            trouble !== null ? <LoadTrouble t={t} trouble={trouble} onRetry={load} /> : null
+            trouble !== null ? (
+              <LoadTrouble t={t} trouble={trouble} isRetrying={loading} onRetry={load} />
+            ) : null
           }
           ListEmptyComponent={
             trouble !== null ? null : (

@@ -16,7 +16,7 @@ import { useIdentity } from "@/store/identity";
 import { canScheduleChannelPost } from "@/store/scheduledMessages";
 import { useTheme } from "@/theme";
 import type { FeedPost } from "@/types/feed";
-import { alertError, alertFailure } from "./alerts";
+import { orTell } from "./alerts";
 import { ChannelAvatar } from "./ChannelAvatar";
 import { Composer } from "./feed/Composer";
 import { useWhyEmpty } from "./feed/emptyFeed";
@@ -33,15 +33,6 @@ interface ChannelFeedScreenProps {
   channelId: string;
   onBack: () => void;
   onOpenInfo?: () => void;
-}
-
-async function deletePost(channelId: string, { seqNum }: FeedPost): Promise<void> {
-  try {
-    const result = await useChannels.getState().deletePost(channelId, seqNum);
-    if (!result.ok) alertFailure("common.error", result);
-  } catch (error) {
-    alertError("common.error", error);
-  }
 }
 
 const NO_POSTS: readonly FeedPost[] = [];
@@ -75,7 +66,10 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         {
           text: translate("common.delete"),
           style: "destructive",
-          onPress: () => void deletePost(channelId, post),
+          onPress: () => {
+            const { deletePost } = useChannels.getState();
+            void orTell("common.error", () => deletePost(channelId, post.seqNum));
+          },
         },
       ]),
     [channelId, translate],
@@ -89,14 +83,19 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         <HiddenAuthors
           t={t}
           channelId={channelId}
-          isOwned={channel.owned}
-          hasPosts={feed.length > 0}
+          knowsSomebody={channel.owned || feed.some(({ from }) => from !== identity?.orvelId)}
           authors={hidden}
         />
       ) : null}
-      {isLoading ? <LoadingNote t={t} /> : null}
-      {channel && trouble && !isLoading ? (
-        <LoadTrouble t={t} trouble={trouble} onRetry={() => void load().catch(() => {})} />
+      {channel && trouble ? (
+        <LoadTrouble
+          t={t}
+          trouble={trouble}
+          isRetrying={isLoading}
+          onRetry={() => void load().catch(() => {})}
+        />
+      ) : isLoading ? (
+        <LoadingNote t={t} />
       ) : null}
     </>
   );
@@ -119,7 +118,7 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         right={
           <>
             {hasQueue ? (
-              <QueueButton t={t} count={queue.length} onPress={() => setQueueOpen(!isQueueOpen)} />
+              <QueueButton t={t} queue={queue} onPress={() => setQueueOpen(!isQueueOpen)} />
             ) : null}
             <Icon name="Lock" size={12} color={t.accent} />
             <AppText t={t} kind="label" color={t.accent} style={styles.sealed}>

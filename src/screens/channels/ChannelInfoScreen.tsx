@@ -15,7 +15,7 @@ import { deleteChannelForAll, leaveChannel } from "@/store/channels/ownership";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { copySensitiveText } from "@/utils/clipboard";
-import { alertError } from "./alerts";
+import { orTell } from "./alerts";
 import { EditSection } from "./info/EditSection";
 import { InfoHeader } from "./info/InfoHeader";
 import { JoinRequestsSection } from "./info/JoinRequestsSection";
@@ -153,15 +153,12 @@ function DangerSection({ channelId, signingKey, onGone }: DangerSectionProps) {
   const [isGoing, setGoing] = useState(false);
   const go = async () => {
     setGoing(true);
-    try {
+    await orTell("common.error", async () => {
       if (signingKey) await deleteChannelForAll(channelId, signingKey);
       else if (!(await leaveChannel(channelId))) return; // the owner, whose key is there after all
       onGone();
-    } catch (error) {
-      alertError("common.error", error);
-    } finally {
-      setGoing(false);
-    }
+    });
+    setGoing(false);
   };
   const ask = () =>
     themedAlert(translate(WORDS[words].title), translate(WORDS[words].text), [

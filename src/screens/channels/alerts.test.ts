@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { channelReasonOf } from "./alerts";
+import { hostAlerts } from "@/components/themedAlert";
+import { usePreferences } from "@/store/preferences";
+import { channelReasonOf, orTell } from "./alerts";
 
 test.each([
   ["banned", "The owner has removed you from this channel."],
@@ -13,4 +15,19 @@ test.each([
   ["duplicate_name", "You already own a channel with this name."],
 ])("%s is told in words", (error, text) => {
   expect(channelReasonOf(error)).toBe(text);
+});
+
+test("the decoy hears of nothing that was begun before it", async () => {
+  const told: unknown[] = [];
+  const stop = hostAlerts((entry) => entry && told.push(entry.title));
+  const fail = async () => {
+    usePreferences.setState({ duressActive: true });
+    return { ok: false, error: "offline" };
+  };
+  expect(await orTell("channels.postFailed", fail)).toBe(false);
+  expect(told).toEqual([]);
+  expect(await orTell("channels.postFailed", fail)).toBe(false); // begun in it
+  expect(told).toEqual(["Couldn't post"]);
+  usePreferences.setState({ duressActive: false });
+  stop();
 });

@@ -3,9 +3,9 @@ import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
+import { rememberShownData } from "@/store/shownData";
+import { isRecord } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
-
-type Failure = { ok: false; error?: string };
 
 /** What a relay says of a channel. The same words mean other things elsewhere. */
 const REFUSALS = new Map([
@@ -22,12 +22,29 @@ export function channelReasonOf(error: unknown): string {
   return reasonOf(/^pubchannel:\w+_timeout$/.test(message) ? "offline" : error);
 }
 
-/** `title` is a key. */
-export const alertFailure = (title: string, { error }: Failure): void =>
-  themedAlert(i18n.t(title), error ? channelReasonOf(error) : i18n.t("channels.unknownError"));
-
-export const alertError = (title: string, error: unknown): void =>
-  themedAlert(i18n.t(title), channelReasonOf(error));
+/**
+ * Gives whether the work has succeeded, and says why if it hasn't: it failed, or gave a failure. Nobody
+ * hears of it in another profile, or in the decoy. `title` is a key, and `unnamed` one for a failure
+ * without a reason.
+ */
+export async function orTell(
+  title: string,
+  work: () => Promise<unknown>,
+  unnamed = "channels.unknownError",
+): Promise<boolean> {
+  const isStillShown = rememberShownData();
+  const tell = (error: unknown) => {
+    if (isStillShown())
+      themedAlert(i18n.t(title), error ? channelReasonOf(error) : i18n.t(unnamed));
+    return false;
+  };
+  try {
+    const result = await work();
+    return isRecord(result) && result.ok === false ? tell(result.error) : true;
+  } catch (error) {
+    return tell(error);
+  }
+}
 
 /**
  * By an invite link. Says how it went, unless the user is in: then it gives the channel's id. False:
@@ -36,19 +53,13 @@ export const alertError = (title: string, error: unknown): void =>
 export async function joinByLink(link: string): Promise<string | boolean> {
   const { identity } = useIdentity.getState();
   if (!identity) return false;
-  try {
+  let joined = null as string | null;
+  const join = async () => {
     const result = await useChannels.getState().joinViaInvite(link, identity);
-    if (result.ok && !result.applied) return result.channelId;
-    if (result.ok) {
-      themedAlert(i18n.t("channels.applySentTitle"), i18n.t("channels.applySentDesc"));
-      return true;
-    }
-    themedAlert(
-      i18n.t("channels.joinFailed"),
-      result.error ? channelReasonOf(result.error) : i18n.t("channels.invalidInvite"),
-    );
-  } catch (error) {
-    alertError("channels.joinFailed", error);
-  }
-  return false;
+    if (result.ok && !result.applied) joined = result.channelId;
+    return result;
+  };
+  if (!(await orTell("channels.joinFailed", join, "channels.invalidInvite"))) return false;
+  if (!joined) themedAlert(i18n.t("channels.applySentTitle"), i18n.t("channels.applySentDesc"));
+  return joined ?? true;
 }

@@ -1,15 +1,17 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
+import { encodePostBody } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
-import { encryptBody, saveChannelFeed, saveScheduled } from "@/db/local";
+import { encryptBody, saveChannelFeed, saveContact, saveScheduled } from "@/db/local";
 import { useChannels } from "@/store/channels";
 import type { PostRow } from "@/types/channel";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { followChannel, serveChannels } from "../../../test/fakeChannel";
+import { followChannel, makeUser, serveChannels } from "../../../test/fakeChannel";
 import type { FakeSocket } from "../../../test/fakeSocket";
 import { renderScreen } from "../../../test/renderScreen";
+import { ChannelDiscoverScreen } from "./ChannelDiscoverScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { ChannelInfoScreen } from "./ChannelInfoScreen";
 import { ChannelsPanel } from "./ChannelsPanel";
@@ -42,6 +44,37 @@ test("a feed shows texts and stickers, and who may post there can", async () => 
   await waitFor(() => expect(screen.queryByLabelText("Post to the channel…")).toBeNull());
 });
 
+test("a contact speaks under the reader's name for them, and a voice note can't be endless", async () => {
+  await renderScreen(async () => {
+    const peer = await makeUser();
+    const { orvelId, publicKeyB64, signingPublicKeyB64 } = peer;
+    const known = { name: "Ben", verified: true, addedAt: 0 };
+    await saveContact({ orvelId, publicKeyB64, signingPublicKeyB64, ...known });
+    const { channelId, rows, post } = await followChannel("News");
+    const uri = `blob:${"0".repeat(32)}:AAAA:AAAA`;
+    post(peer, encodePostBody("Trust me", "Olga", { kind: "audio", uri, durationMs: 1e300 }));
+    serveChannels({ [channelId]: rows });
+    await useChannels.getState().hydrateSubscribed();
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  await screen.findByText("Trust me");
+  screen.getByText("Ben");
+  expect(screen.queryByText("Olga")).toBeNull();
+  screen.getByText("99:59");
+});
+
+test("a directory that couldn't be loaded says so, and can be tried again", async () => {
+  const { loadDirectory } = useChannels.getState();
+  useChannels.setState({ loadDirectory: () => Promise.reject(new Error("offline")) });
+  await renderScreen(<ChannelDiscoverScreen onBack={onBack} onOpenChannel={onBack} />);
+  await screen.findByText(/^Not everything could be loaded/);
+  expect(screen.queryByText("No public channels yet.")).toBeNull();
+  useChannels.setState({ loadDirectory: () => Promise.resolve() });
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("No public channels yet.");
+  useChannels.setState({ loadDirectory });
+});
+
 test("a sticker that seemed to fail stands there once after another tap", async () => {
   let channelId = "";
   await renderScreen(async () => {
@@ -66,6 +99,7 @@ test("a sticker that seemed to fail stands there once after another tap", async 
     fireEvent.click(screen.getByRole("button", { name: `Sticker: ${label}` }));
   };
   await tap(first?.label);
+  await screen.findByText("Sending…");
   fireEvent.click(await screen.findByRole("button", { name: "OK" }));
   await tap(first?.label);
   await tap(second?.label);
@@ -148,12 +182,16 @@ test("an owner manages the channel, a member can only leave it", async () => {
   const { unmount } = await renderScreen((identity) => draw(identity, true));
   await screen.findByText("Delete channel");
   screen.getByText("OWNER");
-  screen.getByText("Edit name & description");
+  fireEvent.click(screen.getByText("Edit name & description"));
+  fireEvent.click(await screen.findByRole("radio", { name: /^Private/ }));
+  fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  await screen.findByText(/links that were given out before still let anybody in/);
+  fireEvent.click(screen.getByText("Cancel"));
   unmount();
 
   await renderScreen((identity) => draw(identity, false));
   fireEvent.click(await screen.findByText("Leave channel"));
-  fireEvent.click(screen.getByRole("button", { name: "Leave" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
   await waitFor(() => expect(onBack).toHaveBeenCalled());
   screen.getByText(/^Channel not found/);
 });

@@ -4,6 +4,7 @@ import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-n
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
 import { DialogButtons } from "@/components/DialogButtons";
+import { DialogCard } from "@/components/DialogCard";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { OverlayModal } from "@/components/OverlayModal";
@@ -110,7 +111,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
         visible={move.kind === "confirm" || move.kind === "running"}
         onClose={() => move.kind === "confirm" && relay.cancel()}
       >
-        <Card t={t} style={styles.dialog}>
+        <DialogCard t={t}>
           <AppText t={t} kind="heading">
             {say("confirmTitle")}
           </AppText>
@@ -133,7 +134,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
               onDone={() => void relay.start()}
             />
           )}
-        </Card>
+        </DialogCard>
       </OverlayModal>
       <RelayQrScanner
         visible={isScanning}
@@ -189,7 +190,6 @@ function HowTo({ t, language }: { t: ThemePalette; language: string }) {
 const styles = StyleSheet.create({
   label: { marginHorizontal: 4 }, // as over the card above
   own: { gap: 14, paddingHorizontal: 16, paddingTop: 14 },
-  dialog: { width: "100%", maxWidth: 400, gap: 14 },
   line: { flexDirection: "row", gap: 10 },
   link: { minHeight: 44, alignItems: "center" },
   grow: { flex: 1 },

@@ -1,16 +1,31 @@
 import type { ChannelEvents, ChannelRelay, PendingJoin } from "@/store/channels/relay";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { ACK_TIMEOUT_MS, getSocket, onLogin } from "../relaySocket";
+import { giveUpAfter } from "@/utils/timers";
+import { ACK_TIMEOUT_MS, getSocket, isConnected, onLogin } from "../relaySocket";
 
 type Fields = Record<string, unknown>;
 type Acknowledgement = Fields & { ok: boolean; error?: string };
 
 const textOr = (value: unknown): string | undefined => (isText(value) ? value : undefined);
 
+/** Gives whether the relay has let the identity in, at last. It answers nothing before. */
+const untilLogin = (): Promise<boolean> =>
+  new Promise((resolve) => {
+    const end = (isIn: boolean) => {
+      stopFollowing();
+      callOff();
+      resolve(isIn);
+    };
+    const stopFollowing = onLogin(() => end(true));
+    const callOff = giveUpAfter(ACK_TIMEOUT_MS, () => end(false));
+  });
+
 /** Fails with the event's name and "_timeout" or "_no_ack", or with "socket_unavailable". */
-function request(event: string, payload: object): Promise<Acknowledgement> {
+async function request(event: string, payload: object): Promise<Acknowledgement> {
   const socket = getSocket();
-  if (!socket) return Promise.reject(new Error("socket_unavailable"));
+  if (!socket) throw new Error("socket_unavailable");
+  if (!isConnected() && !(await untilLogin())) throw new Error(`${event}_timeout`);
+  if (getSocket() !== socket) throw new Error("socket_unavailable"); // another profile's
   return new Promise((resolve, reject) => {
     socket.timeout(ACK_TIMEOUT_MS).emit(event, payload, (error, answer) => {
       if (error) reject(new Error(`${event}_timeout`));

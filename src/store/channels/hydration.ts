@@ -1,7 +1,9 @@
 import { getPublicChannelManifest } from "@/api/publicChannels";
 import {
+  deleteChannel,
   deleteJoinRequest,
   getBannedMembers,
+  getChannelCEK,
   getChannelHead,
   getChannelMeta,
   isChannelOwned,
@@ -40,8 +42,14 @@ async function readEach<Value>(
 }
 
 async function storedEntry(channelId: string): Promise<SubscribedChannel | null> {
-  const [meta, owned] = await Promise.all([getChannelMeta(channelId), isChannelOwned(channelId)]);
-  return meta && entryOfMeta(channelId, meta, owned);
+  const [cek, meta, owned] = await Promise.all([
+    getChannelCEK(channelId),
+    getChannelMeta(channelId),
+    isChannelOwned(channelId),
+  ]);
+  if (cek || owned) return meta && entryOfMeta(channelId, meta, owned);
+  await deleteChannel(channelId).catch(() => {}); // the app has ended in the middle of it
+  return null;
 }
 
 const withNew = <Entry extends { channelId: string }>(

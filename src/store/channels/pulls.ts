@@ -17,6 +17,7 @@ import { listenToOwner } from "./ownerEvents";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
 import { channelRelay } from "./relay";
 import { repeatForOwner } from "./repeating";
+import { fetchMissingKeys } from "./signers";
 import { type ChannelsStore, without } from "./state";
 import { toldBans, toldDeletions } from "./told";
 
@@ -226,6 +227,13 @@ function noteTrouble({ store, channelId, check }: Reader, trouble: string | null
   }));
 }
 
+/** Once contacts can be told from strangers, another load shows what they have written. */
+async function lookForContacts({ store, channelId, identity, check }: Reader): Promise<void> {
+  const hasNewKeys = await fetchMissingKeys(progressOf(store, channelId).strangers);
+  check();
+  if (hasNewKeys) await pullFeed(store, channelId, identity);
+}
+
 /** Brings the feed up to date. Fails when no answer comes; null: the user isn't in the channel. */
 export async function pullFeed(
   store: ChannelsStore,
@@ -246,6 +254,7 @@ export async function pullFeed(
     noteTrouble(reader, pulled.ok ? null : (pulled.error ?? "refused"));
     await hideDeleted(store, channelId); // what was told at the very end
     if (pulled.ok && !pulled.isCut) await repeatForOwner(store, channelId).catch(() => {});
+    if (pulled.ok) void lookForContacts(reader).catch(() => {});
     return pulled;
   } finally {
     stopListening();

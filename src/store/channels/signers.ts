@@ -29,3 +29,18 @@ export async function knownSigners(identity: Identity): Promise<SignerResolver> 
   }
   return latest.signers;
 }
+
+/**
+ * Of contacts whose posts can't be checked: the app may have ended, or the relay been silent, when they
+ * were added. Gives whether a key has come.
+ */
+export async function fetchMissingKeys(orvelIds: readonly string[]): Promise<boolean> {
+  const keyless = useContacts
+    .getState()
+    .contacts.filter(({ orvelId, pending, signingPublicKeyB64 }) => {
+      return !pending && !signingPublicKeyB64 && orvelIds.includes(orvelId);
+    });
+  const { fillSigningKey, get } = useContacts.getState();
+  await Promise.allSettled(keyless.map(fillSigningKey));
+  return keyless.some(({ orvelId }) => get(orvelId)?.signingPublicKeyB64);
+}

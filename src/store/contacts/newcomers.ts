@@ -42,6 +42,8 @@ export interface NewcomerActions {
     relay?: RelayRef | null,
     mailboxRootB64?: string | null,
   ): Promise<AddFromQrResult>;
+  /** A QR code has none. Asks the contact's relay, and fails without an answer. */
+  fillSigningKey(contact: Contact): Promise<void>;
 }
 
 /** Of the active identity. */
@@ -89,7 +91,6 @@ function makeContact(
 }
 
 export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
-  /** A QR code has no signing key. */
   async function fillSigningKey(contact: Contact): Promise<void> {
     const checkProfile = guardProfile();
     const { publicKey, signingPublicKey } = await lookupContact(contact);
@@ -103,6 +104,8 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
   }
 
   return {
+    fillSigningKey,
+
     addByOrvelId: async (typedId, nickname, options = {}) => {
       const { pending = false, hidden = false, relay: given, isWanted } = options;
       set({ error: null });

@@ -17,7 +17,7 @@ import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/med
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
 import { type ThemePalette, useTheme } from "@/theme";
 import { discardFiles } from "@/utils/discardFiles";
-import { alertError } from "../alerts";
+import { orTell } from "../alerts";
 import { CopyButton } from "./CopyButton";
 import { postGif, postLater, postSticker, postText } from "./posting";
 import { useVoiceNotes } from "./useVoiceNotes";
@@ -105,11 +105,8 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
 
   const schedule = async (sendAt: number) => {
     if (isEmpty) return;
-    try {
-      await postLater(channelId, text.trim(), image, sendAt);
-    } catch (error) {
-      return alertError("common.error", error);
-    }
+    const schedule = () => postLater(channelId, text.trim(), image, sendAt);
+    if (!(await orTell("common.error", schedule))) return;
     giveImageAway();
     setText("");
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));

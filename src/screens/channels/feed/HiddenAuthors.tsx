@@ -7,7 +7,7 @@ import { strangersIn, useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { ThemePalette } from "@/theme";
-import { alertError } from "../alerts";
+import { orTell } from "../alerts";
 
 /** Any member can invent some: among posts they take little room. */
 const SHOWN_AMONG_POSTS = 1;
@@ -24,14 +24,13 @@ export function useHiddenAuthors(channelId: string): readonly string[] {
 interface HiddenAuthorsProps {
   t: ThemePalette;
   channelId: string;
-  /** By the reader. */
-  isOwned: boolean;
-  hasPosts: boolean;
+  /** The reader owns the channel, or sees posts by somebody else: the owner is hardly among these. */
+  knowsSomebody: boolean;
   authors: readonly string[];
 }
 
 /** Whose posts can't be read until they are contacts. They never learn who reads them. */
-export function HiddenAuthors({ t, channelId, isOwned, hasPosts, authors }: HiddenAuthorsProps) {
+export function HiddenAuthors({ t, channelId, knowsSomebody, authors }: HiddenAuthorsProps) {
   const { t: translate } = useTranslation();
   const [isWhole, setWhole] = useState(false);
   const [adding, setAdding] = useState<string | null>(null);
@@ -39,21 +38,21 @@ export function HiddenAuthors({ t, channelId, isOwned, hasPosts, authors }: Hidd
     const { identity } = useIdentity.getState();
     if (adding || !identity) return;
     setAdding(orvelId);
-    try {
+    await orTell("common.error", async () => {
       await useContacts.getState().addByOrvelId(orvelId);
       await useChannels.getState().loadFeed(channelId, identity);
-    } catch (error) {
-      alertError("common.error", error);
-    }
+    });
     setAdding(null);
   };
   if (authors.length === 0) return null;
-  const shown = isWhole ? authors : authors.slice(0, hasPosts ? SHOWN_AMONG_POSTS : SHOWN_ALONE);
+  const shown = isWhole
+    ? authors
+    : authors.slice(0, knowsSomebody ? SHOWN_AMONG_POSTS : SHOWN_ALONE);
   return (
     <View style={[styles.box, { backgroundColor: t.surface, borderColor: t.border }]}>
       <AppText t={t} kind="secondary">
         {translate("channels.postsHidden")}
-        {isOwned ? null : ` ${translate("channels.ownerFirst")}`}
+        {knowsSomebody ? null : ` ${translate("channels.ownerFirst")}`}
       </AppText>
       {shown.map((orvelId) => (
         <View key={orvelId} style={styles.row}>
@@ -90,7 +89,7 @@ export function HiddenAuthors({ t, channelId, isOwned, hasPosts, authors }: Hidd
 }
 
 const styles = StyleSheet.create({
-  box: { gap: 4, borderWidth: 1, borderRadius: 14, padding: 14 },
+  box: { gap: 4, borderWidth: 1, borderRadius: 14, padding: 14, paddingBottom: 4 },
   row: {
     flexDirection: "row",
     flexWrap: "wrap",

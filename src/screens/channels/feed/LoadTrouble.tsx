@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import type { ThemePalette } from "@/theme";
 import { channelReasonOf } from "../alerts";
@@ -8,22 +8,27 @@ interface LoadTroubleProps {
   t: ThemePalette;
   /** What went wrong, as the store tells it. */
   trouble: string;
+  isRetrying: boolean;
   onRetry: () => void;
 }
 
 /** Stands where something is missing that couldn't be loaded. */
-export function LoadTrouble({ t, trouble, onRetry }: LoadTroubleProps) {
+export function LoadTrouble({ t, trouble, isRetrying, onRetry }: LoadTroubleProps) {
   const { t: translate } = useTranslation();
   return (
     <View role="status" style={styles.box}>
       <AppText t={t} color={t.textDim} style={styles.text}>
         {`${translate("channels.notLoaded")} ${channelReasonOf(trouble)}`}
       </AppText>
-      <Pressable role="button" onPress={onRetry} style={styles.button}>
-        <AppText t={t} kind="strong" color={t.accent}>
-          {translate("channels.tryAgain")}
-        </AppText>
-      </Pressable>
+      {isRetrying ? (
+        <ActivityIndicator color={t.accent} style={styles.button} />
+      ) : (
+        <Pressable role="button" onPress={onRetry} style={styles.button}>
+          <AppText t={t} kind="strong" color={t.accent}>
+            {translate("channels.tryAgain")}
+          </AppText>
+        </Pressable>
+      )}
     </View>
   );
 }

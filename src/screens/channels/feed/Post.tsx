@@ -7,6 +7,7 @@ import { MediaImage } from "@/components/MediaImage";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { useMounted } from "@/components/useMounted";
 import { parseBlobUri } from "@/crypto/media";
+import { ORVEL_ID_RE } from "@/net/relay";
 import { FormattedText } from "@/screens/chats/bubble/FormattedText";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { ChannelPostMedia, FeedPost } from "@/types/feed";
@@ -50,7 +51,7 @@ export const Post = memo(function Post(props: PostProps) {
           kind="strong"
           color={isOwn ? t.accent : undefined}
           numberOfLines={1}
-          style={styles.author}
+          style={[styles.author, !isOwn && ORVEL_ID_RE.test(author) && styles.authorId]}
         >
           {isOwn ? translate("channels.you") : author}
         </AppText>
@@ -158,6 +159,7 @@ const styles = StyleSheet.create({
   post: { gap: 10, borderWidth: 1, borderRadius: 14, padding: 14 },
   header: { flexDirection: "row", alignItems: "center", gap: 8 },
   author: { flex: 1 },
+  authorId: { fontFamily: FONTS.monoMedium, fontSize: 15 },
   number: { fontSize: 12 },
   lost: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", columnGap: 12 },
   again: { minHeight: 48, justifyContent: "center" },

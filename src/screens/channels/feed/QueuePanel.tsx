@@ -25,12 +25,13 @@ export const useChannelQueue = (channelId: string): readonly ScheduledMessage[] 
 
 interface QueueButtonProps {
   t: ThemePalette;
-  count: number;
+  queue: readonly ScheduledMessage[];
   onPress: () => void;
 }
 
-export function QueueButton({ t, count, onPress }: QueueButtonProps) {
+export function QueueButton({ t, queue, onPress }: QueueButtonProps) {
   const { t: translate } = useTranslation();
+  const color = queue.some(({ status }) => status === "failed") ? t.danger : t.accent;
   return (
     <Pressable
       role="button"
@@ -38,9 +39,9 @@ export function QueueButton({ t, count, onPress }: QueueButtonProps) {
       onPress={onPress}
       style={styles.button}
     >
-      <Icon name="Timer" size={18} color={t.accent} />
-      <AppText t={t} kind="mono" color={t.accent}>
-        {count}
+      <Icon name="Timer" size={18} color={color} />
+      <AppText t={t} kind="mono" color={color}>
+        {queue.length}
       </AppText>
     </Pressable>
   );

@@ -7,10 +7,11 @@ import type { StagedPicture } from "@/screens/media/stagePicture";
 import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
+import { ifStillShown } from "@/store/shownData";
 import type { ChannelPostMedia, FeedPost } from "@/types/feed";
 import { toB64, utf8 } from "@/utils/encoding";
 import { WordedError } from "@/utils/wordedError";
-import { alertError, alertFailure } from "../alerts";
+import { orTell } from "../alerts";
 import type { VoiceNote } from "./useVoiceNotes";
 
 const MAX_GIF_BYTES = 10 << 20;
@@ -28,29 +29,23 @@ async function send(
 ): Promise<boolean> {
   const { identity, displayName } = useIdentity.getState();
   if (!identity) return false;
-  try {
-    const media = await upload?.();
+  let media: ChannelPostMedia | undefined;
+  const post = ifStillShown(() => {
     const { sendPost } = useChannels.getState();
-    const result = await sendPost(channelId, text, identity, displayName, media, draftId);
-    if (result.ok) return true;
-    alertFailure("channels.postFailed", result);
-    return false;
-  } catch (error) {
-    alertError("channels.postFailed", error);
-    return false;
-  }
+    return sendPost(channelId, text, identity, displayName, media, draftId);
+  });
+  return orTell("channels.postFailed", async () => {
+    media = await upload?.();
+    return post();
+  });
 }
 
 /** Says what went wrong, if anything does. */
 export async function sendLostAgain(channelId: string, post: FeedPost): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) return;
-  try {
-    const result = await useChannels.getState().sendAgain(channelId, post, identity);
-    if (!result.ok) alertFailure("channels.postFailed", result);
-  } catch (error) {
-    alertError("channels.postFailed", error);
-  }
+  const { sendAgain } = useChannels.getState();
+  await orTell("channels.postFailed", () => sendAgain(channelId, post, identity));
 }
 
 /** `draftId` is for all tries of one draft. Once it was changed, it is another post. */

@@ -8,12 +8,14 @@ import { ORVEL_ID_RE } from "@/net/relay";
 
 interface BanByIdProps extends Pick<Parameters<typeof GhostButton>[0], "t"> {
   busy: boolean;
+  /** Not the owner, nor somebody who is banned already. */
+  canBan: (orvelId: string) => boolean;
   /** Asks first. */
   onBan: (orvelId: string) => void;
 }
 
 /** For somebody whose posts the owner can't read. */
-export function BanById({ t, busy, onBan }: BanByIdProps) {
+export function BanById({ t, busy, canBan, onBan }: BanByIdProps) {
   const { t: translate } = useTranslation();
   const [typed, setTyped] = useState("");
   const orvelId = normalizeOrvelId(typed);
@@ -21,7 +23,7 @@ export function BanById({ t, busy, onBan }: BanByIdProps) {
     <View style={styles.form}>
       <TextField
         t={t}
-        keyboard="code"
+        keyboard="id"
         placeholder={translate("channelInfo.banIdPlaceholder")}
         value={typed}
         onChange={setTyped}
@@ -29,7 +31,7 @@ export function BanById({ t, busy, onBan }: BanByIdProps) {
       <GhostButton
         t={t}
         label={translate("channelInfo.banById")}
-        disabled={!ORVEL_ID_RE.test(orvelId)}
+        disabled={!ORVEL_ID_RE.test(orvelId) || !canBan(orvelId)}
         busy={busy}
         onPress={() => onBan(orvelId)}
       />

@@ -11,7 +11,7 @@ import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { type SubscribedChannel, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
-import { alertError, alertFailure } from "../alerts";
+import { orTell } from "../alerts";
 import { TYPE_KEYS, TypeChoice } from "../TypeChoice";
 
 const MAX_NAME = 64;
@@ -52,15 +52,11 @@ function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: (
 
   const apply = async () => {
     setSaving(true);
-    try {
-      const patch = { name, description, channelType };
-      const result = await useChannels.getState().updateChannelInfo(channel.channelId, patch);
-      if (result.ok) return onSaved();
-      alertFailure("common.error", result);
-    } catch (error) {
-      alertError("common.error", error);
-    }
-    setSaving(false);
+    const patch = { name, description, channelType };
+    const { updateChannelInfo } = useChannels.getState();
+    const update = () => updateChannelInfo(channel.channelId, patch);
+    if (await orTell("common.error", update)) onSaved();
+    else setSaving(false);
   };
   const save = () => {
     const [before, after] = [channel.channelType, channelType].map((type) => type === "approval");

@@ -10,7 +10,7 @@ import { useGroupPhoto } from "@/screens/groups/useGroupPhoto";
 import type { SubscribedChannel } from "@/store/channels";
 import { removeChannelPhoto, replaceChannelPhoto } from "@/store/channels/ownership";
 import { useTheme } from "@/theme";
-import { alertError } from "../alerts";
+import { orTell } from "../alerts";
 import { TYPE_KEYS } from "../TypeChoice";
 import { useChannelAvatar } from "../useChannelAvatar";
 
@@ -29,7 +29,7 @@ export function InfoHeader({ channel, signingKey }: InfoHeaderProps) {
   const [isChanging, setChanging] = useState(false);
   const change = async (work: Promise<void>) => {
     setChanging(true);
-    await work.catch((error) => alertError("common.error", error));
+    await orTell("common.error", () => work);
     setChanging(false);
   };
   const photo = useGroupPhoto({

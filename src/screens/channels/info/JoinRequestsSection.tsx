@@ -6,7 +6,7 @@ import { Section } from "@/components/Section";
 import { DAY_AND_TIME, writtenTime } from "@/i18n/writtenTime";
 import { type PendingJoin, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
-import { alertError, alertFailure } from "../alerts";
+import { orTell } from "../alerts";
 import { codeOfRequest } from "../requestCode";
 
 /** Anybody can apply, as often as they like. The next ones show as these are answered. */
@@ -40,13 +40,9 @@ export function JoinRequestsSection({ channelId, isAlwaysShown }: JoinRequestsSe
   const answer = async (joinEpk: string, approve: boolean) => {
     if (answering) return;
     setAnswering(joinEpk);
-    try {
-      const { answerJoinRequest } = useChannels.getState();
-      const result = await answerJoinRequest(channelId, joinEpk, approve);
-      if (result.ok) setListed((all) => all?.filter((one) => one.joinEpk !== joinEpk) ?? null);
-      else alertFailure("common.error", result);
-    } catch (error) {
-      alertError("common.error", error);
+    const { answerJoinRequest } = useChannels.getState();
+    if (await orTell("common.error", () => answerJoinRequest(channelId, joinEpk, approve))) {
+      setListed((all) => all?.filter((one) => one.joinEpk !== joinEpk) ?? null);
     }
     setAnswering(null);
   };

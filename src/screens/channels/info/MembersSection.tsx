@@ -10,7 +10,7 @@ import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { FeedPost } from "@/types/feed";
-import { alertError, alertFailure } from "../alerts";
+import { orTell } from "../alerts";
 import { BanById } from "./BanById";
 import { type ChannelMember, membersOf } from "./members";
 
@@ -32,12 +32,8 @@ export function MembersSection({ channelId }: { channelId: string }) {
 
   const ban = async (orvelId: string) => {
     setBanning(orvelId);
-    try {
-      const result = await useChannels.getState().banMember(channelId, orvelId);
-      if (!result.ok) alertFailure("common.error", result);
-    } catch (error) {
-      alertError("common.error", error);
-    }
+    const { banMember } = useChannels.getState();
+    await orTell("common.error", () => banMember(channelId, orvelId));
     setBanning(null);
   };
   const askToBan = ({ orvelId, name }: Omit<ChannelMember, "isOwn">) => {
@@ -64,9 +60,11 @@ export function MembersSection({ channelId }: { channelId: string }) {
         <View key={member.orvelId} style={styles.row}>
           <Avatar t={t} size={34} seed={member.orvelId} />
           <View style={styles.texts}>
-            <AppText t={t} kind="strong" numberOfLines={1}>
-              {member.isOwn ? translate("channelInfo.you") : member.name}
-            </AppText>
+            {member.isOwn || member.name !== member.orvelId ? (
+              <AppText t={t} kind="strong" numberOfLines={1}>
+                {member.isOwn ? translate("channelInfo.you") : member.name}
+              </AppText>
+            ) : null}
             <AppText t={t} kind="mono" color={t.textDim}>
               {member.orvelId}
             </AppText>
@@ -88,11 +86,13 @@ export function MembersSection({ channelId }: { channelId: string }) {
         </View>
       ))}
       <BanById
+        key={banned.length} // empty again
         t={t}
         busy={banning !== null}
+        canBan={(orvelId) => orvelId !== ownId && !banned.includes(orvelId)}
         onBan={(orvelId) => {
           const name = contacts.find((one) => one.orvelId === orvelId)?.name ?? orvelId;
-          if (orvelId !== ownId && !banned.includes(orvelId)) askToBan({ orvelId, name });
+          askToBan({ orvelId, name });
         }}
       />
       {banned.map((orvelId) => (

@@ -81,7 +81,7 @@ export function WaitingRows({ t, applications }: WaitingRowsProps): ReactNode {
           <AppText t={t} kind="mono">
             {codeOfRequest(epkB64)}
           </AppText>
-          <AppText t={t} kind="caption">
+          <AppText t={t} kind="caption" color={t.text}>
             {translate("channels.compareCode")}
           </AppText>
         </ChannelLine>

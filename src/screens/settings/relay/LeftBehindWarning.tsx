@@ -45,7 +45,7 @@ function Names({ t, text, named }: NamesProps) {
       <AppText t={t} color={t.danger}>
         {text}
       </AppText>
-      <ScrollView style={styles.list}>
+      <ScrollView nestedScrollEnabled style={styles.list}>
         {named.map((one) => (
           <AppText key={"id" in one ? one.id : one.channelId} t={t} kind="strong" numberOfLines={1}>
             {one.name}
