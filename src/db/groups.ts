@@ -138,8 +138,24 @@ export async function addMissingGroups(
   db: SqliteConnection,
   groups: readonly Group[],
 ): Promise<void> {
-  for (const group of groups) await insertNewRow(db, "groups", toRow(group));
+  for (const group of groups) {
+    await insertNewRow(db, "groups", { ...toRow(group), is_unanswered: 1 });
+  }
 }
+
+/** It has come with a backup, and no member has told yet what that doesn't know. */
+export const isUnanswered = (groupId: string): Promise<boolean> =>
+  withDb(async (db) => {
+    const query = "SELECT 1 FROM groups WHERE id = ? AND is_unanswered = 1";
+    return (await db.first(query, [groupId])) !== null;
+  });
+
+export const noteAnswered = (groupId: string): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE groups SET is_unanswered = NULL WHERE id = ? AND is_unanswered = 1", [
+      groupId,
+    ]);
+  });
 
 /** Newest first. A damaged row is left out, so that it doesn't hide the other groups. */
 export const loadGroups = (): Promise<Group[]> =>

@@ -309,6 +309,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "counts TEXT",
       "owner_key TEXT",
       "counts_sig TEXT",
+      "is_unanswered INTEGER",
     ],
   },
   {

@@ -160,8 +160,8 @@ export const useGroups = create<GroupsState>()((set, get) => {
       if (!group || !fields) return null;
       const next = { ...group, ...fields };
       const identity = currentIdentity();
-      const counts = countChange(group, next);
-      const counted = { ...next, counts: noteChanges(group, counts, identity?.orvelId ?? "") };
+      const changes = { ...next, counts: countChange(group, next) };
+      const counted = { ...next, counts: noteChanges(group, changes, identity?.orvelId ?? "") };
       const signature = identity && signChange(identity, counted, group);
       if (identity && !signature) return null;
       const changed = { ...counted, ...signature };

@@ -41,5 +41,13 @@ export interface Message {
 /** What a chat list shows of the newest message of a chat. */
 export type MessagePreview = Pick<
   Message,
-  "id" | "chatId" | "direction" | "body" | "createdAt" | "type" | "deleted" | "expiresAt"
+  | "id"
+  | "chatId"
+  | "direction"
+  | "senderId"
+  | "body"
+  | "createdAt"
+  | "type"
+  | "deleted"
+  | "expiresAt"
 >;

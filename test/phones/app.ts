@@ -231,7 +231,7 @@ export async function groupPayloadOf(groupId: string, content: GroupContent, cha
   if (!identity || !group) throw new Error("no identity, or no group");
   const next = { ...group, ...change };
   const signed = { ...next, ...signMetadata(identity, next) };
-  return JSON.parse(await groupPayload(identity, signed, content, false));
+  return JSON.parse(await groupPayload(identity, signed, content, "avatarImage" in change));
 }
 
 /** As the form that makes a group. Gives its id. */
@@ -261,22 +261,21 @@ export async function vote(groupId: string, pollMessageId: string, optionIndex: 
 }
 
 /** As the chat screen sends pictures, videos, voice notes and files. */
-export async function sendDraft(orvelId: string, draft: MediaDraft): Promise<void> {
+export async function sendDraft(chatId: string, draft: MediaDraft): Promise<void> {
   const { identity } = useIdentity.getState();
-  const contact = await findContact(orvelId);
-  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
-  await sendMedia({ identity, chatId: orvelId, draft });
+  if (!identity) throw new Error("no identity");
+  await sendMedia({ identity, chatId, draft });
 }
 
 /** Several files in one message, each with its MIME type. */
 export async function sendFiles(
-  orvelId: string,
+  chatId: string,
   items: readonly Pick<PickedItem, "uri" | "type" | "fileName">[],
 ): Promise<void> {
   const attachments = items.map((item) => {
     return { ...item, type: attachmentTypeOf(item), mimeType: item.type };
   });
-  await sendDraft(orvelId, { type: "file", body: "", attachments });
+  await sendDraft(chatId, { type: "file", body: "", attachments });
 }
 
 /** As the screen for what can be opened once. */

@@ -24,14 +24,25 @@ async function startGroup() {
 }
 
 /** On a new phone. */
-async function restore(lost: Phone, backup: Awaited<ReturnType<Phone["app"]["backUp"]>>) {
+async function restore(
+  lost: Phone,
+  backup: Awaited<ReturnType<Phone["app"]["backUp"]>>,
+  endsSoon = false,
+) {
   await lost.stop();
-  const phone = await startPhone({ relays: lost.relays });
+  const phone = await startPhone({ relays: lost.relays, isCut: endsSoon });
   phone.orvelId = await phone.app.restore(backup);
+  if (!endsSoon) return phone;
+  await phone.kill();
+  await phone.restore();
+  await phone.start();
   return phone;
 }
 
-test("after a restore texts go to those who are in the group now", async () => {
+test.each([
+  ["a restore", false],
+  ["a restore, and an early end of the app,", true],
+])("after %s texts go to those who are in the group now", async (_, endsSoon) => {
   const { relays, groupId, membersOf, anna, ben, ...phones } = await startGroup();
   const backup = await phones.carla.app.backUp();
   const eve = await startPhone({ relays, name: "Eve" });
@@ -40,7 +51,7 @@ test("after a restore texts go to those who are in the group now", async () => {
   await anna.app.groups.addMember(groupId, eve.orvelId);
   await until(async () => (await membersOf(phones.dora)).includes(eve.orvelId));
 
-  const carla = await restore(phones.carla, backup);
+  const carla = await restore(phones.carla, backup, endsSoon);
   await carla.app.writeToGroup(groupId, "Without Ben", "a text");
   await until(async () => (await eve.app.texts(groupId)).includes("Carla: Without Ben"));
   await carla.app.write(ben.orvelId, "the last one");
@@ -99,18 +110,29 @@ test.each(["has blocked the owner", "is blocked by the owner", "is blocked by no
   },
 );
 
-test("whom an admin has added on one phone alone is out with that admin", async () => {
+test.each([
+  ["later", 900],
+  ["at the same moment", 0],
+])("what an admin has told one phone alone, %s, is gone with that admin", async (_, info) => {
   const { groupId, membersOf, anna, ben, dora } = await startGroup();
   const { members = [], counts } = (await dora.app.db.getGroup(groupId)) ?? {};
   const people = { ...counts?.people, [GHOST]: 501 };
-  const change = { name: "Mine", members: [...members, GHOST], counts: { info: 900, people } };
+  const avatarImage = "\u{1F525}";
+  const change = {
+    name: "Mine",
+    avatarImage,
+    members: [...members, GHOST],
+    counts: { info, people },
+  };
   await dora.scan(ben);
   const told = await dora.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
   await dora.app.sendPayload(ben.orvelId, told);
   await until(async () => (await membersOf(ben)).includes(GHOST));
+  expect(await ben.app.db.getGroup(groupId)).toMatchObject({ name: "Mine", avatarImage });
   await anna.app.groups.removeMember(groupId, dora.orvelId);
   await until(async () => !(await membersOf(ben)).includes(GHOST));
-  expect(await ben.app.db.getGroup(groupId)).toMatchObject({ name: "Friends" });
+  const { name, avatarImage: picture } = (await ben.app.db.getGroup(groupId)) ?? {};
+  expect({ name, picture }).toEqual({ name: "Friends", picture: undefined });
 });
 
 test("a group whose owner's app ends as soon as it is made reaches its members", async () => {

@@ -51,28 +51,38 @@ test("a relay that lies about a signing key once keeps no message back for good"
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 3);
 });
 
-test("a stranger's pictures are fetched when somebody looks at them, and not before", async () => {
-  const relays = await startRelays();
-  const [ben, eve] = await startPhones(relays, "Ben", "Eve");
-  await eve.app.contacts.addByOrvelId(ben.orvelId);
-  const uri = `${await eve.app.files.documentDirectory()}picture.jpg`;
-  await eve.app.files.writeBytes(uri, randomBytes(1000));
-  const sendPicture = async (count: number) => {
-    await eve.app.sendFiles(ben.orvelId, [{ uri, type: "image/jpeg" }]);
-    await until(async () => (await ben.app.texts(eve.orvelId)).length === count);
-  };
-  const downloads = () =>
-    relays.official.log.filter(({ name }) => name === "GET /blob/download/:id").length;
+test.each([
+  ["pictures", false],
+  ["pictures in a group of the stranger's", true],
+])(
+  "a stranger's %s are fetched when somebody looks at them, and not before",
+  async (_, isGroup) => {
+    const relays = await startRelays();
+    const [ben, eve] = await startPhones(relays, "Ben", "Eve");
+    await eve.app.contacts.addByOrvelId(ben.orvelId);
+    const uri = `${await eve.app.files.documentDirectory()}picture.jpg`;
+    await eve.app.files.writeBytes(uri, randomBytes(1000));
+    const groupId = isGroup && (await eve.app.makeGroup("Party", [ben.orvelId]));
+    const chatId = groupId || eve.orvelId;
+    const sendPicture = async (count: number) => {
+      await eve.app.sendFiles(groupId || ben.orvelId, [{ uri, type: "image/jpeg" }]);
+      const pictures = async () =>
+        (await ben.app.db.loadMessagesByChat(chatId)).flatMap((one) => one.attachments ?? []);
+      await until(async () => (await pictures()).length === count);
+    };
+    const downloads = () =>
+      relays.official.log.filter(({ name }) => name === "GET /blob/download/:id").length;
 
-  await sendPicture(1);
-  await pause(200);
-  expect(downloads()).toBe(0);
-  expect(await ben.app.openMedia(eve.orvelId)).toHaveLength(1);
-  expect(downloads()).toBe(1);
-  await ben.app.contacts.acceptContact(eve.orvelId);
-  await sendPicture(2);
-  await until(() => downloads() === 2);
-});
+    await sendPicture(1);
+    await pause(200);
+    expect(downloads()).toBe(0);
+    expect(await ben.app.openMedia(chatId)).toHaveLength(1);
+    expect(downloads()).toBe(1);
+    await ben.app.contacts.acceptContact(eve.orvelId);
+    await sendPicture(2);
+    await until(() => downloads() === 2);
+  },
+);
 
 test("whatever a peer's payload holds, it changes nothing outside its own chat", async () => {
   const relays = await startRelays();

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { BackupEnvelope } from "@/crypto/backup";
+import { groupMessageId } from "@/socket/groups/payload";
 import { fromB64, toB64 } from "@/utils/encoding";
 import type { Relay } from "../../relay/relay";
 import { pictureOf } from "../pictureOf";
@@ -104,6 +105,7 @@ test.each(seeds)(
     const backups = new Map<string, BackupEnvelope>();
     const story: string[] = [];
     const added: string[] = [];
+    const withheld: { guest: string; writer: string; bubbleId: string }[] = [];
     const removed = new Set<string>();
     let changedNames = 0;
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
@@ -195,17 +197,28 @@ test.each(seeds)(
       if (contact) await app.contacts.setBlocked(orvelId, !contact.blocked);
     }
 
-    /** The owner's removal reaches everybody who is online, unless an admin adds the guest again. */
-    async function hearOfRemoval(writer: Phone): Promise<void> {
-      const owner = phoneOf("Owner");
-      const { orvelId } = phoneOf(pick(GUESTS));
-      const isIn = async (phone: Phone) => (await membersAt(phone)).includes(orvelId);
-      if (!(await isIn(owner)) || [owner.orvelId, orvelId].includes(writer.orvelId)) return;
-      if (!(await membersAt(owner)).includes(writer.orvelId)) return;
-      await owner.restore();
-      await writer.restore();
-      await owner.app.groups.removeMember(groupId, orvelId);
-      await until(async () => !(await isIn(writer)) || (await isIn(owner)));
+    /**
+     * Once both have been online for a minute after a removal, no text of the writer reaches the
+     * removed one; unless somebody has added that one again, on one phone alone in Mallory's case.
+     */
+    async function writeAfterRemoval(writer: string): Promise<void> {
+      const [remover, phone] = [phoneOf(pick(["Owner", "Admin"])), phoneOf(writer)];
+      const guest = pick(GUESTS);
+      const { orvelId } = phoneOf(guest);
+      const isIn = async (one: Phone) => (await membersAt(one)).includes(orvelId);
+      const hasWord = async () => {
+        const { counts } = (await phone.app.db.getGroup(groupId)) ?? {};
+        return counts?.changedBy?.[orvelId] === phoneOf(LIAR).orvelId;
+      };
+      if (phone === remover || writer === guest || !(await isIn(remover))) return;
+      if (!(await membersAt(remover)).includes(phone.orvelId)) return;
+      await remover.restore();
+      await phone.restore();
+      await remover.app.groups.removeMember(groupId, orvelId);
+      await until(async () => !(await isIn(phone)) || (await isIn(remover)) || (await hasWord()));
+      const bubbleId = `without ${guest} ${story.length}`;
+      await phone.app.writeToGroup(groupId, "Without you", bubbleId).catch(() => {}); // may be out
+      if (!(await isIn(phone))) withheld.push({ guest, writer, bubbleId });
     }
 
     type Step = [weight: number, name: string, run: (phone: Phone) => unknown];
@@ -232,7 +245,7 @@ test.each(seeds)(
       [4, "lets somebody back up", () => backUp(anybody())],
       [12, "lets somebody restore", () => loseAndRestore(anybody())],
       [6, "lets somebody block", () => block(phoneOf(anybody()))],
-      [4, "lets somebody hear of a removal", () => hearOfRemoval(phoneOf(anybody()))],
+      [8, "lets somebody write after a removal", () => writeAfterRemoval(anybody())],
     ];
     const others: Step[] = [
       [2, "lets a guest leave", () => phoneOf(pick(GUESTS)).app.groups.leaveGroup(groupId)],
@@ -285,6 +298,12 @@ test.each(seeds)(
         }
         return true;
       }, 100_000);
+      for (const { guest, writer, bubbleId } of withheld) {
+        const [{ app, orvelId }, { orvelId: writerId }] = [phoneOf(guest), phoneOf(writer)];
+        const id = groupMessageId(bubbleId, orvelId);
+        const { isHandled } = await app.db.loadPeerState(writerId, [id, id]);
+        expect([bubbleId, isHandled]).toEqual([bubbleId, false]);
+      }
     } catch (error) {
       console.log(`GROUP_SEED=${seed} GROUP_STEPS=${GROUP_STEPS}\n${story.join("\n")}`);
       const groups = await Promise.all(phones.map(({ app }) => app.db.getGroup(groupId)));

@@ -43,7 +43,10 @@ test("the preview of a chat is its newest message after every change", async () 
   expect(await withDb((db) => db.all("SELECT * FROM chat_previews"))).toEqual([]);
 });
 
-test("a database without previews gets them when it is opened", async () => {
+test.each([
+  ["without previews", ""],
+  ["with those of an older version", "CREATE TABLE chat_previews (chat_id TEXT PRIMARY KEY)"],
+])("a database %s gets them when it is opened", async (_, older) => {
   for (const [id, createdAt] of [
     ["old", 1],
     ["new", 3],
@@ -55,7 +58,7 @@ test("a database without previews gets them when it is opened", async () => {
   const before = await loadChatPreviews();
   await withDb((db) =>
     db.execute(`DROP TRIGGER chat_previews_added; DROP TRIGGER chat_previews_changed;
-      DROP TRIGGER chat_previews_removed; DROP TABLE chat_previews`),
+      DROP TRIGGER chat_previews_removed; DROP TABLE chat_previews; ${older}`),
   );
   await closeActiveDatabase();
   expect(await loadChatPreviews()).toEqual(before);

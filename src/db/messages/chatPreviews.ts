@@ -7,7 +7,7 @@ import type { SqliteConnection } from "@/platform/sqlite/types";
  */
 
 export const PREVIEW_COLUMNS =
-  "chat_id, id, direction, body, created_at, type, deleted, expires_at";
+  "chat_id, id, direction, body, created_at, type, deleted, expires_at, sender_id";
 
 export const CHAT_PREVIEWS = `
 CREATE TABLE IF NOT EXISTS chat_previews (
@@ -18,7 +18,8 @@ CREATE TABLE IF NOT EXISTS chat_previews (
   created_at INTEGER,
   type TEXT,
   deleted INTEGER,
-  expires_at INTEGER
+  expires_at INTEGER,
+  sender_id TEXT
 ) WITHOUT ROWID;`;
 
 const followMessage = (event: string, row: "NEW" | "OLD", name: string): string => `
@@ -36,8 +37,18 @@ const TRIGGERS = [
   followMessage(`DELETE ON messages WHEN ${IS_PREVIEW}`, "OLD", "removed"),
 ].join("\n");
 
+/** Of a table that doesn't have all columns yet. */
+const START_ANEW = `
+DROP TRIGGER IF EXISTS chat_previews_added;
+DROP TRIGGER IF EXISTS chat_previews_changed;
+DROP TRIGGER IF EXISTS chat_previews_removed;
+DROP TABLE chat_previews;
+${CHAT_PREVIEWS}`;
+
 /** Also fills the table of a database that didn't have it. */
 export async function followNewestMessages(db: SqliteConnection): Promise<void> {
+  const columns = "SELECT 1 FROM pragma_table_info('chat_previews') WHERE name = 'sender_id'";
+  if (!(await db.first(columns))) await db.execute(START_ANEW);
   await db.execute(TRIGGERS);
   if (await db.first("SELECT 1 FROM chat_previews LIMIT 1")) return;
   await db.execute(

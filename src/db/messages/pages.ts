@@ -142,7 +142,15 @@ export const loadMessagesAround = (
 
 type PreviewRow = Pick<
   MessageRow,
-  "id" | "chat_id" | "direction" | "body" | "created_at" | "type" | "deleted" | "expires_at"
+  | "id"
+  | "chat_id"
+  | "direction"
+  | "body"
+  | "created_at"
+  | "type"
+  | "deleted"
+  | "expires_at"
+  | "sender_id"
 >;
 
 async function toPreview(row: PreviewRow): Promise<MessagePreview> {
@@ -155,6 +163,7 @@ async function toPreview(row: PreviewRow): Promise<MessagePreview> {
     type: row.type ?? undefined,
     deleted: row.deleted === 1,
     expiresAt: row.expires_at,
+    senderId: row.sender_id,
   };
 }
 

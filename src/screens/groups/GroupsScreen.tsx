@@ -132,35 +132,29 @@ function GroupList({ t, groups, onOpen }: GroupListProps) {
   return (
     <>
       <FlatList
-        data={groups.filter(({ pending }) => !pending)}
+        data={[...invitations, ...groups.filter(({ pending }) => !pending)]}
         keyExtractor={({ id }) => id}
         ListHeaderComponent={
           invitations.length > 0 ? (
-            <View>
-              <AppText t={t} kind="label" role="heading" style={styles.heading}>
-                {translate("groups.invitesSection").toUpperCase()}
-              </AppText>
-              {invitations.map((group) => (
-                <InvitationRow
-                  key={group.id}
-                  t={t}
-                  group={group}
-                  onPress={() => openInvitation(group)}
-                />
-              ))}
-            </View>
+            <AppText t={t} kind="label" role="heading" style={styles.heading}>
+              {translate("groups.invitesSection").toUpperCase()}
+            </AppText>
           ) : null
         }
-        renderItem={({ item: group }) => (
-          <GroupRow
-            t={t}
-            group={group}
-            preview={previews[group.id]}
-            unread={unreadCounts[group.id] ?? 0}
-            onPress={() => onOpen(group)}
-            onLongPress={() => openGroup(group)}
-          />
-        )}
+        renderItem={({ item: group }) =>
+          group.pending ? (
+            <InvitationRow t={t} group={group} onPress={() => openInvitation(group)} />
+          ) : (
+            <GroupRow
+              t={t}
+              group={group}
+              preview={previews[group.id]}
+              unread={unreadCounts[group.id] ?? 0}
+              onPress={() => onOpen(group)}
+              onLongPress={() => openGroup(group)}
+            />
+          )
+        }
         style={styles.page}
       />
       {menu}

@@ -1,12 +1,15 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
-import { saveGroup } from "@/db/local";
+import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
+import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
+import { VAULT_DARK } from "@/theme/palettes";
 import type { Group } from "@/types/group";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { CreateGroupForm } from "./CreateGroupForm";
 import { GroupAdminScreen } from "./GroupAdminScreen";
+import { GroupRow } from "./list/GroupRow";
 import { useGroupMenus } from "./list/useGroupMenus";
 
 test("a group is made under a name that every phone takes, and the user is told", async () => {
@@ -39,6 +42,20 @@ test("a long name in any script leaves the owner the page, with the invite's cod
     return <GroupAdminScreen group={told} onBack={() => {}} onOpenPosts={() => {}} />;
   });
   await screen.findByRole("img", { name: "QR" });
+});
+
+test("the list names a sender as the chat does", async () => {
+  await renderScreen(async () => {
+    const { orvelId: senderId } = await addPerson("Anna");
+    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    const message = { id: "m", chatId: group.id, body: "Anna: hello", createdAt: 1, senderId };
+    await saveMessage({ ...message, direction: "in" });
+    await useContacts.getState().setNickname(senderId, "Ben");
+    const { [group.id]: preview } = await loadChatPreviews();
+    const row = { group, preview, unread: 0, onPress: vi.fn(), onLongPress: vi.fn() };
+    return <GroupRow t={VAULT_DARK} {...row} />;
+  });
+  await screen.findByText("Ben: hello");
 });
 
 /** As the list does after a tap on an invitation. */

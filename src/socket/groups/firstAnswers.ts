@@ -1,4 +1,4 @@
-import { loadGroups, perProfile } from "@/db/local";
+import { guardProfile, isUnanswered, noteAnswered, perProfile } from "@/db/local";
 import { withTimeLimit } from "@/utils/timeLimit";
 
 /**
@@ -8,34 +8,21 @@ import { withTimeLimit } from "@/utils/timeLimit";
 
 const LIMIT_MS = 20_000;
 
-interface Answer {
-  isThere: Promise<void>;
-  come(): void;
+/** What goes on with the answer, by group. */
+const waiting = perProfile(() => new Map<string, () => void>());
+
+export async function noteAnswer(groupId: string): Promise<void> {
+  await noteAnswered(groupId);
+  waiting().get(groupId)?.();
+  waiting().delete(groupId);
 }
 
-/** By group. */
-const awaited = perProfile(() => new Map<string, Answer>());
-
-export async function awaitAnswers(): Promise<void> {
-  for (const { id } of await loadGroups()) {
-    let come = () => {};
-    const isThere = new Promise<void>((resolve) => {
-      come = resolve;
-    });
-    if (!awaited().has(id)) awaited().set(id, { isThere, come });
-  }
-}
-
-export function noteAnswer(groupId: string): void {
-  awaited().get(groupId)?.come();
-  awaited().delete(groupId);
-}
-
-/** Null where none is awaited. Never fails. */
-export function firstAnswer(groupId: string): Promise<void> | null {
-  const answer = awaited().get(groupId);
-  if (!answer) return null;
-  return withTimeLimit(LIMIT_MS, "no answer", () => answer.isThere).catch(() => {
-    if (awaited().get(groupId) === answer) noteAnswer(groupId);
-  });
+/** The caller holds the lock under which texts to the group follow one another. */
+export async function untilAnswered(groupId: string): Promise<void> {
+  const checkProfile = guardProfile();
+  const answer = new Promise<void>((resolve) => waiting().set(groupId, resolve));
+  if (!(await isUnanswered(groupId))) return; // it has just come
+  await withTimeLimit(LIMIT_MS, "no answer", () => answer).catch(() => {});
+  checkProfile();
+  await noteAnswer(groupId);
 }

@@ -122,7 +122,7 @@ function withRoster(
   identity: Identity,
   group: Group,
   claim: GroupClaim,
-  picture: Newer,
+  picture: Newer | null,
   sender: Sender,
   /** Something in the group is no longer as it was stored: see `withoutRevoked`. */
   hasChanged: boolean,
@@ -150,9 +150,10 @@ function withRoster(
   const counts =
     group.adminId === identity.orvelId
       ? merged.counts
-      : noteChanges(group, merged.counts, sender.orvelId, {
+      : noteChanges(group, merged, sender.orvelId, {
           people: claim.counts?.people ?? {},
-          ...claim.infoCounts,
+          name: claim.groupName === name ? claim.infoCounts.name : undefined,
+          picture: picture === "same" ? claim.infoCounts.picture : undefined,
         });
   const { takesPicture, keptOut } = merged;
   const isAnswer = hasUndone && !mayChange;
@@ -260,15 +261,18 @@ async function judge(
     ? withGovernance(stored, claim, messenger, ownerKeyB64)
     : stored;
   const isSound = isSigned(group, claim, sender);
-  const hasPicture = !isBrought && (claim.avatarImage !== null || !claim.hasPicture);
+  // The owner hasn't signed the picture: anybody could have brought another one.
+  const pictureFor = (known: Group) =>
+    isBrought ? null : comparePictures(known, claim, sender.orvelId);
   let before = group;
+  let picture = await pictureFor(group);
   if (isSound && sender.orvelId === adminId && claim.counts && group.counts?.changedBy) {
     const kept = await loadOwnersList(id);
     const isOld = kept !== null && isOlder(claim, kept, group); // its owner has restored a backup
-    if (!isOld) before = withoutRevoked(group, claim.counts, hasPicture);
+    const list = { name: claim.groupName, counts: claim.counts };
+    if (!isOld) before = withoutRevoked(group, list, picture);
+    if (before !== group) picture = await pictureFor(before);
   }
-  // The owner hasn't signed the picture: anybody could have brought another one.
-  const picture = isBrought ? "same" : await comparePictures(before, claim, sender.orvelId);
   const roster = isSound
     ? withRoster(identity, before, claim, picture, sender, before !== group)
     : null;
@@ -281,7 +285,7 @@ export const changesNothing = async (...message: Parameters<typeof judge>): Prom
 
 /** Whoever signs a list stands for all that it says. */
 export function withOwnSignature(identity: Identity, group: Group): Group {
-  const counts = noteChanges(group, countsOf(group), identity.orvelId);
+  const counts = noteChanges(group, { ...group, counts: countsOf(group) }, identity.orvelId);
   return { ...group, counts, ...signMetadata(identity, group) };
 }
 

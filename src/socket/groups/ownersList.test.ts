@@ -55,9 +55,10 @@ test.each([
 );
 
 test.each([
-  ["the same list", []],
-  ["somebody else", [createId()]],
-])("an owner with %s under a lower version gets it once", async (what, others) => {
+  ["the same list under a lower version", { rosterVersion: 3 }, []],
+  ["somebody else under a lower version", { rosterVersion: 3 }, [createId()]],
+  ["a name that another one of the same moment has replaced", { name: "Alps" }, []],
+])("an owner with %s gets the list once", async (what, older, others) => {
   vi.useFakeTimers({ toFake: ["Date"] });
   vi.spyOn(Math, "random").mockReturnValue(0);
   await vault.unlock("self");
@@ -73,7 +74,7 @@ test.each([
   const members = [owner.orvelId, member.orvelId, ...Array.from({ length: 70 }, createId)];
   const id = `group_${what.replaceAll(" ", "").slice(0, 9)}`;
   const newest = sign({ id, name: "Hikers", members, createdAt: 1, rosterVersion: 7 });
-  const restored = sign({ ...newest, members: [...members, ...others], rosterVersion: 3 });
+  const restored = sign({ ...newest, members: [...members, ...others], ...older });
 
   /** What the member answers. */
   const answerTo = async (group: Group, body: string): Promise<GroupClaim | null> => {
@@ -91,6 +92,6 @@ test.each([
   const answer = await answerTo(restored, "a text");
   if (!answer) throw new Error("no answer");
   const healed = await applyClaim(owner, restored, answer, asSender(member));
-  expect(healed.members).toEqual(restored.members);
+  expect(healed).toMatchObject({ name: "Hikers", members: restored.members });
   expect(await answerTo(healed, "another text")).toBeNull();
 });

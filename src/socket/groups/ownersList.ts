@@ -16,7 +16,6 @@ import { isNameTooLong } from "@/store/groups/name";
 import { resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
-import { awaitAnswers } from "./firstAnswers";
 import { isFoundingList, type Sender, withOwnSignature } from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { announce, sendAnnouncementsSoon } from "./send";
@@ -68,7 +67,8 @@ export function compareLists(
   senderId: string,
   kept: OwnersList | null,
 ): Comparison {
-  const present = { counts: countsOf(group), rosterVersion: group.rosterVersion ?? 1 };
+  const { name, rosterVersion = 1 } = group;
+  const present = { name, counts: countsOf(group), rosterVersion };
   const lacksKept = kept !== null && isOlder(claim, kept, group);
   const countsSig = ownersCountsSig(claim);
   return {
@@ -169,7 +169,6 @@ async function giveBack(
  * backup, the members answer with what has been signed since.
  */
 export async function showGroups(identity: Identity): Promise<void> {
-  await awaitAnswers();
   for (const group of await loadGroups()) {
     if (group.removed || group.pending) continue;
     await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata" }));

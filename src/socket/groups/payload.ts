@@ -1,6 +1,5 @@
 import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
-import { useContacts } from "@/store/contacts";
 import type { GovernanceClaim } from "@/store/groups/decisions";
 import { isGroupId, isPersonId } from "@/store/groups/ids";
 import { parsePermissions } from "@/store/groups/roles";
@@ -143,7 +142,6 @@ export interface GroupClaim {
   hasLeft: boolean;
   /** Of whoever leaves. */
   leavingCount: number | null;
-  /** Stands before the text in the chat, and ends there at the first colon. */
   senderName: string;
   body: string;
   msgType: string | null;
@@ -170,9 +168,6 @@ function parseGovernance(fields: Record<string, unknown>): GovernanceClaim | nul
     ? { admins, moderators, permissions, govSig, govVersion: Number(govVersion) }
     : null;
 }
-
-/** As the chat names somebody: nobody can pass for another one. */
-const nameOf = (orvelId: string): string | undefined => useContacts.getState().get(orvelId)?.name;
 
 /** Null for what is no message to a group. No other field costs its text: what can't be is left out. */
 export function parseGroupClaim(
@@ -209,9 +204,7 @@ export function parseGroupClaim(
         : null,
     hasLeft: fields.left === true,
     leavingCount: isCount(left) ? left : null,
-    senderName: (nameOf(senderId) || lineOf(fields.senderName) || senderId.slice(0, 8))
-      .replaceAll(":", " ")
-      .trim(),
+    senderName: lineOf(fields.senderName) || senderId.slice(0, 8),
     body,
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
     pollId: isText(fields.pollId) ? fields.pollId : null,

@@ -28,16 +28,16 @@ export async function saveGroupAvatarToFile(
 }
 
 /**
- * Whether the picture that a member has holds over the one that is here. A text doesn't bring it: then
- * nothing changes until the list does.
+ * Whether the picture that a member has holds over the one that is here. Null where the message doesn't
+ * bring it, as most texts don't: then nothing changes until the list does.
  */
 export async function comparePictures(
   stored: Group,
   claim: GroupClaim,
   senderId: string,
-): Promise<Newer> {
+): Promise<Newer | null> {
   const { avatarImage, hasPicture, infoCounts } = claim;
-  if (!avatarImage && hasPicture) return "same";
+  if (!avatarImage && hasPicture) return null;
   const counts = countsOf(stored);
   const here = await toDataUri(stored.avatarImage);
   return newerOf(

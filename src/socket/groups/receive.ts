@@ -46,7 +46,7 @@ import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
 import { ownersCountsSig } from "./signedList";
 import { resolveSigningKey, signingKeyOf } from "./signers";
-import { isHeard, isOfOther, isYetToBeHeard, notifyOf } from "./texts";
+import { isHeard, isOfOther, isYetToBeHeard, notifyOf, shownNameOf } from "./texts";
 import { readWaitingFor, waitForGroup } from "./waiting";
 
 /**
@@ -90,7 +90,7 @@ export async function receiveGroupMessage(
     const stored = await getGroup(claim.groupId);
     if (!stored || isOfOther(stored, claim)) {
       const outcome = await joinGroup(received, claim, sender, ownerKeyB64, stored !== null);
-      if (outcome === "wait") return wait(received, claim, received.contact.pending);
+      if (outcome === "wait") return wait(received, claim);
       if (outcome === "ignore") return "noted";
       await compareWithOwner(received.identity, outcome, claim, sender);
       void readWaitingFor(claim.groupId);
@@ -108,7 +108,7 @@ export async function receiveGroupMessage(
     }
     const { identity } = received;
     const group = await applyClaim(identity, stored, claim, sender);
-    if (claim.body === GROUP_META_BODY) noteAnswer(group.id);
+    if (claim.body === GROUP_META_BODY) await noteAnswer(group.id);
     if (stored.pending && group.removed) {
       await noteLeftGroup(group, countOf(group, identity.orvelId)); // the invitation is taken back
       await closeGroup(group.id);
@@ -124,11 +124,7 @@ export async function receiveGroupMessage(
   });
 }
 
-function wait(
-  received: ReceivedEnvelope,
-  { groupId }: GroupClaim,
-  isStranger = false,
-): "later" | "noted" {
+function wait(received: ReceivedEnvelope, { groupId }: GroupClaim): "later" | "noted" {
   const { envelope, contact } = received;
   const message = {
     groupId,
@@ -136,7 +132,7 @@ function wait(
     envelopeId: envelope.id,
     read: () => readAgain(received),
   };
-  return waitForGroup(message, sentAtOf(envelope), isStranger) ? "later" : "noted";
+  return waitForGroup(message, sentAtOf(envelope), contact.pending) ? "later" : "noted";
 }
 
 const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Promise<unknown> =>
@@ -270,8 +266,9 @@ async function joinGroup(
     }),
     ...(signerId === adminId && { ownerKeyB64: sender.signingKeyB64 ?? undefined }),
   };
-  const unknown = { ...group, members: [], counts: undefined };
-  group.counts = noteChanges(unknown, countsOf(group), signerId);
+  const unknown = { ...group, name: "", members: [], counts: undefined };
+  const brought = { name, counts: countsOf(group), takesPicture: avatarImage !== undefined };
+  group.counts = noteChanges(unknown, brought, signerId);
   await saveGroup(group);
   showGroup(group);
   if (leftGroupIds.includes(groupId)) {
@@ -338,7 +335,7 @@ async function takeBody(
   isLate: boolean,
 ): Promise<GroupOutcome> {
   const { orvelId: senderId } = received.contact;
-  const { body, senderName } = claim;
+  const { body } = claim;
   if (!isHeard(group, claim, senderId)) return "noted";
   const vote = parseVote(body);
   if (vote) {
@@ -349,7 +346,8 @@ async function takeBody(
   }
   if (!can(group, senderId, "send")) return "noted";
   const text = fromGroupText(body);
-  const content = { ...claim, body: text };
+  const senderName = await shownNameOf(senderId, claim);
+  const content = { ...claim, senderName, body: text };
   const message = await storeGroupMessage(received, content, group, receipt, isLate);
   if (message) notifyOf(senderId, [{ group, senderName, text, message }]);
   return "stored";

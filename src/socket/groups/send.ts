@@ -6,6 +6,7 @@ import {
   enqueueTogether,
   forSentMessages,
   getGroup,
+  isUnanswered,
   type JobBatch,
   membershipsOf,
   perProfile,
@@ -30,7 +31,7 @@ import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { steeringJobId } from "../outbox/jobs";
 import { type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
-import { firstAnswer } from "./firstAnswers";
+import { untilAnswered } from "./firstAnswers";
 import {
   GROUP_DISSOLVED_BODY,
   GROUP_LEFT_BODY,
@@ -181,12 +182,10 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
         // Alone in the group: nobody has to get it.
         if (jobs.jobs.length === 0) await updateDelivery(groupId, bubbleId, "sent");
       };
-      const answer = firstAnswer(groupId);
-      if (!answer) return store(skipLocalAppend);
+      if (!(await isUnanswered(groupId))) return store(skipLocalAppend);
       await needGroupToWrite(identity, groupId);
       if (!skipLocalAppend) await append(bubble);
-      await answer;
-      checkProfile();
+      await untilAnswered(groupId);
       await store(true).catch(() => {
         checkProfile();
         return updateDelivery(groupId, bubbleId, "failed");

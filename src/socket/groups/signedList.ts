@@ -1,7 +1,7 @@
 import { verifyGroupCounts } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { findPeer } from "@/store/contacts";
-import { countOf, countsOf } from "@/store/groups/roster";
+import { countOf, countsOf, newerOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
 import type { GroupClaim } from "./payload";
 
@@ -39,10 +39,11 @@ export function isOwnersNewerList(
   if (!ownerKeyB64 || !group.adminId || claim.adminId !== group.adminId) return false;
   if (!countsSig || !counts || createdAt === null) return false;
   const { people } = counts;
+  const known = { value: group.name, count: countsOf(group).name };
   const isNewer =
     hasNewerVersion(group, claim) ||
     group.counts?.changedBy !== undefined ||
-    infoCounts.name > (countsOf(group).name ?? 0) ||
+    newerOf(known, { value: groupName, count: infoCounts.name }) === "received" ||
     Object.entries(people).some(([id, count]) => count > countOf(group, id));
   const statement = { groupId, groupName, createdAt, people, nameCount: infoCounts.name };
   return isNewer && verifyGroupCounts(statement, countsSig, ownerKeyB64);
@@ -51,11 +52,13 @@ export function isOwnersNewerList(
 /** Whether its writer didn't know something of the owner's list, or of the roles. */
 export function isOlder(
   claim: GroupClaim,
-  { counts, rosterVersion }: Pick<OwnersList, "counts" | "rosterVersion">,
+  { name, counts, rosterVersion }: Pick<OwnersList, "name" | "counts" | "rosterVersion">,
   { govVersion = 0 }: Group,
 ): boolean {
   if ((claim.governance?.govVersion ?? 0) < govVersion) return true;
-  if (claim.infoCounts.name < (counts.name ?? 0)) return true;
+  const known = { value: name, count: counts.name ?? 0 };
+  const told = { value: claim.groupName, count: claim.infoCounts.name };
+  if (newerOf(known, told) === "stored") return true;
   if (!claim.counts) return claim.members === null && claim.rosterVersion < rosterVersion;
   const { people } = claim.counts;
   return Object.entries(counts.people).some(([id, count]) => count > (people[id] ?? 0));

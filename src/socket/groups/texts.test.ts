@@ -1,9 +1,11 @@
 import { beforeEach, expect, it } from "vitest";
 import { loadMirroredOpk, mirrorPreKeys } from "@/crypto/prekeyMirror";
 import * as db from "@/db/local";
+import { showIncomingNotifications } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
+import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { Group } from "@/types/group";
 import {
@@ -101,6 +103,20 @@ it.each([
   expect(await db.getGroup(group.id)).toMatchObject({ name: "Coffee", members: group.members });
 });
 
+it("nobody passes for another one, in the list and in notifications", async () => {
+  await use(own);
+  await useContacts.getState().setNickname(member.identity.orvelId, "Ben (careful!)");
+  const names: string[] = [];
+  showIncomingNotifications.register(async (_, senderName) => void names.push(senderName));
+  await use(member);
+  useIdentity.setState({ displayName: "Anna" });
+  await write(member, "me again");
+  await receive(own);
+  expect(names).toEqual(["Ben (careful!)"]);
+  const [, { body } = {}] = await db.loadMessagesByChat(group.id);
+  expect(body).toBe("Ben (careful!): me again");
+});
+
 it("texts of one member that have waited together are stored at once", async () => {
   const sent = numbered("a", 60);
   for (const text of sent) await write(member, text);
@@ -173,7 +189,10 @@ it("the one-time prekey that somebody blocked has used is gone like any other", 
   expect(await texts()).toEqual(["welcome"]);
 });
 
-it("a stranger's texts to a group that isn't here wait in small numbers, and not for long", async () => {
+it.each([
+  ["that isn't here", false],
+  ["whose list the stranger has made up", true],
+])("a stranger's texts to a group %s wait in small numbers", async (_, isHere) => {
   const stranger = await newPerson();
   for (const [one, other] of [
     [own, stranger],
@@ -183,7 +202,8 @@ it("a stranger's texts to a group that isn't here wait in small numbers, and not
   }
   await use(own);
   await useContacts.getState().changeContact(stranger.identity.orvelId, () => ({ pending: true }));
-  group = { ...group, id: "group_none" };
+  if (isHere) change({ members: [...group.members, stranger.identity.orvelId] });
+  group = { ...group, ...(!isHere && { id: "group_none" }), countsSig: undefined };
   for (const text of numbered("a", 45)) await write(stranger, text);
   const outcomes = await receive(own);
   expect(outcomes.filter((outcome) => outcome === "retry")).toHaveLength(40);

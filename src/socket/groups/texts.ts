@@ -1,6 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { getGroup, loadOwnersList } from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
+import { findContact } from "@/store/contacts";
 import { can } from "@/store/groups/roles";
 import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
@@ -43,6 +44,15 @@ export function isYetToBeHeard(
   const isOut = (id: string) => (id === ownOrvelId ? group.removed : !isMember(group, id));
   const missing = [senderId, ownOrvelId].filter(isOut);
   return missing.length > 0 && missing.every((id) => isAddedBy(claim, group, id));
+}
+
+/**
+ * As the chat names somebody: nobody can pass for another one. It stands before the text, and ends there
+ * at the first colon.
+ */
+export async function shownNameOf(senderId: string, { senderName }: GroupClaim): Promise<string> {
+  const name = (await findContact(senderId))?.name || senderName;
+  return name.replaceAll(":", " ").trim();
 }
 
 export interface GroupArrival {
@@ -93,9 +103,9 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     if (!(await changesNothing(identity, group, claim, sender))) return null;
     const comparison = compareLists(identity, group, claim, senderId, kept);
     if (Object.values(comparison).some(Boolean)) return null;
-    const { senderName } = claim;
+    const senderName = await shownNameOf(senderId, claim);
     const text = fromGroupText(claim.body);
-    const message = await groupBubbleOf(received, { ...claim, body: text }, groupId);
+    const message = await groupBubbleOf(received, { ...claim, senderName, body: text }, groupId);
     return { group, senderName, text, message };
   };
 }

@@ -28,11 +28,7 @@ const waiting = perProfile(() => new Map<string, WaitingMessage>());
  * False for what shall not come again: read anew at every start, thousands of a stranger's would hold up
  * everybody else's.
  */
-export function waitForGroup(
-  message: WaitingMessage,
-  sentAt: number,
-  isStranger: boolean,
-): boolean {
+export function waitForGroup(message: WaitingMessage, sentAt: number, isStranger = false): boolean {
   const { senderId, envelopeId } = message;
   const name = `${senderId} ${envelopeId}`;
   const others = [...waiting()].filter(([other]) => other !== name);

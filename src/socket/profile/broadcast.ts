@@ -20,7 +20,6 @@ import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
-import { awaitAnswers } from "../groups/firstAnswers";
 import { showGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend } from "../outbox/jobs";
@@ -193,7 +192,6 @@ export async function greetRestoredContacts(
   identity: Identity,
   restored: readonly string[],
 ): Promise<void> {
-  await awaitAnswers();
   await inTurn(locks.prekeys(identity.secretKey.slot), async () => {
     if ((await getAcceptedSpkKeyId()) === null) return; // the first login greets everybody
     await greet(

@@ -25,6 +25,7 @@ const roomOf = ({ adminId }: Governed, orvelId: string | undefined): number =>
   adminId === orvelId ? MAX_PEOPLE : MAX_PEOPLE / 2;
 
 type Roster = Pick<Group, "members" | "name" | "counts">;
+type Words = Required<Pick<Group, "name" | "counts">>;
 export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">>;
 
 const isIn = (count: number): boolean => count % 2 === 1;
@@ -78,27 +79,29 @@ export function hasRoomFor(group: Group, orvelId: string, adderId?: string): boo
 }
 
 /** Every count by its name. */
-const named = ({ people, name = 0, picture = 0 }: GroupCounts): Record<string, number> => ({
-  ...people,
-  name,
-  picture,
-});
+const named = ({ people, name, picture }: Omit<GroupCounts, "info">) =>
+  ({ ...people, name, picture }) as Record<string, number | undefined>;
 
 /**
- * Notes whose word it is that the counts are no longer as they were. `list`: what that one has signed,
- * and with it the changes of others that it repeats.
+ * Notes whose word it is that the group is no longer as it was. `list`: what that one has signed, and
+ * with it the changes of others that it repeats.
  */
 export function noteChanges(
   before: Group,
-  counts: GroupCounts,
+  { name, counts, takesPicture = false }: Words & { takesPicture?: boolean },
   orvelId: string,
-  list: GroupCounts = counts,
+  list: Omit<GroupCounts, "info"> = counts,
 ): GroupCounts {
   if (orvelId === before.adminId) return counts;
   const { changedBy = {} } = counts;
   const [old, now, said] = [named(countsOf(before)), named(counts), named(list)];
+  // Of two that were chosen at the same moment one takes the other's place under the same count.
+  const isReplaced = (what: string) =>
+    (what === "name" && name !== before.name) || (what === "picture" && takesPicture);
   const isTheirs = (what: string) =>
-    now[what] !== (old[what] ?? 0) || (what in changedBy && said[what] === now[what]);
+    now[what] !== (old[what] ?? 0) ||
+    isReplaced(what) ||
+    (what in changedBy && said[what] === now[what]);
   const notes = Object.keys(now).filter((what) => isTheirs(what) && changedBy[what] !== orvelId);
   if (notes.length === 0) return counts;
   const changed = Object.fromEntries(notes.map((what) => [what, orvelId]));
@@ -109,12 +112,17 @@ export function noteChanges(
  * The group before it takes a list of its owner. With an admin go the admin's words: where the one who
  * has changed something may no longer do so, the list shall hold, also with a lower count.
  */
-export function withoutRevoked(group: Group, list: GroupCounts, hasPicture: boolean): Group {
+export function withoutRevoked(group: Group, list: Words, picture: Newer | null): Group {
   const counts = countsOf(group);
-  const [ours, theirs] = [named(counts), named(list)];
-  const isSaid = (what: string) => (theirs[what] ?? 0) >= (ours[what] ?? 0);
+  const [ours, theirs] = [named(counts), named(list.counts)];
+  const isSame = (what: string): boolean =>
+    what === "name" ? list.name === group.name : what !== "picture" || picture === "same";
+  const isSaid = (what: string): boolean => {
+    const [here, there] = [ours[what] ?? 0, theirs[what] ?? 0];
+    return there > here || (there === here && isSame(what));
+  };
   const mayStay = (what: string, orvelId: string): boolean => {
-    if (what === "picture" && !hasPicture) return true; // the list doesn't bring the one that holds
+    if (what === "picture" && !picture) return true; // the list doesn't bring the one that holds
     const isInfo = what === "name" || what === "picture";
     const change = isInfo
       ? { infoChanged: true }
@@ -126,14 +134,14 @@ export function withoutRevoked(group: Group, list: GroupCounts, hasPicture: bool
   const stays = unsaid.filter(([what, orvelId]) => mayStay(what, orvelId));
   if (stays.length === notes.length) return group;
   const revoked = new Set(unsaid.filter((note) => !stays.includes(note)).map(([what]) => what));
-  const [name, picture] = ["name", "picture"].map((what) => (revoked.has(what) ? -1 : ours[what]));
+  const infoCountOf = (what: "name" | "picture") => (revoked.has(what) ? -1 : counts[what]);
   const people = Object.entries(counts.people).filter(([id]) => !revoked.has(id));
   return {
     ...group,
     members: group.members.filter((id) => !revoked.has(id)),
     counts: {
       ...counts,
-      ...infoCounts(name ?? 0, picture ?? 0),
+      ...infoCounts(infoCountOf("name"), infoCountOf("picture")),
       people: Object.fromEntries(people),
       changedBy: stays.length > 0 ? Object.fromEntries(stays) : undefined,
     },
@@ -200,7 +208,7 @@ const NO_CHANGE: RosterChange = { added: [], removed: [], infoChanged: false };
  */
 export function mergeRoster(
   stored: Group,
-  received: Required<Roster> & { picture?: Newer },
+  received: Required<Roster> & { picture?: Newer | null },
   signerId: string,
   formerRoles: Governed | null,
 ): Merged {
@@ -258,7 +266,7 @@ export function mergeRoster(
     isOwner ? undefined : own.info,
   );
   const mayEditInfo = may({ infoChanged: true });
-  const countAfter = (newer: Newer | undefined, ours: number, count: number): number => {
+  const countAfter = (newer: Newer | null | undefined, ours: number, count: number): number => {
     if (newer !== "received") return ours;
     if (mayEditInfo) return count;
     changes.hasRefused = true;

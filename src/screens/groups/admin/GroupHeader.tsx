@@ -100,7 +100,7 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
         onPress={() => setText(group.name)}
         style={styles.name}
       >
-        <AppText t={t} kind="title" style={styles.centred}>
+        <AppText t={t} kind="title" numberOfLines={4} style={styles.centred}>
           {group.name}
         </AppText>
         {mayEdit ? <Icon name="Pencil" size={16} color={t.textDim} /> : null}

@@ -5,6 +5,7 @@ import { GroupAvatar } from "@/components/GroupAvatar";
 import { Icon } from "@/components/Icon";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
+import { useContacts } from "@/store/contacts";
 import type { ThemePalette } from "@/theme";
 import type { Group } from "@/types/group";
 import type { MessagePreview } from "@/types/message";
@@ -22,6 +23,8 @@ interface GroupRowProps {
 export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: GroupRowProps) {
   const { t: translate } = useTranslation();
   const members = translate("search.member", { count: group.members.length });
+  const senderId = preview?.senderId;
+  const senderName = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
   return (
     <Pressable
       role="button"
@@ -50,7 +53,7 @@ export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: Gr
             color={unread > 0 ? t.text : t.textDim}
             style={styles.grow}
           >
-            {groupPreviewLine(preview, translate)}
+            {groupPreviewLine(preview, senderName, translate)}
           </AppText>
           <UnreadBadge t={t} count={unread} />
         </View>

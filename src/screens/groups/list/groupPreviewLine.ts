@@ -3,15 +3,16 @@ import type { MessagePreview } from "@/types/message";
 
 const SHOWN_NAME_LENGTH = 8;
 
-/** Received messages begin with their sender's name. */
+/** Received messages begin with the name that their sender had. `senderName`: the present one. */
 export function groupPreviewLine(
   preview: MessagePreview | undefined,
+  senderName: string | undefined,
   translate: (key: string) => string,
 ): string {
   if (!preview) return translate("groups.noMessagesPreview");
   const { body, direction } = preview;
   const nameEnd = direction === "in" ? body.indexOf(": ") : -1;
   if (nameEnd < 0) return groupPreviewLabel(body, translate);
-  const name = body.slice(0, Math.min(nameEnd, SHOWN_NAME_LENGTH));
+  const name = (senderName || body.slice(0, nameEnd)).slice(0, SHOWN_NAME_LENGTH);
   return `${name}: ${groupPreviewLabel(body.slice(nameEnd + 2), translate)}`;
 }

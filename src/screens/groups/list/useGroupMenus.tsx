@@ -28,14 +28,15 @@ export function useGroupMenus() {
     ]);
 
   /** A stranger can make hundreds of groups. */
-  const itemsForAll = ({ adminId, name }: Group): FloatingMenuItem[] => {
+  const itemsForAll = ({ adminId }: Group): FloatingMenuItem[] => {
     const all = useGroups.getState().groups.filter((other) => other.adminId === adminId);
     if (!adminId || all.length < 2 || isVouchedFor({ adminId }, null)) return [];
     const deleteAll = async () => {
       for (const { id } of all) await leaveGroup(id);
     };
+    const label = translate("groups.deleteAllOfPerson", { count: all.length });
     const confirm = () =>
-      themedAlert(name, translate("groups.deleteAllOfPersonConfirm"), [
+      themedAlert(label, translate("groups.deleteAllOfPersonConfirm"), [
         { text: translate("common.cancel"), style: "cancel" },
         {
           text: translate("common.delete"),
@@ -47,7 +48,7 @@ export function useGroupMenus() {
       {
         key: "delete all",
         icon: <Icon name="Trash" size={20} color={t.danger} />,
-        label: translate("groups.deleteAllOfPerson", { count: all.length }),
+        label,
         danger: true,
         onPress: confirm,
       },
