@@ -29,6 +29,7 @@ const WITHOUT_ROWS = [
     "reactionsOf",
     "parseDeliveryStatus",
     "nextDeliveryStatus",
+    "missedName",
   ],
   ...["dropJobsOfMessage", "dropJobsOfChat"],
   ...[
@@ -41,7 +42,6 @@ const WITHOUT_ROWS = [
   ],
   ...["addMissingContacts", "addMissingGroups", "addMissingMessages", "addMissingTimers"],
   ...["writeIdentityRow", "saveSecrets"],
-  ...["isEnvelopeHandled", "findHandledEnvelopes", "noteHandledEnvelopes"],
 ];
 const hasRows = (name: string) => /^with(Slot)?Db$/.test(name) || !WITHOUT_ROWS.includes(name);
 

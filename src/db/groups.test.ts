@@ -7,7 +7,6 @@ import {
   getGroup,
   loadGroups,
   membershipsOf,
-  resetDbConnection,
   saveGroup,
   saveMessage,
   withDb,
@@ -72,14 +71,14 @@ test("a group's avatars go with it, and no other files", async () => {
   expect((await files.info(foreign)).exists).toBe(true);
 });
 
-test("a member counts as one from behind the newest text, and in a restored group from the next start", async () => {
+test("a member counts as one from behind the newest text, and in a restored group since the backup says", async () => {
   const createdAt = Date.now() + 60_000; // by a peer's clock
   const text = { id: "ahead", chatId: small.id, direction: "out", body: "", createdAt } as const;
   await saveMessage(text);
   await saveGroup({ ...small, members: ["new"] });
   expect(await membershipsOf("new")).toEqual([{ groupId: small.id, knownSince: createdAt + 1 }]);
-  const restored = [{ ...small, id: "group_old", members: ["old"] }];
-  await withDb((db) => addMissingGroups(db, restored));
-  resetDbConnection();
-  expect(await membershipsOf("old")).toMatchObject([{ groupId: "group_old" }]);
+  const restored = { ...small, id: "group_old", members: ["old", "unknown"] };
+  await withDb((db) => addMissingGroups(db, [{ ...restored, membersSince: { old: 7 } }]));
+  expect(await membershipsOf("old")).toEqual([{ groupId: "group_old", knownSince: 7 }]);
+  expect((await membershipsOf("unknown"))[0]?.knownSince).toBeGreaterThan(7);
 });

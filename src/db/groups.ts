@@ -133,13 +133,37 @@ export const membershipsOf = (
     ),
   );
 
+/** Since when this phone has known each member as one, epoch ms, by Orvel ID. */
+export type MembersSince = Readonly<Record<string, number>>;
+
+/** By group. */
+export const loadMembersSince = (): Promise<Map<string, MembersSince>> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ id: string; members: string }>(
+      `SELECT group_id AS id, json_group_object(orvel_id, known_since) AS members
+       FROM group_members GROUP BY group_id`,
+    );
+    return new Map(rows.map(({ id, members }) => [id, JSON.parse(members)]));
+  });
+
+export interface RestoredGroup extends Group {
+  /** Older backups don't have it. */
+  membersSince?: MembersSince;
+}
+
 /** Of a backup: a group that is there already stays as it is. */
 export async function addMissingGroups(
   db: SqliteConnection,
-  groups: readonly Group[],
+  groups: readonly RestoredGroup[],
 ): Promise<void> {
-  for (const group of groups) {
-    await insertNewRow(db, "groups", { ...toRow(group), is_unanswered: 1 });
+  for (const { membersSince = {}, ...group } of groups) {
+    if (!(await insertNewRow(db, "groups", { ...toRow(group), is_unanswered: 1 }))) continue;
+    for (const member of group.members) {
+      await db.run(
+        "INSERT OR IGNORE INTO group_members (group_id, orvel_id, known_since) VALUES (?, ?, ?)",
+        [group.id, member, membersSince[member] ?? Date.now()],
+      );
+    }
   }
 }
 

@@ -35,7 +35,7 @@ export { changeRemovedContact, getRemovedContact } from "./removedContacts";
 export * from "./replacedSigningKeys";
 export * from "./restores";
 export * from "./scheduledMessages";
-export * from "./sessions/handledEnvelopes";
+export { missedName } from "./sessions/handledEnvelopes";
 export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";

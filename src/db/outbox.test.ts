@@ -32,6 +32,7 @@ test("jobs wait for their time, and start over when they are queued again", asyn
     nextAttemptAt: 0,
     groupId: null,
     bubbleId: "message 1",
+    isRepeat: false,
   };
   expect((await loadDueOutboxJobs(0))[0]).toEqual(fresh);
 

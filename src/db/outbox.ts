@@ -24,6 +24,7 @@ type OutboxRow = {
   next_attempt_at: number | null;
   bubble_id: string | null;
   payload_id: string | null;
+  is_repeat: number;
 };
 
 const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
@@ -39,7 +40,11 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
   attempts: row.attempts,
   nextAttemptAt: row.next_attempt_at ?? 0,
   bubbleId: row.bubble_id,
+  isRepeat: row.is_repeat === 1,
 });
+
+const JOB_COLUMNS = `outbox.*, EXISTS (SELECT 1 FROM messages
+  WHERE id = bubble_id AND delivery_status IN ('sent', 'delivered', 'read')) AS is_repeat`;
 
 /** A job id that exists starts over. Without a bubble the job belongs to the message of its own id. */
 export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise<void> =>
@@ -137,7 +142,7 @@ const IS_DUE = `(next_attempt_at <= ?1 OR next_attempt_at > ?1 + ${LONGEST_DELAY
 export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
-      `SELECT outbox.* FROM outbox JOIN
+      `SELECT ${JOB_COLUMNS} FROM outbox JOIN
          (SELECT recipient_orvel_id AS peer, max(created_at) AS up_to FROM outbox
           WHERE ${IS_DUE} GROUP BY peer)
          ON peer = recipient_orvel_id
@@ -152,7 +157,7 @@ export const loadDueOutboxJobs = (now: number): Promise<OutboxJob[]> =>
 export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<OutboxJob[]> =>
   withDb(async (db) => {
     const rows = await db.all<OutboxRow>(
-      `SELECT * FROM outbox
+      `SELECT ${JOB_COLUMNS} FROM outbox
        WHERE recipient_orvel_id = ?2 AND (${IS_DUE} OR holds_others) ORDER BY created_at, rowid`,
       [now, peerId],
     );
@@ -161,7 +166,9 @@ export const loadOutboxJobsBefore = (peerId: string, now: number): Promise<Outbo
 
 export const loadOutboxJobs = (): Promise<OutboxJob[]> =>
   withDb(async (db) =>
-    Promise.all((await db.all<OutboxRow>("SELECT * FROM outbox ORDER BY created_at")).map(toJob)),
+    Promise.all(
+      (await db.all<OutboxRow>(`SELECT ${JOB_COLUMNS} FROM outbox ORDER BY created_at`)).map(toJob),
+    ),
   );
 
 /** Of all jobs, or of those that are due later than `after`. */

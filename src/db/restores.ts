@@ -1,12 +1,11 @@
 import type { StoredIdentity } from "@/crypto/identity";
 import type { Contact } from "@/types/contact";
-import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { addMissingContacts } from "./contacts";
 import { guardProfile, withDb } from "./core";
-import { addMissingGroups } from "./groups";
+import { addMissingGroups, type RestoredGroup } from "./groups";
 import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
 import { addMissingMessages } from "./messages/wholeChats";
@@ -21,7 +20,7 @@ import { getActiveDbSlot } from "./slots";
 
 export interface RestoredRows {
   contacts: readonly Contact[];
-  groups: readonly Group[];
+  groups: readonly RestoredGroup[];
   messages: readonly Message[];
   /** In seconds, by chat id. */
   timers: Readonly<Record<string, number>>;

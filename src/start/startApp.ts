@@ -131,7 +131,9 @@ function followAppState(): void {
       lookAtClock(); // the time may have come while no timer ran
       timers.clear("purge");
       void syncAppBadge();
-      if (useIdentity.getState().identity) void loadProfileStores();
+      const { identity, error, hydrate } = useIdentity.getState();
+      if (identity) void loadProfileStores();
+      else if (error) void hydrate(); // a push may have started the process while the storage hung
     } else if (!timers.isSet("purge")) {
       const purge = () => void purgeCachedDecryptedMedia().catch(() => {});
       timers.setDate("purge", Date.now() + MEDIA_PURGE_DELAY_MS, purge);

@@ -16,9 +16,11 @@ export interface OutboxJob {
   nextAttemptAt: number;
   /** The local message that the job belongs to. */
   bubbleId?: string | null;
+  /** That counts as sent already, and leaves once more. */
+  isRepeat?: boolean;
 }
 
-export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt"> {
+export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt" | "isRepeat"> {
   /** Epoch ms: no attempt before then, and the others don't wait for it. */
   notBefore?: number;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { BG_NOTIFICATION_TASK } from "@/notifications/wakeTask";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -25,6 +26,21 @@ test("a message is stored while the app is in the background", async () => {
   const [anna, ben] = await startFriends(await startRelays());
   await ben.background();
   await anna.app.write(ben.orvelId, "are you there?");
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("are you there?"));
+});
+
+test.each([
+  ["a push", (ben: Phone) => ben.app.startTask(BG_NOTIFICATION_TASK, { kind: "wakeup" })],
+  ["its user", (ben: Phone) => ben.foreground()],
+])("an app that couldn't read its identity tries again when %s wakes it", async (_, wake) => {
+  const [anna, ben] = await startFriends(await startRelays());
+  await ben.background();
+  await ben.app.setFault("secureStore.getItem", "fail");
+  await ben.app.identity.hydrate();
+  expect(await ben.app.identity.identity()).toBeNull();
+  await ben.app.setFault("secureStore.getItem", null);
+  await anna.app.write(ben.orvelId, "are you there?");
+  void wake(ben).catch(() => {}); // goes on after the test
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("are you there?"));
 });
 

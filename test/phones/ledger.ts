@@ -5,9 +5,10 @@ import type { Relays } from "./relays";
 
 /**
  * Every text that people have written, and what has to become of it: whoever it is for has it once, and
- * each writer's in the order of writing. It may be missing there only in three cases:
+ * each writer's in the order of writing. It may be missing there only in four cases:
  *
  * - Its reader had it on a phone that was lost, or in a storage that was put back since.
+ * - Such a phone couldn't read it, and was lost before it could ask the writer for it.
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
  * - Its writer's phone was lost before the text had left it, or while no phone could read it: one of the
  *   two had lost what is needed for that, and nobody is left who could repeat the text.
@@ -35,6 +36,8 @@ interface Loss {
   written: number;
   /** The texts that are on no phone of its user any more, and how far they had come. */
   gone: Map<string, Message>;
+  /** Those whom it had yet to ask for what it couldn't read. No relay keeps that. */
+  unasked: Set<string>;
 }
 
 /** Whatever a phone shows, by chat. */
@@ -121,6 +124,10 @@ export class Ledger {
     await phone.start();
     await phone.app.profiles.switchProfile(FIRST_PROFILE);
     const before = await this.read(phone);
+    const requests = (await phone.app.db.loadOutboxJobs()).filter(({ jobId }) =>
+      jobId.startsWith("ask "),
+    );
+    const unasked = new Set(requests.map(({ recipientOrvelId }) => recipientOrvelId));
     const written = this.texts.length;
     await phone.kill();
     await change();
@@ -130,7 +137,7 @@ export class Ledger {
       const kept = new Set(after.get(chatId)?.map(({ id }) => id));
       for (const one of messages) if (!kept.has(one.id)) gone.set(one.id, one);
     }
-    this.losses.push({ phone, written, gone });
+    this.losses.push({ phone, written, gone, unasked });
   }
 
   /** As someone does who sees that texts have failed. */
@@ -184,15 +191,16 @@ export class Ledger {
   ): string | null {
     const copies = this.copies(chats, text, reader).length;
     if (copies === 1) return null;
-    if (copies > 1) return `there ${copies} times: ${text.body}`;
+    if (copies > 1) return `there ${copies} times for ${reader.name}: ${text.body}`;
     if (this.lastSeen(reader, text)) return null; // only the lost phone had it
+    if (this.wasUnasked(reader, text)) return null;
     if (text.hasTimer && this.hasLeft(text)) return null;
     if (!own) {
       if (!text.isStored && !this.hasLeft(text)) return null;
       const lost = this.lastSeen(text.writer, text);
       if (lost && (isUnsent(lost) || this.mayBeUnreadable(text, lost, reader, chats))) return null;
     }
-    return `never arrived: ${text.body}`;
+    return `never arrived for ${reader.name}: ${text.body}`;
   }
 
   private faultsOfOrder(chats: ReadonlyMap<Phone, Chats>): string[] {
@@ -249,6 +257,14 @@ export class Ledger {
   private hasLostSince(phone: Phone, text: Text): boolean {
     const place = this.texts.indexOf(text);
     return this.losses.some((loss) => loss.phone === phone && loss.written > place);
+  }
+
+  private wasUnasked(reader: Phone, text: Text): boolean {
+    const place = this.texts.indexOf(text);
+    return this.losses.some(
+      ({ phone, written, unasked }) =>
+        phone === reader && written > place && unasked.has(text.writer.orvelId),
+    );
   }
 
   /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */

@@ -112,6 +112,75 @@ test("a text that came by two ways is deleted once, and not the repeat of it", a
   await seesTexts(loser, peer, ["hello", "hi", "read me"]);
 });
 
+test.each(ways)(
+  "a repeat that the relay drops, for it still keeps the first text, is asked for again: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays({ takesIdsOnce: true });
+    const [loser, peer] = await startFriends(relays, isGreater);
+    await relays.jump(50_000);
+    await loser.app.db.deleteAllSessions(peer.orvelId);
+    const { log } = relays.official;
+    relays.official.spoil("envelope:ack", { dropped: true, times: 1000 });
+    const id = await peer.app.write(loser.orvelId, "read me");
+    const sent = () =>
+      log.filter(({ name, body }) => /^envelope:(mb|v2)$/.test(name) && Object(body).id === id);
+    await until(() => sent().length > 1);
+    relays.official.spoil("envelope:ack", { delayMs: 0 });
+    await loser.restart();
+    await until(async () => {
+      await relays.jump(5_000);
+      return (await loser.app.texts(peer.orvelId)).includes("read me");
+    });
+    await seesTexts(loser, peer, ["hello", "hi", "read me"]);
+  },
+);
+
+test.each(ways)(
+  "also when it was repeated before the first one could be fetched: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays({ takesIdsOnce: true });
+    const [loser, peer] = await startFriends(relays, isGreater);
+    const { log } = relays.official;
+    await loser.app.db.deleteAllSessions(peer.orvelId);
+    await loser.stop();
+    const id = await peer.app.write(loser.orvelId, "read me");
+    await relays.jump(HOUR_MS);
+    const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
+    for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
+    await loser.start();
+    await loser.isOnline();
+    await loser.app.write(peer.orvelId, "back again");
+    await until(async () => (await loser.app.db.loadHearing(peer.orvelId)).readAt > 0);
+    await until(() => log.filter(({ body }) => Object(body).id === id).length > 1);
+    const last = await loser.app.write(peer.orvelId, "what's new?");
+    await until(() => peer.app.db.getMessage(last));
+    for (const name of mailboxes) relays.official.spoil(name, { delayMs: 0 });
+    await until(async () => {
+      await relays.jump(5_000);
+      return (await loser.app.texts(peer.orvelId)).includes("read me");
+    });
+  },
+);
+
+test("what has to leave once more isn't given up after a day", async () => {
+  const relays = await startRelays();
+  const [loser, peer] = await startFriends(relays, true);
+  await relays.jump(50_000);
+  await loser.app.db.deleteAllSessions(peer.orvelId);
+  relays.official.spoil("prekeys:fetch", { delayMs: 500 }); // the request isn't there at once
+  const id = await peer.app.write(loser.orvelId, "read me");
+  const sending = ["envelope:mb", "envelope:v2"];
+  const busy = { answer: { ok: false, error: "busy" }, times: 1000 };
+  for (const name of sending) relays.official.spoil(name, busy);
+  await until(async () => (await peer.app.db.loadOutboxJobs()).some(({ msgId }) => msgId === id));
+  await relays.jump(50 * HOUR_MS);
+  for (const name of sending) relays.official.spoil(name, { delayMs: 0 });
+  await until(async () => {
+    await relays.jump(10_000);
+    return (await loser.app.texts(peer.orvelId)).includes("read me");
+  });
+});
+
 /** Gives what writes to the reader, in the middle of what it has to say. */
 async function startStory(relays: Relays, isGreater: boolean) {
   const [writer, reader] = await startFriends(relays, isGreater);
@@ -139,6 +208,25 @@ test.each(ways)(
     await seesTexts(reader, writer, known);
     await tell("c");
     await seesTexts(reader, writer, known);
+  },
+);
+
+test.each(ways)(
+  "what has to be repeated stands above what was written after it, and was read before: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays();
+    const { writer, reader, tell } = await startStory(relays, isGreater);
+    relays.official.spoil("envelope", { dropped: true, times: 1000 }); // the request for it
+    const texts = [..."abcdefghi"];
+    await tell(...texts); // the storage had gone back by eight
+    const read = async () => (await reader.app.texts(writer.orvelId)).slice(-texts.length);
+    await until(async () => (await read()).includes("i"));
+    relays.official.spoil("envelope", { delayMs: 0 });
+    await until(async () => {
+      await relays.jump(10_000);
+      return (await read()).includes("h");
+    });
+    expect(await read()).toEqual(texts);
   },
 );
 
@@ -182,7 +270,7 @@ test.each(ways)(
       relays.official.spoil(name, { delayMs: 0 });
     }
     await loser.restart();
-    await until(async () => (await loser.app.texts(writer.orvelId)).includes("one"));
+    await until(async () => (await loser.app.texts(writer.orvelId)).includes("two"));
     expect(
       (await loser.app.texts(writer.orvelId)).filter((text) => /^(one|two)$/.test(text)),
     ).toEqual(["one", "two"]);

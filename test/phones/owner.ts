@@ -90,7 +90,10 @@ export class Owner {
     const { identity, profiles } = this.phone.app;
     await until(async () => {
       await profiles.switchProfile(FIRST_PROFILE);
-      return (await identity.activeSlotId()) === FIRST_PROFILE;
+      if ((await identity.activeSlotId()) !== FIRST_PROFILE) return false;
+      if (await identity.identity()) return true;
+      await identity.hydrate(); // it couldn't be read, and the app offers to try again
+      return false;
     });
   }
 

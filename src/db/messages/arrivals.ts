@@ -1,7 +1,9 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Message } from "@/types/message";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { flag, insertNewRow, insertNewRows } from "../rows";
+import { missedSince } from "../sessions/handledEnvelopes";
 import {
   type JointReceipt,
   type Receipt,
@@ -9,11 +11,27 @@ import {
   writeReceipt,
 } from "../sessions/receivedSessions";
 import { noteMediaUses } from "./mediaUses";
-import { type PlaceInChat, placeAtEnd, timeInChat } from "./placeInChat";
+import { hasNewerOfSender, type PlaceInChat, placeAtEnd, timeInChat } from "./placeInChat";
 import { toMessageRow } from "./rows";
 
 async function toReceivedRow(message: Message, isUnread: boolean) {
   return { ...(await toMessageRow(message)), sent_at: message.createdAt, unread: flag(isUnread) };
+}
+
+/** What couldn't be read at first stands where it would have stood then, if newer ones are there. */
+async function placeOfReceived(
+  db: SqliteConnection,
+  message: Message,
+  { senderId, envelopeId = "" }: Receipt,
+  place: PlaceInChat,
+): Promise<{ created_at: number; sent_at?: number }> {
+  const sentAt = await missedSince(db, senderId, envelopeId);
+  if (sentAt === null) return { created_at: await timeInChat(db, message, place) };
+  const isLate = await hasNewerOfSender(db, message, sentAt);
+  const createdAt = isLate
+    ? await timeInChat(db, { ...message, createdAt: sentAt }, "late")
+    : await timeInChat(db, message, place);
+  return { created_at: createdAt, sent_at: sentAt };
 }
 
 /**
@@ -29,11 +47,13 @@ export const insertReceivedMessage = (
   withDb(async (db) => {
     const row = await toReceivedRow(message, isUnread);
     return inTransaction(db, async () => {
-      const createdAt = await timeInChat(db, message, place);
-      if (!(await insertNewRow(db, "messages", { ...row, created_at: createdAt }))) return null;
+      const times = receipt
+        ? await placeOfReceived(db, message, receipt, place)
+        : { created_at: await timeInChat(db, message, place) };
+      if (!(await insertNewRow(db, "messages", { ...row, ...times }))) return null;
       await noteMediaUses(db, message);
       if (receipt) await writeReceipt(db, receipt);
-      return { ...message, createdAt };
+      return { ...message, createdAt: times.created_at };
     });
   });
 

@@ -89,6 +89,17 @@ export async function placeAtEnd(
   return placed;
 }
 
+export const hasNewerOfSender = async (
+  db: SqliteConnection,
+  { chatId, senderId = null }: Message,
+  sentAt: number,
+): Promise<boolean> =>
+  (await db.first(
+    `SELECT 1 FROM messages
+     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND sent_at > ?2 LIMIT 1`,
+    [chatId, sentAt, senderId],
+  )) !== null;
+
 /** The older ones may stand under a later time than their own: then it shares that of the last. */
 async function timeOfLate(
   db: SqliteConnection,

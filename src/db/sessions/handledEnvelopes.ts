@@ -44,3 +44,31 @@ export async function noteHandledEnvelopes(
     [senderId, Date.now(), JSON.stringify(envelopeIds)],
   );
 }
+
+/** Under this name it is noted when something was sent that couldn't be read, and will come once more. */
+export const missedName = (envelopeId: string): string => `missed ${envelopeId}`;
+
+/** `sentAt`: epoch ms. The first time counts. */
+export async function noteMissed(
+  db: SqliteConnection,
+  senderId: string,
+  { id, sentAt }: { id: string; sentAt: number },
+): Promise<void> {
+  await db.run(
+    `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at) VALUES (?, ?, ?)
+     ON CONFLICT DO NOTHING`,
+    [senderId, missedName(id), sentAt],
+  );
+}
+
+export async function missedSince(
+  db: SqliteConnection,
+  senderId: string,
+  envelopeId: string,
+): Promise<number | null> {
+  const row = await db.first<{ handled_at: number }>(
+    "SELECT handled_at FROM handled_envelopes WHERE sender_id = ? AND envelope_id = ?",
+    [senderId, missedName(envelopeId)],
+  );
+  return row?.handled_at ?? null;
+}

@@ -6,7 +6,12 @@ import { inTransaction } from "../connection/transaction";
 import { getActiveDbSlot, withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { writeOutboxJob } from "../outbox";
-import { findHandledEnvelopes, isEnvelopeHandled, noteHandledEnvelopes } from "./handledEnvelopes";
+import {
+  findHandledEnvelopes,
+  isEnvelopeHandled,
+  noteHandledEnvelopes,
+  noteMissed,
+} from "./handledEnvelopes";
 import { latestReadAt } from "./unheard";
 
 /**
@@ -61,7 +66,9 @@ export interface ReadSession {
 /** All that handling an envelope changes, apart from its content. */
 export interface Receipt {
   senderId: string;
-  envelopeId: string;
+  /** None for one that can't be read: it has to be handled again if it comes again. */
+  envelopeId?: string;
+  missed?: { id: string; sentAt: number };
   /** That of its message, which stays the same when a relay gives the envelope another id. */
   nonce?: string;
   session?: ReadSession;
@@ -215,10 +222,14 @@ async function saveRead(
 const isJobWaiting = async (db: SqliteConnection, jobId: string): Promise<boolean> =>
   (await db.first("SELECT 1 FROM outbox WHERE job_id = ?", [jobId])) !== null;
 
+/** Whether an answer of that id, stored with a receipt, has yet to leave. */
+export const isAnswerWaiting = (jobId: string): Promise<boolean> =>
+  withDb((db) => isJobWaiting(db, jobId));
+
 /** Part of a transaction. */
 export async function writeReceipt(
   db: SqliteConnection,
-  { senderId, envelopeId, nonce, session, endsSession, usedOpening, answer }: Receipt,
+  { senderId, envelopeId, nonce, missed, session, endsSession, usedOpening, answer }: Receipt,
 ): Promise<void> {
   if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
   if (endsSession) {
@@ -237,7 +248,9 @@ export async function writeReceipt(
     ]);
   }
   if (answer && !(await isJobWaiting(db, answer.jobId))) await writeOutboxJob(db, answer);
-  await noteHandledEnvelopes(db, senderId, nonce ? [envelopeId, nonce] : [envelopeId]);
+  if (missed) await noteMissed(db, senderId, missed);
+  const names = [envelopeId, nonce].filter((name) => name !== undefined);
+  await noteHandledEnvelopes(db, senderId, names);
 }
 
 /** Part of a transaction. */

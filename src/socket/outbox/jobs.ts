@@ -65,13 +65,13 @@ const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:"
 
 /**
  * Who wrote a message can send it again; nobody does that for a profile, which goes as it is by then,
- * for the deletion of a message, which is gone here, or for a change in a group, without which the
- * members would differ for good.
+ * for the deletion of a message, which is gone here, for what counts as sent and leaves once more, or for
+ * a change in a group, without which the members would differ for good.
  */
 export function isTooLate(job: OutboxJob, now: number): boolean {
-  const { createdAt, payload } = job;
+  const { createdAt, payload, isRepeat } = job;
   if (isSteering(job)) return false;
-  return isProfileUpdate(payload) || isDeletion(payload)
+  return isRepeat || isProfileUpdate(payload) || isDeletion(payload)
     ? now - createdAt >= LASTING_MAX_AGE_MS
     : isOutboxJobExpired(createdAt, now);
 }

@@ -89,12 +89,16 @@ test("a voice note is uploaded anew, and its new reference is kept", async () =>
 });
 
 test.each([
-  ["has the time with which it was written", { lifetimeMs: 5_000 }, 5_000],
-  ["goes by a timer that came later", {}, 30_000],
-  ["keeps its end when a relay has had it", { expiresAt: Date.now() + 1e6, lifetimeMs: 1 }, 1e6],
+  ["has the time with which it was written", () => ({ lifetimeMs: 5_000 }), 5_000],
+  ["goes by a timer that came later", () => ({}), 30_000],
+  [
+    "keeps its end when a relay has had it",
+    () => ({ expiresAt: Date.now() + 1e6, lifetimeMs: 1 }),
+    1e6,
+  ],
 ])("once sent again, it %s", async (_, fields, lifetimeMs) => {
   await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
-  await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg", ...fields });
+  await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg", ...fields() });
   logInToFakeRelay();
   await retry();
   await vi.waitFor(async () => expect(await status()).toBe("sent"));

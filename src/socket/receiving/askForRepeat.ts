@@ -4,7 +4,7 @@ import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
 import { repeatUnheard } from "../outbox/repeatMessages";
 import { PROFILE_ASKING_FOR_RESET, PROFILE_FOR_LATER } from "../profile/ownProfile";
-import type { ReceivedEnvelope } from "./readInSession";
+import { type ReceivedEnvelope, repeatRequestId, sentAtOf } from "./readInSession";
 
 /**
  * What can't be read is still on its writer's phone. We open a session with our profile, and whoever
@@ -17,14 +17,40 @@ const PAUSE_MS = 60_000;
 /** By peer, epoch ms. */
 const askedAt = perProfile(() => new Map<string, number>());
 
+/** What was written once more has mostly come sooner. A push gives the app little more than that. */
+const REPEAT_MS = 5_000;
+const MAX_EXPECTED = 512;
+/** By nonce of what can't be read, epoch ms: since when it may be on its way once more. */
+const expectedSince = perProfile(() => new Map<string, number>());
+
+function expectRepeat({ inner }: ReceivedEnvelope): void {
+  const expected = expectedSince();
+  expected.set(inner.ratchet.nonceB64, Date.now());
+  const [oldest = ""] = expected.keys();
+  if (expected.size > MAX_EXPECTED) expected.delete(oldest);
+}
+
 /**
- * The note that the envelope is of no use and the request are stored in one step: then the relay may
- * forget it, and has to, for it may take no other one with the same id.
+ * For what was asked for and comes again, or was written once more before we had it: a relay that still
+ * kept the first one may have dropped the second. So the first one stays there until it is clear whether
+ * another request is due.
+ */
+export function isRepeatExpected(received: ReceivedEnvelope, wasRepeated: boolean): boolean {
+  const since = expectedSince().get(received.inner.ratchet.nonceB64);
+  if (since !== undefined) return Math.abs(Date.now() - since) < REPEAT_MS;
+  if (wasRepeated) expectRepeat(received);
+  return wasRepeated;
+}
+
+/**
+ * The request is stored before the relay may forget the envelope. And it has to, for it may take no
+ * other one with the same id.
  */
 export async function askForRepeat(
-  { inner, contact, identity }: ReceivedEnvelope,
+  received: ReceivedEnvelope,
   endsSession: boolean,
 ): Promise<void> {
+  const { envelope, inner, contact, identity } = received;
   const { orvelId: senderId } = contact;
   const lastAt = askedAt().get(senderId) ?? 0;
   const isFirst = Math.abs(Date.now() - lastAt) >= PAUSE_MS;
@@ -32,13 +58,14 @@ export async function askForRepeat(
   const payload = inner.x3dh ? PROFILE_ASKING_FOR_RESET : PROFILE_FOR_LATER;
   const answer = {
     ...directJob(randomUuid(), contact, payload),
-    jobId: `ask ${senderId}`, // one for all that come together
+    jobId: repeatRequestId(senderId),
     kind: "group" as const, // also to those who are no contacts
     ...(!isFirst && { notBefore: lastAt + PAUSE_MS }),
   };
   if (endsSession) await repeatUnheard(contact, identity);
-  const nonce = inner.ratchet.nonceB64;
-  await saveReceipt({ senderId, envelopeId: nonce, endsSession, answer });
+  const missed = { id: envelope.id, sentAt: sentAtOf(envelope) };
+  await saveReceipt({ senderId, missed, endsSession, answer });
+  expectRepeat(received);
   if (isFirst) askedAt().set(senderId, Date.now());
   void armOutboxScheduler(identity);
 }

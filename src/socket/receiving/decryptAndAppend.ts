@@ -5,7 +5,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { guardProfile, saveReceipt } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
-import type { WireEnvelope } from "@/types/wire";
+import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
 import { armOutboxScheduler } from "../outbox/flush";
@@ -14,7 +14,7 @@ import { repeatMessages, repeatUnheard } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
 import { withSessionLock } from "../sessions/lock";
 import { amInitiatorFor } from "../sessions/rules";
-import { askForRepeat } from "./askForRepeat";
+import { askForRepeat, isRepeatExpected } from "./askForRepeat";
 import { applyOfBlocked, applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepSender } from "./introduction";
@@ -38,30 +38,29 @@ export { saveSessionState } from "../sessions";
  */
 
 /**
- * Not only for what is appended to a chat: votes, call signals and receipts go this way too. True when
- * the envelope was handled, and the relay may forget it.
+ * Not only for what is appended to a chat: votes, call signals and receipts go this way too. "dropped":
+ * it can't be read, and was asked for. The same one may come again, and has to be asked for again then.
  */
 export async function decryptAndAppend(
   envelope: WireEnvelope,
   inner: OpenedMessage,
   contact: Contact,
   identity: Identity,
-): Promise<boolean> {
+): Promise<ReceiveOutcome> {
   const senderId = contact.orvelId;
-  if (inner.from !== senderId) return false;
+  if (inner.from !== senderId) return "retry";
   const checkProfile = guardProfile();
   const place = joinWaiting(locks.sessionWith(senderId), { envelope, inner, contact, identity });
   try {
     await pause(); // so that what came with it is here too
     checkProfile();
-    const isHandled = await withSessionLock(
-      senderId,
-      async () =>
-        (await place.readTogether()) ||
-        decryptAndAppendLocked({ envelope, inner, contact, identity }),
+    const outcome = await withSessionLock(senderId, async () =>
+      (await place.readTogether())
+        ? "persisted"
+        : decryptAndAppendLocked({ envelope, inner, contact, identity }),
     );
-    if (isHandled) void tryWaitingMessages(senderId);
-    return isHandled;
+    if (outcome !== "retry") void tryWaitingMessages(senderId);
+    return outcome;
   } finally {
     place.leave();
   }
@@ -71,29 +70,30 @@ export async function decryptAndAppend(
 async function decryptAndAppendLocked(
   received: ReceivedEnvelope,
   options?: ReadOptions,
-): Promise<boolean> {
+): Promise<ReceiveOutcome> {
   const { envelope, inner, contact } = received;
   const reading = await readInSession(received, options);
   switch (reading.kind) {
     case "known":
-      return true;
+      return "persisted";
     case "read":
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
-      return take(reading, received);
+      return (await take(reading, received)) ? "persisted" : "retry";
     case "too_far_ahead":
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
         read: (acceptLoss) => readLater(received, acceptLoss),
       });
-      return false;
+      return "retry";
     case "lost":
-      if (inner.tofuSigningKeyB64) return false; // written by anyone
+      if (inner.tofuSigningKeyB64) return "retry"; // written by anyone
+      if (isRepeatExpected(received, reading.isFromBefore)) throw new Error("may come once more");
       // Also somebody who is blocked: it may be a change of a group.
       await askForRepeat(received, reading.endsSession);
-      return true;
+      return "dropped";
     case "of_no_use":
       await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
-      return true;
+      return "persisted";
   }
 }
 
@@ -136,7 +136,8 @@ const asksForOtherSession = (
 
 const readLater = (received: ReceivedEnvelope, acceptLoss: boolean): Promise<boolean> =>
   runForProfile(received.identity.secretKey.slot, () =>
-    withSessionLock(received.contact.orvelId, () =>
-      decryptAndAppendLocked(received, { acceptLoss }),
+    withSessionLock(
+      received.contact.orvelId,
+      async () => (await decryptAndAppendLocked(received, { acceptLoss })) !== "retry",
     ),
   );

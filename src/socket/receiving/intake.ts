@@ -75,9 +75,9 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   if (!opened) return isForNobody(envelope, identity) ? "dropped" : "retry";
   const sender = await admit(opened);
   if (typeof sender === "string") return sender;
-  if (!(await decryptAndAppend(envelope, opened, sender, identity))) return "retry";
-  markEnvelopePersisted(id, nonce);
-  return "persisted";
+  const outcome = await decryptAndAppend(envelope, opened, sender, identity);
+  if (outcome === "persisted") markEnvelopePersisted(id, nonce);
+  return outcome;
 }
 
 /**
@@ -167,7 +167,7 @@ export const handleIncoming = (
     for (const contact of sender ? [sender, ...others] : others) {
       const inner = openBox(envelope, contact, identity);
       if (!inner) continue;
-      return (await decryptAndAppend(envelope, inner, contact, identity)) ? "persisted" : "retry";
+      return decryptAndAppend(envelope, inner, contact, identity);
     }
     if (found === "not_now") throw new Error("the sender can't be added now");
     return "retry";

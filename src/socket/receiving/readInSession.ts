@@ -3,6 +3,7 @@ import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState, type X3dhInit } from "@/crypto/ratchet";
 import {
   heardInFormerSessions,
+  isAnswerWaiting,
   isOpeningUsed,
   loadFormerSessions,
   loadPeerState,
@@ -53,14 +54,18 @@ type Reading =
   | { kind: "too_far_ahead" }
   /**
    * It can never be read, for the peer writes in a session that isn't here, or is further on here.
-   * `endsSession`: the current one is of no use to the peer either.
+   * `endsSession`: the current one is of no use to the peer either. `isFromBefore` that: then the peer
+   * has written it once more.
    */
-  | { kind: "lost"; endsSession: boolean };
+  | { kind: "lost"; endsSession: boolean; isFromBefore: boolean };
 
 export interface ReadOptions {
   /** Reads a message however far ahead it is. */
   acceptLoss?: boolean;
 }
+
+/** Of the job that asks the peer to write once more what couldn't be read: one for all of it. */
+export const repeatRequestId = (peerId: string): string => `ask ${peerId}`;
 
 /** When the relay got it, by this phone's clock. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
@@ -94,14 +99,20 @@ export async function readInSession(
   if (!found) {
     if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
     const isOld = current && isFromBefore(sentAt, { readAt, createdAt: current.createdAtMs ?? 0 });
-    if (isOld && !trial.isSpentIn(current)) return { kind: "of_no_use" };
-    // An opening that the peer hasn't answered yet is as good as a new one.
-    return { kind: "lost", endsSession: current !== null && !current.x3dhInit };
+    return {
+      kind: "lost",
+      // An opening that the peer hasn't answered yet is as good as a new one.
+      endsSession: current !== null && !current.x3dhInit,
+      isFromBefore: Boolean(isOld && !trial.isSpentIn(current)),
+    };
   }
 
   const { from, usedOpening, text, session, missing } = found;
   const competing = current && { isHeld: holdsOn(received, current), readAt };
-  const place = placeSession(from === "current", competing, sentAt);
+  // The request has to open a session. The peer may write on in the one that was ended for it.
+  const isEnded =
+    typeof from === "number" && (await isAnswerWaiting(repeatRequestId(contact.orvelId)));
+  const place = isEnded ? "aside" : placeSession(from === "current", competing, sentAt);
   const since = await unheardSince(contact.orvelId, place, stored.current);
   return {
     kind: "read",

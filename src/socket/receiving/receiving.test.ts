@@ -279,7 +279,7 @@ describe("a message far ahead of the others", () => {
     expect(await receive(b, b.waiting.splice(-1))).toEqual(["retry"]);
     await vi.advanceTimersByTimeAsync(10_000);
     await vi.waitFor(async () => expect(await texts(b, a)).toContain("m54"));
-    expect(new Set(await receive(b))).toEqual(new Set(["persisted"]));
+    expect(await receive(b)).not.toContain("retry");
   });
 });
 
@@ -301,9 +301,10 @@ describe("a session that one side has lost", () => {
     await send(a, b, "unreadable");
     await send(a, b, "another one");
     const mail = [...b.waiting];
-    expect(await receive(b)).toEqual(["persisted", "persisted"]);
+    expect(await receive(b)).toEqual(["dropped", "dropped"]);
     await flushOutbox(b.identity);
-    expect(await receive(b, mail)).toEqual(["persisted", "persisted"]);
+    await expect(receive(b, mail)).rejects.toThrow("once more"); // nobody is asked again so soon
+    await flushOutbox(b.identity);
     expect(a.waiting).toHaveLength(1);
     expect(a.preKeys.oneTimePreKeys).toHaveLength(length - 1);
 
@@ -319,7 +320,7 @@ describe("a session that one side has lost", () => {
     await use(b);
     await db.clearPrekeySecrets(); // another phone, with the same identity
     b.preKeys = await ensureDevicePreKeys(b.identity);
-    expect(await receive(b)).toEqual(["persisted"]);
+    expect(await receive(b)).toEqual(["dropped"]);
     await flushOutbox(b.identity);
     expect(await receive(a)).toEqual(["persisted"]);
     await talk();

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
-import { guardProfile, loadPeerStateForAll } from "@/db/local";
+import { guardProfile, loadPeerStateForAll, missedName } from "@/db/local";
 import { isGroupId } from "@/store/groups/ids";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
@@ -74,7 +74,7 @@ async function storeTexts(
   if (!first) return 0;
   const { contact, identity } = first;
   const senderId = contact.orvelId;
-  const names = all.flatMap(namesOf);
+  const names = all.flatMap((one) => [...namesOf(one), missedName(one.envelope.id)]);
   const { handled, current } = await loadPeerStateForAll(senderId, names);
   if (!current || current.readAt === null) return 0; // what the session's first message brings is more
   const session = reviveRatchetState(current.text, identity.secretKey.slot);
@@ -130,6 +130,7 @@ async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<num
     if (chars >= ENOUGH_CHARS) break;
     const { envelope, inner } = received;
     if (!isHandled(run, received)) {
+      if (handled.has(missedName(envelope.id))) break; // it may belong above newer ones
       const read = readNext(inner, session);
       const taken = read && (await textOf(read.text, received, chat));
       if (!taken) break;

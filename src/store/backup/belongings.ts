@@ -1,5 +1,5 @@
 import type { OpenedBackup } from "@/crypto/backup";
-import { countAtLeaving, type RestoredRows } from "@/db/local";
+import { countAtLeaving, type RestoredGroup, type RestoredRows } from "@/db/local";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
@@ -66,9 +66,9 @@ async function readGroups(
   { groups }: OpenedBackup,
   ownId: string,
   isOther: boolean,
-): Promise<Group[]> {
-  const known: (Group | null)[] = await Promise.all(listOf(groups).map(toGroup));
-  const restored: Group[] = [];
+): Promise<RestoredGroup[]> {
+  const known = await Promise.all(listOf(groups).map(toGroup));
+  const restored: RestoredGroup[] = [];
   for (const group of known.filter(isThere)) {
     if (!isOther && (await hasLeft(group, ownId))) continue;
     // A backup doesn't say who was removed, and nobody would read what they write.

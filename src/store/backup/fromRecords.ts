@@ -1,5 +1,5 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
-import { reactionsOf } from "@/db/local";
+import { type RestoredGroup, reactionsOf } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { files } from "@/platform/files";
 import type { Contact } from "@/types/contact";
@@ -78,7 +78,14 @@ const isCounts = (value: unknown): value is GroupCounts => {
   );
 };
 
-export async function toGroup(record: unknown): Promise<Group | null> {
+const timesOf = (value: unknown): Record<string, number> =>
+  Object.fromEntries(
+    Object.entries(isRecord(value) ? value : {}).filter((entry): entry is [string, number] =>
+      isTime(entry[1]),
+    ),
+  );
+
+export async function toGroup(record: unknown): Promise<RestoredGroup | null> {
   if (!isRecord(record)) return null;
   const { id, name, createdAt, permissions, counts } = record;
   const members = peopleOf(record.members);
@@ -98,6 +105,7 @@ export async function toGroup(record: unknown): Promise<Group | null> {
     moderators: peopleOf(record.moderators),
     permissions: parsePermissions(permissions) ?? undefined,
     counts: isCounts(counts) ? counts : undefined,
+    membersSince: timesOf(record.membersSince),
   };
 }
 

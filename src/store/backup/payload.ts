@@ -1,6 +1,6 @@
 import { BACKUP_VERSION } from "@/crypto/backup";
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
-import { getAllChatEphemeralTimers } from "@/db/local";
+import { getAllChatEphemeralTimers, loadMembersSince } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
@@ -92,6 +92,7 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
   const timers = isDuress()
     ? useMessages.getState().ephemeralTimers
     : await getAllChatEphemeralTimers();
+  const membersSince = isDuress() ? null : await loadMembersSince();
   const messages: BackupMessage[] = [];
   const takeTurn = takeTurns();
   for (const chatId of [...contacts.map(({ orvelId }) => orvelId), ...groups.map(({ id }) => id)]) {
@@ -108,7 +109,10 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       identity: exported,
       profile: { displayName, avatarColor, avatarImage, profileStatus },
       contacts: contacts.map(toBackupContact),
-      groups: groups.map(toBackupGroup),
+      groups: groups.map((group) => ({
+        ...toBackupGroup(group),
+        membersSince: membersSince?.get(group.id),
+      })),
       preferences,
       messages,
       mailboxRoots,

@@ -1,3 +1,4 @@
+import type { RestoredGroup } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
@@ -49,7 +50,8 @@ export const toBackupContact = (contact: Contact): BackupContact => ({
   profile: contact.profile,
 });
 
-export type BackupGroup = Omit<Group, "adminSigBy" | "removed" | "ownerKeyB64" | "countsSig">;
+export interface BackupGroup
+  extends Omit<RestoredGroup, "adminSigBy" | "removed" | "ownerKeyB64" | "countsSig"> {}
 
 export const toBackupGroup = (group: Group): BackupGroup => ({
   id: group.id,
