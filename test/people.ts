@@ -102,10 +102,8 @@ export async function sendPayload(
   await use(from);
   const { orvelId, publicKeyB64 } = to.identity;
   const message = { id, payload: JSON.stringify(payload) };
-  await encryptAndDeliver(
-    { ...message, recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64 },
-    from.identity,
-  );
+  const recipient = { recipientOrvelId: orvelId, recipientPublicKeyB64: publicKeyB64 };
+  await encryptAndDeliver({ ...message, ...recipient, mayGoByName: true }, from.identity);
 }
 
 export const send = (from: Person, to: Person, text: string, id = text): Promise<void> =>

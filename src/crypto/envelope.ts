@@ -105,7 +105,8 @@ export function envelopeForOwnDevices(
 
 /**
  * `newState` is what to save before the envelope leaves. Its opening stays with it, and so travels
- * with every message until the peer has answered: any of them may be the first that arrives.
+ * with every message until the peer has answered: any of them may be the first that arrives. `id`: the
+ * message's, where the envelope is to bear another one.
  */
 export function encryptMessage(
   plaintext: string,
@@ -113,11 +114,13 @@ export function encryptMessage(
   recipientPublicKey: Uint8Array,
   secretKey: VaultKey,
   session: RatchetSession,
+  id?: string,
 ): { envelope: BoxEnvelope; newState: RatchetSession } {
   const ratchet = encryptWithRatchet(session, plaintext);
   const inner: InnerEnvelope = {
     v: 2,
     from,
+    ...(id && { id }),
     ratchet,
     ...(session.x3dhInit && { x3dh: session.x3dhInit }),
   };
@@ -140,11 +143,13 @@ export function encryptMessageV2(
   session: RatchetSession,
   ts: number,
   firstContact?: FirstContact,
+  id?: string,
 ): { wire: SealedEnvelope; newState: RatchetSession } {
   const ratchet = encryptWithRatchet(session, plaintext);
   const inner: InnerEnvelope = {
     v: 2,
     from,
+    ...(id && { id }),
     ratchet,
     ...(firstContact && session.x3dhInit && { x3dh: session.x3dhInit }),
     ...(firstContact && { fc: firstContact.block }),

@@ -34,6 +34,8 @@ export interface InnerEnvelope {
   v: 2;
   /** The sender's Orvel ID. */
   from: string;
+  /** The message's own, where the envelope bears another one. */
+  id?: string;
   /** Absent only beside `deviceSync`. */
   ratchet?: RatchetMessage;
   x3dh?: X3dhInit;
@@ -75,9 +77,10 @@ const isDeviceSync = (value: unknown): value is DeviceSync =>
 /** Null unless it can be read as a message or as a device sync of the user's own devices. */
 export function parseInnerEnvelope(record: Record<string, unknown> | null): InnerEnvelope | null {
   if (record?.v !== 2 || !isText(record.from)) return null;
-  const { from, ratchet, x3dh, deviceSync, fc } = record;
+  const { from, id, ratchet, x3dh, deviceSync, fc } = record;
   const selfCopy = record.selfCopy === true;
   const inner: InnerEnvelope = { v: 2, from, ...(selfCopy && { selfCopy }) };
+  if (isText(id)) inner.id = id;
   if (selfCopy && isDeviceSync(deviceSync)) inner.deviceSync = deviceSync;
   if (isRatchetMessage(ratchet)) inner.ratchet = ratchet;
   else if (ratchet !== undefined || !inner.deviceSync) return null;

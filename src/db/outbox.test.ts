@@ -46,7 +46,8 @@ test("jobs wait for their time, and start over when they are queued again", asyn
   expect(await dueAt(1)).toEqual(["2"]);
   await enqueueOutboxJob(job("1"));
   await markOutboxAttemptFailed("1", 100);
-  expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, attempts: 1, nextAttemptAt: 100 });
+  const failed = { attempts: 1, nextAttemptAt: 100, failingSince: expect.any(Number) };
+  expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, ...failed });
   await enqueueOutboxJob(job("1"));
   expect((await loadOutboxJobs())[0]).toEqual(fresh);
 });

@@ -25,6 +25,7 @@ type OutboxRow = {
   bubble_id: string | null;
   payload_id: string | null;
   is_repeat: number;
+  failing_since: number | null;
 };
 
 const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
@@ -39,6 +40,7 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
   createdAt: row.created_at,
   attempts: row.attempts,
   nextAttemptAt: row.next_attempt_at ?? 0,
+  failingSince: row.failing_since ?? undefined,
   bubbleId: row.bubble_id,
   isRepeat: row.is_repeat === 1,
 });
@@ -62,6 +64,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     next_attempt_at: job.notBefore ?? 0,
     bubble_id: job.bubbleId ?? job.msgId,
     holds_others: flag(job.notBefore === undefined),
+    failing_since: null,
   });
 
 /** Jobs that share a payload: it is written once, under the name that they give it. */
@@ -269,19 +272,35 @@ export const markOutboxAttemptFailed = (
 ): Promise<void> =>
   withDb(async (db) => {
     await db.run(
-      `UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ?, holds_others = ?
+      `UPDATE outbox SET attempts = attempts + 1, next_attempt_at = ?, holds_others = ?,
+         failing_since = coalesce(failing_since, ?)
        WHERE job_id = ?`,
-      [nextAttemptAt, flag(holdsOthers), jobId],
+      [nextAttemptAt, flag(holdsOthers), Date.now(), jobId],
     );
   });
 
 /** It waits for another one, and hasn't failed itself. */
 export const postponeOutboxJob = (jobId: string, nextAttemptAt: number): Promise<void> =>
   withDb(async (db) => {
-    await db.run("UPDATE outbox SET next_attempt_at = max(next_attempt_at, ?) WHERE job_id = ?", [
-      nextAttemptAt,
-      jobId,
-    ]);
+    await db.run(
+      `UPDATE outbox SET next_attempt_at = max(next_attempt_at, ?),
+         failing_since = coalesce(failing_since, ?)
+       WHERE job_id = ?`,
+      [nextAttemptAt, Date.now(), jobId],
+    );
+  });
+
+/** What has failed since then is due now. */
+export const hurryFailingJobs = (since: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run("UPDATE outbox SET next_attempt_at = 0 WHERE failing_since > ?", [since]);
+  });
+
+/** Whether one of those made since then has been tried in vain. */
+export const hasFailingJobs = (since: number): Promise<boolean> =>
+  withDb(async (db) => {
+    const failing = "SELECT 1 FROM outbox WHERE failing_since IS NOT NULL AND created_at > ?";
+    return (await db.first(failing, [since])) !== null;
   });
 
 export const countOutboxJobs = (): Promise<number> =>

@@ -363,6 +363,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "bubble_id TEXT",
       "payload_id TEXT",
       "holds_others INTEGER NOT NULL DEFAULT 1",
+      "failing_since INTEGER",
     ],
   },
 ];

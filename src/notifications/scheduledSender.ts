@@ -1,6 +1,7 @@
-import { loadPendingScheduled, loadWakeUps } from "@/db/local";
+import { hasFailingJobs, loadPendingScheduled, loadWakeUps } from "@/db/local";
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { startForTask } from "@/runtime/services";
+import { OUTBOX_MAX_AGE_MS } from "@/socket/outbox";
 import { isDue, sendDueMessages } from "@/socket/scheduled/due";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
@@ -15,15 +16,17 @@ export { SCHEDULED_SENDER_TASK } from "./scheduledTask";
 /** Tor may have to start first. */
 const CONNECTION_LIMIT_MS = 30_000;
 
-const WAKE_UPS_LIMIT_MS = 60_000;
+const REST_LIMIT_MS = 60_000;
 const LOOK_MS = 1_000;
 
-const hasWakeUps = async (): Promise<boolean> => (await loadWakeUps()).size > 0;
+/** Texts that didn't get through before the app was closed, or of which nobody has been told yet. */
+const hasRest = async (): Promise<boolean> =>
+  (await hasFailingJobs(Date.now() - OUTBOX_MAX_AGE_MS)) || (await loadWakeUps()).size > 0;
 
 /** Sends what is due while the app is closed. */
 async function sendInBackground(): Promise<void> {
   if (!(await startForTask()) || !(await loadedIdentity()) || isDuress()) return;
-  if (!(await loadPendingScheduled()).some(isDue) && !(await hasWakeUps())) return;
+  if (!(await loadPendingScheduled()).some(isDue) && !(await hasRest())) return;
   await wakeAndReconnect(); // or there is no connection to send on
   await sendDueMessages();
   await untilState(
@@ -31,8 +34,8 @@ async function sendInBackground(): Promise<void> {
     ({ scheduled }) => !scheduled.some(isDue),
     CONNECTION_LIMIT_MS,
   );
-  const endsAt = Date.now() + WAKE_UPS_LIMIT_MS;
-  while ((await hasWakeUps()) && Date.now() < endsAt) await pause(LOOK_MS);
+  const endsAt = Date.now() + REST_LIMIT_MS;
+  while ((await hasRest()) && Date.now() < endsAt) await pause(LOOK_MS);
 }
 
 backgroundTasks.define(SCHEDULED_SENDER_TASK, sendInBackground);

@@ -1,7 +1,7 @@
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
 import { exportSpkForLinkedDevice } from "@/crypto/prekeys";
 import { nacl } from "@/crypto/primitives";
-import { guardProfile, loadLatestSpkSecret, loadSpkSecret } from "@/db/local";
+import { guardProfile, loadLatestSpkSecret, loadSpkSecret, perProfile } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { deviceList } from "@/store/deviceList";
 import { isDuress } from "@/store/shownData";
@@ -49,6 +49,12 @@ const isDevice = (value: unknown): value is LinkedDevice =>
 /** As the relay has last told them. */
 export const knownDevices = deviceList("orvel.linked_devices.json", isDevice);
 
+/** By profile: what the relay has told of it last, or is telling now. */
+const latest = perProfile(() => ({ hasDesktop: Promise.resolve(false) }));
+
+/** Whether one is linked to the identity. Waits for a relay that has just been asked. */
+export const hasDesktop = (): Promise<boolean> => latest().hasDesktop;
+
 function needRelay(): RelaySocket {
   const socket = getSocket();
   if (isDuress() || !socket || !isConnected()) throw new Error(NO_SOCKET);
@@ -66,9 +72,20 @@ async function ask(event: string, payload: object, limitMs?: number) {
 }
 
 /** Asks the relay. Fails when it doesn't tell. */
-export async function fetchDevices({ secretKey }: Identity): Promise<readonly LinkedDevice[]> {
+export async function fetchDevices(identity: Identity): Promise<readonly LinkedDevice[]> {
   needRelay();
-  return runForProfile(secretKey.slot, async (checkProfile) => {
+  const own = latest();
+  const before = own.hasDesktop;
+  const asking = askForDevices(identity);
+  own.hasDesktop = asking.then(
+    (devices) => devices.length > 0,
+    () => before,
+  );
+  return asking;
+}
+
+const askForDevices = ({ secretKey }: Identity): Promise<readonly LinkedDevice[]> =>
+  runForProfile(secretKey.slot, async (checkProfile) => {
     const { ok, devices } = await ask("device:list", {});
     checkProfile();
     if (!ok || !Array.isArray(devices)) throw new Error("no_devices");
@@ -79,7 +96,6 @@ export async function fetchDevices({ secretKey }: Identity): Promise<readonly Li
     await knownDevices.change(() => parsed).catch(() => {});
     return parsed;
   });
-}
 
 /** Ends once the relay has confirmed that it refuses the device from now on. */
 export async function revokeDevice({ secretKey }: Identity, deviceId: string): Promise<void> {
@@ -88,7 +104,10 @@ export async function revokeDevice({ secretKey }: Identity, deviceId: string): P
     const { ok, error } = await ask("device:revoke", { deviceId });
     checkProfile();
     if (!ok) throw new Error(error || "revoke_failed");
-    await knownDevices.change((devices) => devices.filter(({ id }) => id !== deviceId));
+    const left = await knownDevices.change((devices) =>
+      devices.filter(({ id }) => id !== deviceId),
+    );
+    latest().hasDesktop = Promise.resolve(left.length > 0);
   });
 }
 
@@ -107,8 +126,13 @@ export async function linkDesktop(identity: Identity, desktopPubKey: string): Pr
     const payload = utf8(await linkPayload(identity, spkId));
     checkProfile();
     const request = { desktopPubKey, ...sealFor(desktopKey, payload) };
+    const before = latest().hasDesktop;
+    latest().hasDesktop = Promise.resolve(true); // also without an answer
     const { ok, error } = await ask("device:link:approve", request, LINK_LIMIT_MS);
-    if (!ok) throw new Error(error || "link_failed");
+    checkProfile();
+    if (ok) return;
+    latest().hasDesktop = before;
+    throw new Error(error || "link_failed");
   });
 }
 

@@ -171,7 +171,7 @@ it("is waited for each time that the identity logs in, but not for long", async 
   setLoggedIn(true);
   const ended = vi.fn();
   void waitForMailboxLogin().then(ended);
-  await vi.advanceTimersByTimeAsync(4_000);
+  await vi.advanceTimersByTimeAsync(29_000);
   expect(ended).not.toHaveBeenCalled();
   FakeSocket.newest.come("auth:ok");
   await vi.advanceTimersByTimeAsync(0);
@@ -181,7 +181,7 @@ it("is waited for each time that the identity logs in, but not for long", async 
   setLoggedIn(true);
   vi.setSystemTime(Date.now() - MAILBOX_EPOCH_MS); // somebody puts the clock back
   void waitForMailboxLogin().then(ended);
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(ended).toHaveBeenCalledTimes(2);
   await waitForMailboxLogin();
 });

@@ -41,8 +41,8 @@ const MAX_RECONNECT_MS = 300_000;
 const MIN_RECONNECT_MS = 1000;
 const JITTER = 0.2;
 const LOGIN_LIMIT_MS = 60_000;
-/** How long others wait for a login, once the identity has one. */
-const LOGIN_PATIENCE_MS = 5000;
+/** How long others wait for a login, once the identity has one or the last one was lost. */
+const LOGIN_PATIENCE_MS = 30_000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
 /** What a relay takes beside the mailbox of the day; it keeps mail for as many days. */
@@ -72,10 +72,10 @@ let login: Login | null = null;
 let opening: symbol | null = null;
 let attempts = 0;
 /**
- * Epoch ms: when the relay last let the identity in, on its own connection. After a lost network both
- * come back together, however many attempts have failed until then.
+ * Epoch ms: since when a login should come soon. After a lost network it does with the identity's, on its
+ * own connection, however many attempts have failed until then.
  */
-let identityLoginAt = 0;
+let expectedSince = 0;
 const waitingForLogin = new Set<() => void>();
 const loginListeners = new Set<() => void>();
 let stopWakeTriggers: (() => void) | null = null;
@@ -115,8 +115,8 @@ function endWaiting(): void {
 
 /** Ends with the login, or soon without one. */
 export async function waitForMailboxLogin(): Promise<void> {
-  identityLoginAt = Math.min(identityLoginAt, Date.now()); // the clock may have been put back
-  const leftMs = identityLoginAt + LOGIN_PATIENCE_MS - Date.now();
+  expectedSince = Math.min(expectedSince, Date.now()); // the clock may have been put back
+  const leftMs = expectedSince + LOGIN_PATIENCE_MS - Date.now();
   if (!handler || isMailboxAuthed() || leftMs <= 0) return;
   const login = () => new Promise<void>((resolve) => void waitingForLogin.add(resolve));
   await withTimeLimit(leftMs, "no mailbox", login).catch(() => {});
@@ -221,6 +221,7 @@ function logIn(url: string, names: LoginNames): Login {
   timers.setLimit("watchdog", LOGIN_LIMIT_MS, scheduleReconnect);
 
   const lose = () => {
+    if (own.isAuthed) expectedSince = Date.now();
     own.isAuthed = false;
     own.isSettled = false;
     timers.clear("settled");
@@ -329,6 +330,7 @@ function reconnect(): void {
 
 function dropLogin(): void {
   timers.clear("watchdog", "rotation", "settled");
+  if (login?.isAuthed) expectedSince = Date.now();
   login?.socket.removeAllListeners().disconnect();
   login = null;
 }
@@ -341,7 +343,7 @@ function armWakeTriggers(): () => void {
   };
   const stops = [
     onLogin(() => {
-      identityLoginAt = Date.now();
+      expectedSince = Date.now();
     }),
     onTorStatus(({ state }) => {
       if (state === "on") retryAtOnce();

@@ -21,11 +21,12 @@ import { resetMessages, useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
-import { notifyCapFor } from "@/utils/caps";
+import { CAP_INNER_IDS, notifyCapFor } from "@/utils/caps";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
 import { disconnect } from "./client";
+import { fetchDevices } from "./linkedDevices";
 import { cancelOutboxScheduler, directJob, flushOutbox } from "./outbox";
 import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
 import { sendSelfCopy } from "./sending/selfCopies";
@@ -91,6 +92,12 @@ const send = (plaintext: string, fields: Partial<OutgoingMessage> = {}, to = ana
 const statusOf = async (id: string) => (await getMessage(id))?.deliveryStatus;
 const queuedPayloads = async () =>
   (await loadOutboxJobs()).map(({ payload }) => JSON.parse(payload) as Record<string, unknown>);
+
+/** The relay says that a desktop is linked. */
+async function linkDesktop(): Promise<void> {
+  logInToFakeRelay(() => ({ ok: true, devices: [{ id: "desktop" }] }));
+  await fetchDevices(me);
+}
 
 /** As the receiving side does it once a message of the peer has been read in the session. */
 async function peerAnswers({ orvelId }: Contact): Promise<void> {
@@ -208,6 +215,7 @@ test("the payload tells who writes, and shows the photo once a connection", asyn
 
 test("the time of a text begins when a relay has it, and ends here when it does there", async () => {
   await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
+  await linkDesktop();
   let isBusy = true;
   const { envelopes } = logInToFakeRelay(() => ({ ok: !isBusy }));
   await expect(send("one")).rejects.toThrow();
@@ -258,8 +266,9 @@ test("what is of no use later is never queued", async () => {
   expect(await loadOutboxJobs()).toEqual([]);
 });
 
-test("the own devices get what has left, also after a wait, and nothing twice", async () => {
+test("a linked desktop gets what has left, also after a wait, and nothing twice", async () => {
   await send("queued");
+  await linkDesktop();
   const { socket } = logInToFakeRelay();
   await send("{}", { type: "msg_delete", skipLocalAppend: true });
   await send("[viewonce]", { expiresAt: Date.now() + 3000 });
@@ -338,24 +347,40 @@ describe("the form and the way of an envelope", () => {
     expect(await isToBeWoken()).toBe(false);
   });
 
-  test("the mailbox of the day comes first, and then the relay socket", async () => {
-    await setContactMailboxRoot(ana.orvelId, toB64(new Uint8Array(32)));
+  test("a text goes to the mailbox of the day, and by name after three minutes in vain", async () => {
+    const ben = await addPeer({ caps: [CAP_INNER_IDS] });
+    await setContactMailboxRoot(ben.orvelId, toB64(new Uint8Array(32)));
     const put: WireEnvelope[] = [];
     relays.mailbox = (envelope) => {
       put.push(envelope);
       return envelope.id === "kept" ? { ok: true, delivered: false } : null;
     };
     const { envelopes } = logInToFakeRelay();
-    await send("kept");
-    expect(envelopes()).toEqual([]);
-    await send("unheard");
-    const to = await getContactCurrentMailboxId(ana.orvelId, Date.now());
+    await send("kept", {}, ben);
+    await expect(send("unheard", {}, ben)).rejects.toThrow("no_mailbox");
+    await expect(send("behind it", {}, ben)).rejects.toThrow("no_mailbox");
+    const to = await getContactCurrentMailboxId(ben.orvelId, Date.now());
     expect(put).toMatchObject([
       { id: "kept", to },
       { id: "unheard", to },
+      { id: "unheard", to },
     ]);
-    const { ciphertext } = put[1] ?? {};
-    expect(envelopes()).toMatchObject([{ event: "envelope:v2", to: ana.orvelId, ciphertext }]);
+    expect(envelopes()).toEqual([]);
+
+    const call = { type: "call_signal", transient: true, skipLocalAppend: true } as const;
+    await send("ring", call, ben);
+    expect(envelopes()).toHaveLength(1);
+
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 60_000 });
+    await flushOutbox(me);
+    vi.useRealTimers();
+    expect(await loadOutboxJobs()).toEqual([]);
+    const byName = envelopes();
+    expect(byName.map((envelope) => envelope.to)).toEqual(
+      [ben, ben, ben].map((one) => one.orvelId),
+    );
+    const told = new Set(put.flatMap(({ id, ciphertext }) => [id, ciphertext]));
+    expect(byName.filter(({ id, ciphertext }) => told.has(id) || told.has(ciphertext))).toEqual([]);
   });
 
   test("a contact on another relay is served there alone", async () => {

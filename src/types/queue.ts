@@ -14,6 +14,8 @@ export interface OutboxJob {
   attempts: number;
   /** 0: due now. */
   nextAttemptAt: number;
+  /** Epoch ms: when it was first tried in vain, or waited for one that was. */
+  failingSince?: number;
   /** The local message that the job belongs to. */
   bubbleId?: string | null;
   /** That counts as sent already, and leaves once more. */

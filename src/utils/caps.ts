@@ -4,7 +4,13 @@ import { isText } from "@/utils/json";
 /** What a peer tells its contacts that it understands, inside its profile updates. */
 export const CAP_SEALED_CALLS = "sealed-calls";
 const CAP_SEALED_FIRST_CONTACT = "sealed-first-contact";
-export const OWN_CAPS: readonly string[] = [CAP_SEALED_CALLS, CAP_SEALED_FIRST_CONTACT];
+/** Reads a message's id inside its envelope, which may bear another one. */
+export const CAP_INNER_IDS = "inner-ids";
+export const OWN_CAPS: readonly string[] = [
+  CAP_SEALED_CALLS,
+  CAP_SEALED_FIRST_CONTACT,
+  CAP_INNER_IDS,
+];
 
 /** Begins the token that carries a 32-byte X25519 key for sealed notification previews. */
 const NOTIFY_CAP_PREFIX = "nk-";

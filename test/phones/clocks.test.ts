@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { passPatience, passUntil } from "./byName";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
@@ -123,8 +124,12 @@ test.each([2 * MINUTE_MS, -2 * MINUTE_MS])(
     await ben.restore();
     await ben.jump(20_000);
     await until(() => ben.app.isMailboxAuthed());
-    relay.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
-    await anna.app.write(ben.orvelId, "two");
+    const busy = { answer: { ok: false, error: "busy" }, times: Number.POSITIVE_INFINITY };
+    relay.spoil("envelope:mb", busy);
+    void anna.app.write(ben.orvelId, "two").catch(() => {});
+    await passPatience(relays); // it goes by name
+    await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
+    relay.spoil("envelope:mb", { delayMs: 0 });
     await anna.app.write(ben.orvelId, "three");
     await arrives("three");
 

@@ -1,5 +1,6 @@
 import { cpSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
+import { passPatience, passUntil } from "./byName";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -262,17 +263,18 @@ test.each(ways)(
     relays.official.spoil("POST /mailbox/fetch", { dropped: true, times: 100 });
     await putBack();
     await writer.app.write(loser.orvelId, "one");
-    await loser.app.write(writer.orvelId, "in a session of long ago");
+    void loser.app.write(writer.orvelId, "in a session of long ago").catch(() => {});
+    await passPatience(relays); // it has no mailbox, and goes by name
     const hasGivenUp = async () => !(await writer.app.db.loadRatchetSession(loser.orvelId));
-    await until(hasGivenUp);
+    await passUntil(relays, hasGivenUp);
     await writer.app.write(loser.orvelId, "two");
     for (const name of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
       relays.official.spoil(name, { delayMs: 0 });
     }
     await loser.restart();
-    await until(async () => (await loser.app.texts(writer.orvelId)).includes("two"));
-    expect(
-      (await loser.app.texts(writer.orvelId)).filter((text) => /^(one|two)$/.test(text)),
-    ).toEqual(["one", "two"]);
+    const arrived = async () =>
+      (await loser.app.texts(writer.orvelId)).filter((text) => /^(one|two)$/.test(text));
+    await until(async () => (await arrived()).length === 2);
+    expect(await arrived()).toEqual(["one", "two"]);
   },
 );

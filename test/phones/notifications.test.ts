@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { passUntil, withholdMailbox } from "./byName";
+import { passPatience, passUntil, withholdMailbox } from "./byName";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -127,7 +127,9 @@ test.each(["to its mailbox", "by name"])(
 
     if (way === "by name") {
       const letMailboxesIn = await withholdMailbox(relays, anna);
-      await anna.app.write(ben.orvelId, "are you there?");
+      await anna.app.write(ben.orvelId, "are you there?").catch(() => {});
+      await passPatience(relays);
+      await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
       letMailboxesIn();
     } else {
       await anna.restart();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { passUntil, withholdMailbox } from "./byName";
+import { passPatience, passUntil, withholdMailbox } from "./byName";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -49,9 +49,12 @@ test.each(["a text", "a text to a group", "a scheduled text"])(
         ({ to, wakeHint }) => to === ben.orvelId && !wakeHint,
       );
     const byNameBefore = byName().length;
-    if (what === "a text") await anna.app.write(ben.orvelId, text);
+    if (what === "a text") await anna.app.write(ben.orvelId, text).catch(() => {});
     else if (what === "a text to a group") await anna.app.writeToGroup(groupId, text);
     else await anna.app.schedule(ben.orvelId, text, Date.now());
+    await until(async () => (await anna.app.db.countOutboxJobs()) > 0);
+    expect(byName()).toHaveLength(byNameBefore);
+    await passPatience(relays);
     await passUntil(relays, () => byName().length > byNameBefore);
     await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
     await until(async () =>

@@ -47,6 +47,9 @@ export const chats = {
     searching: "Searching…",
     messageOptions: "Message options",
     schedule: "Schedule",
+    previewShow: "Show preview",
+    previewShowHint: "The relay reads the page: its owner may notice that you have seen the link",
+    previewNone: "No preview",
     previewShowImage: "Show image",
     previewImageHint: "Loads through Tor: the site sees that somebody looks, but not your IP",
     gifProviderNotice:

@@ -152,6 +152,8 @@ export const media = {
     precisionSub: "If off, only the neighbourhood (~500m)",
     shareDesc:
       "Your location is shared encrypted with {{name}} and automatically deleted when the time expires.",
+    nameService:
+      "Your phone asks a service, mostly Google's and not through Tor, what the place is called. It learns the rounded place, and the exact one only when you share that.",
     permissionError: "Sharing simulated location.",
     sharedSuccess: "Location shared!",
     sharedSuccessDesc: "Your location has been shared with end-to-end encryption.",

@@ -52,6 +52,9 @@ export const chats: Translation<typeof english> = {
     searching: "Buscando…",
     messageOptions: "Opciones del mensaje",
     schedule: "Programar",
+    previewShow: "Mostrar vista previa",
+    previewShowHint: "El relay lee la página: su dueño puede notar que has visto el enlace",
+    previewNone: "Sin vista previa",
     previewShowImage: "Mostrar imagen",
     previewImageHint: "Se carga a través de Tor: el sitio ve que alguien mira, pero no tu IP",
     gifProviderNotice:

@@ -157,6 +157,8 @@ export const media: Translation<typeof english> = {
     precisionSub: "Si está desactivada, solo el barrio (~500m)",
     shareDesc:
       "Tu ubicación se comparte cifrada con {{name}} y se elimina automáticamente al acabar el tiempo.",
+    nameService:
+      "El teléfono pregunta a un servicio, casi siempre de Google y sin pasar por Tor, cómo se llama el lugar. El servicio conoce el lugar aproximado, y el exacto solo cuando lo compartes.",
     permissionError: "Se comparte una ubicación simulada.",
     sharedSuccess: "Ubicación compartida",
     sharedSuccessDesc: "Tu ubicación se ha compartido con cifrado de extremo a extremo.",

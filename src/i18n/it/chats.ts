@@ -52,6 +52,10 @@ export const chats: Translation<typeof english> = {
     searching: "Ricerca in corso…",
     messageOptions: "Opzioni del messaggio",
     schedule: "Programma",
+    previewShow: "Mostra anteprima",
+    previewShowHint:
+      "Il relay legge la pagina: il suo proprietario può accorgersi che hai visto il link",
+    previewNone: "Nessuna anteprima",
     previewShowImage: "Mostra immagine",
     previewImageHint: "Si carica tramite Tor: il sito vede che qualcuno guarda, ma non il tuo IP",
     gifProviderNotice:

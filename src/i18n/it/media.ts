@@ -155,6 +155,8 @@ export const media: Translation<typeof english> = {
     precisionSub: "Se disattivata, solo il quartiere (~500m)",
     shareDesc:
       "La tua posizione viene condivisa cifrata con {{name}} ed eliminata automaticamente allo scadere del tempo.",
+    nameService:
+      "Il telefono chiede a un servizio, di solito di Google e non tramite Tor, come si chiama il luogo. Il servizio conosce il luogo arrotondato, e quello esatto solo quando lo condividi.",
     permissionError: "Viene condivisa una posizione simulata.",
     sharedSuccess: "Posizione condivisa",
     sharedSuccessDesc: "La tua posizione è stata condivisa con cifratura end-to-end.",

@@ -3,7 +3,7 @@ import { AccessibilityInfo } from "react-native";
 import { beforeEach, expect, test, vi } from "vitest";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
-import { relayFetch } from "@/net/relayFetch";
+import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import { appState } from "@/platform/appState";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { sendMessage } from "@/socket/send";
@@ -35,6 +35,8 @@ const leads = {
   onAttach: () => {},
   onEphemeral: () => {},
 };
+const askedPreviews = () =>
+  vi.mocked(relayFetch).mock.calls.filter(([url]) => /linkpreview/.test(url));
 const field = () => screen.getByLabelText<HTMLTextAreaElement>("Message field");
 
 /** Opens a chat with Ben in which he has written; gives his Orvel ID. */
@@ -181,23 +183,27 @@ test("a request tells nobody that it is read before it is accepted", async () =>
     },
     [{ body: "see https://a.example/for-you" }, { body: "me", type: "image", mediaUri: blob }],
   );
-  const asked = () => vi.mocked(relayFetch).mock.calls.filter(([url]) => /linkpreview/.test(url));
   await screen.findByText("me");
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
-  expect([asked(), vi.mocked(sendReadReceipts).mock.calls]).toEqual([[], []]);
+  expect([askedPreviews(), vi.mocked(sendReadReceipts).mock.calls]).toEqual([[], []]);
   expect(resolveMediaDetailed).not.toHaveBeenCalled();
 
   fireEvent.click(screen.getByRole("button", { name: "Accept" }));
-  await waitFor(() => expect(asked()).toHaveLength(1));
+  await waitFor(() => expect(askedPreviews()).toHaveLength(1));
   expect(sendReadReceipts).toHaveBeenCalledWith(chatId, ["received-0", "received-1"]);
   expect(resolveMediaDetailed).toHaveBeenCalledWith(blob, "jpg");
 });
 
 test("nobody is told what is read while receipts are off", async () => {
-  await openChat(async () => useConnection.setState({ online: true }), [{ body: "hello" }]);
-  await screen.findByText("hello");
+  const body = "https://b.example/for-you";
+  await openChat(async () => useConnection.setState({ online: true }), [{ body }]);
+  const show = await screen.findByRole("button", { name: "Show preview" });
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
-  expect(sendReadReceipts).not.toHaveBeenCalled();
+  expect([askedPreviews(), vi.mocked(sendReadReceipts).mock.calls]).toEqual([[], []]);
+  vi.mocked(relayFetch).mockResolvedValueOnce({ ok: false } as RelayResponse);
+  fireEvent.click(show);
+  await screen.findByText("No preview");
+  expect(askedPreviews()).toHaveLength(1);
 });
 
 test("a text that came while the app was away is unread, and nobody is told otherwise", async () => {

@@ -2,12 +2,13 @@ import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type Detour, setFault } from "@/platform/faults";
+import { location } from "@/platform/location";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { LocationScreen } from "./LocationScreen";
 
-const OPERATIONS = ["requestAccess", "current", "nameOf"] as const;
+const OPERATIONS = ["requestAccess", "current"] as const;
 const answerWith = (operation: (typeof OPERATIONS)[number], value: unknown) =>
   setFault(`location.${operation}`, (async () => value) as Detour);
 
@@ -33,21 +34,33 @@ async function open() {
   return share;
 }
 
-test("what is shared right after the change to approximate names no street", async () => {
-  answerWith("requestAccess", true);
-  answerWith("current", { latitude: 45.46421, longitude: 9.18998 });
-  answerWith("nameOf", { street: "Via Dante", streetNumber: "7", city: "Milano" });
-  const share = await open();
-  await screen.findByText("VIA DANTE 7, MILANO");
-  setFault("location.current", "hang");
-  fireEvent.click(screen.getByRole("switch"));
-  const message = await share();
-  expect(message?.body).toMatch(/\(Lat: 45\.4650, Lon: 9\.1900\)$/);
-  expect(message?.body).not.toContain("Dante");
-  const leftMs = (message?.expiresAt ?? 0) - Date.now();
-  expect(leftMs).toBeGreaterThan(3_500_000);
-  expect(leftMs).toBeLessThanOrEqual(3_600_000);
-});
+test.each([true, false])(
+  "only a place that is shared exactly is named exactly: %s",
+  async (isExact) => {
+    const here = { latitude: 45.46421, longitude: 9.18998 };
+    const rounded = { latitude: 45.465, longitude: 9.19 };
+    answerWith("requestAccess", true);
+    answerWith("current", here);
+    const asked = vi.spyOn(location, "nameOf").mockImplementation(async ({ latitude }) => ({
+      street: latitude === here.latitude ? "Via Dante" : "Via Broletto",
+      city: "Milano",
+    }));
+    const share = await open();
+    await screen.findByText("APPROXIMATE AREA, MILANO");
+    setFault("location.current", "hang");
+    if (!isExact) fireEvent.click(screen.getByRole("switch"));
+    const message = await share();
+    expect(asked.mock.calls).toEqual([[rounded], ...(isExact ? [[here]] : [])]);
+    asked.mockRestore();
+    expect(message?.body).toMatch(
+      isExact ? /Via Dante, Milano \(Lat: 45\.4642/ : /Milano \(Lat: 45\.4650, Lon: 9\.1900\)$/,
+    );
+    expect(message?.body).not.toContain(isExact ? "Broletto" : "Via");
+    const leftMs = (message?.expiresAt ?? 0) - Date.now();
+    expect(leftMs).toBeGreaterThan(3_500_000);
+    expect(leftMs).toBeLessThanOrEqual(3_600_000);
+  },
+);
 
 test.each([
   ["refused", () => answerWith("requestAccess", false)],

@@ -24,7 +24,7 @@ import {
   locationMessage,
   placeText,
 } from "./location/place";
-import { useLocated } from "./location/useLocated";
+import { toShare, useLocated } from "./location/useLocated";
 
 interface LocationScreenProps {
   contact: Contact;
@@ -52,7 +52,7 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
       await sendText({
         identity,
         contact,
-        text: locationMessage(located, isExact, duration, translate),
+        text: locationMessage(await toShare(located, isExact), isExact, duration, translate),
         type: "location",
         expiresAt: expiryOf(duration, Date.now()),
       });
@@ -80,11 +80,14 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
       </View>
       {located ? (
         <AppText t={t} kind="label" color={t.text} style={styles.centred}>
-          {placeText(located, isExact, translate)}
+          {placeText(located, false, translate)}
         </AppText>
       ) : null}
       <AppText t={t} kind="secondary" style={styles.centred}>
         {translate("location.shareDesc", { name: contact.name })}
+      </AppText>
+      <AppText t={t} kind="caption" style={styles.centred}>
+        {translate("location.nameService")}
       </AppText>
       {located?.isSimulated ? (
         <AppText t={t} role="alert" color={t.danger} style={styles.centred}>

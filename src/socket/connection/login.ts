@@ -8,6 +8,7 @@ import { useContacts } from "@/store/contacts";
 import { markRegisteredBySocketAuth } from "@/store/identity";
 import { isNumber, isRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
+import { fetchDevices } from "../linkedDevices";
 import { flushOutbox } from "../outbox";
 import { broadcastProfileUpdate } from "../profile/broadcast";
 import { runMigrationHousekeeping, stopMigrationHousekeeping } from "../relayMove/housekeeping";
@@ -47,6 +48,7 @@ export async function followLogin(
   const { orvelId, secretKey } = identity;
   const isCurrent = () => getSocket() === socket;
 
+  inBackground(() => fetchDevices(identity)); // what is written from now on is copied to them
   markRegisteredBySocketAuth(orvelId);
   inBackground(() => runMigrationHousekeeping(identity));
   inBackground(forgetOldMail);

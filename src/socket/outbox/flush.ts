@@ -5,6 +5,7 @@ import {
   DECRYPTION_ERROR,
   enqueueOutboxJob,
   guardProfile,
+  hurryFailingJobs,
   isJobWaiting,
   loadDueOutboxJobs,
   loadJobPayload,
@@ -22,6 +23,7 @@ import {
   useContacts,
   zeroTrustBlocks,
 } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
@@ -29,6 +31,7 @@ import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
+import { onMailboxLogin } from "../mailboxSocket";
 import { withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
@@ -336,3 +339,16 @@ const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
   }).catch(() => {});
 
 export const cancelOutboxScheduler = (): void => timers.clear("flush");
+
+/** For longer, a relay that lets mailboxes in but takes no mail isn't asked again at each login. */
+const HURRIED_FOR_MS = 60_000;
+
+/** What has waited for it leaves at once; in the background no timer would come. */
+onMailboxLogin(() => {
+  const { identity } = useIdentity.getState();
+  if (!identity) return;
+  void runForProfile(identity.secretKey.slot, async () => {
+    await hurryFailingJobs(Date.now() - HURRIED_FOR_MS);
+    void flushOutbox(identity);
+  }).catch(() => {});
+});

@@ -16,8 +16,9 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
+import { hasDesktop } from "../linkedDevices";
 import { getSocket, isConnected } from "../relaySocket";
-import { isDeletion, isProfileUpdate, withExpiry } from "../sending/payload";
+import { isCallSignal, isDeletion, isProfileUpdate, withExpiry } from "../sending/payload";
 import { needsWakeUp, type RelayHints } from "../sending/routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "../sending/selfCopies";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
@@ -29,6 +30,11 @@ import { endJob } from "./bubbles";
 const OUTBOX_BASE_DELAY_MS = 2000;
 const OUTBOX_MAX_DELAY_MS = 300_000;
 export const OUTBOX_MAX_AGE_MS = DAY_MS;
+/**
+ * For so long the relay is asked for the recipient's mailbox alone, be it only to keep quiet: by name, it
+ * learns who writes to whom.
+ */
+const BY_NAME_AFTER_MS = 3 * 60_000;
 /** As long as relays keep mail. */
 const LASTING_MAX_AGE_MS = 30 * DAY_MS;
 
@@ -80,6 +86,11 @@ export const canSend = (): boolean => isConnected() && !isDuress();
 
 export const canReach = (peerId: string): boolean => canSend() && !zeroTrustBlocks(peerId);
 
+/** A call can't wait. By a clock that was put back, the time has passed as well. */
+const mayGoByName = ({ payload, failingSince }: NewJob): boolean =>
+  isCallSignal(payload) ||
+  (failingSince !== undefined && Math.abs(Date.now() - failingSince) >= BY_NAME_AFTER_MS);
+
 type Manner = Pick<Transmission, "hints" | "marksOpening" | "isWanted">;
 
 /**
@@ -90,7 +101,10 @@ export async function postpone(
   job: OutboxJob,
   others: readonly OutboxJob[] | null,
 ): Promise<boolean> {
-  const nextAttemptAt = Date.now() + nextOutboxDelayMs(job.attempts);
+  const now = Date.now();
+  const goesByNameInMs = (job.failingSince ?? now) + BY_NAME_AFTER_MS - now;
+  const limitMs = goesByNameInMs > 0 ? goesByNameInMs : Number.POSITIVE_INFINITY;
+  const nextAttemptAt = now + Math.min(nextOutboxDelayMs(job.attempts), limitMs);
   const marking = markOutboxAttemptFailed(job.jobId, nextAttemptAt, others !== null);
   const isStored = (await tryForProfile(marking.then(() => true))) ?? false;
   for (const { jobId } of others ?? []) {
@@ -107,18 +121,25 @@ async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<Jo
   const contact = await (isMember ? findMember(recipientOrvelId) : findContact(recipientOrvelId));
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
-  const route = await encryptAndDeliver({ ...message, ...how }, identity);
+  const transmission = { ...message, ...how, mayGoByName: mayGoByName(job) };
+  const route = await encryptAndDeliver(transmission, identity);
   return { needsWakeUp: needsWakeUp(route, payload, how.hints?.wakeHint) };
 }
 
-/** What the user has written elsewhere shows there as well. Doesn't wait for it. */
+/**
+ * What the user has written shows on linked desktops as well. Without one there is no copy, for it would
+ * tell the relay who has just written. Doesn't wait for it.
+ */
 export function copyToOwnDevices(identity: Identity, message: Message, payload: string): void {
   const { id, chatId, type = "direct_msg", body, expiresAt } = message;
   const socket = getSocket();
   if (!socket || NO_SELF_COPY_TYPES.has(type)) return;
-  void sendSelfCopy(socket, identity, chatId, id, payload, {
+  const options = {
     viewOnce: type === "view_once" || body.startsWith("[viewonce"),
     ephemeralSeconds: expiresAt ? Math.round((expiresAt - Date.now()) / 1000) : 0,
+  };
+  void hasDesktop().then((isLinked) => {
+    if (isLinked) void sendSelfCopy(socket, identity, chatId, id, payload, options);
   });
 }
 

@@ -120,7 +120,7 @@ test("offline, a single profile waits in the outbox", async () => {
     ["deliveryToken", expect.any(String)],
     ["mailboxRoot", expect.any(String)],
     ["mailboxRelay", null],
-    ["caps", ["sealed-calls", "sealed-first-contact"]],
+    ["caps", ["sealed-calls", "sealed-first-contact", "inner-ids"]],
   ]);
 });
 

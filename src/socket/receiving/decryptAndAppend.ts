@@ -42,11 +42,12 @@ export { saveSessionState } from "../sessions";
  * it can't be read, and was asked for. The same one may come again, and has to be asked for again then.
  */
 export async function decryptAndAppend(
-  envelope: WireEnvelope,
+  outer: WireEnvelope,
   inner: OpenedMessage,
   contact: Contact,
   identity: Identity,
 ): Promise<ReceiveOutcome> {
+  const envelope = inner.id ? { ...outer, id: inner.id } : outer;
   const senderId = contact.orvelId;
   if (inner.from !== senderId) return "retry";
   const checkProfile = guardProfile();

@@ -3,7 +3,10 @@ import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
+import { setContactMailboxRoot } from "@/net/mailboxId";
+import { useContacts } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
+import { CAP_INNER_IDS } from "@/utils/caps";
 import { DAY_MS } from "@/utils/durations";
 import { fromB64, toB64 } from "@/utils/encoding";
 import {
@@ -189,6 +192,10 @@ it("doesn't bring back a deleted text that is repeated after a month", async () 
 
 it("loses nothing when envelopes get lost, come twice and in any order", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  // Each envelope to `b` bears another id than its message.
+  await use(a);
+  await setContactMailboxRoot(b.identity.orvelId, toB64(new Uint8Array(32)));
+  await useContacts.getState().updateContactCaps(b.identity.orvelId, [CAP_INNER_IDS]);
   const random = randomFrom(Number(process.env.SEED ?? 7));
   const sent: [string[], string[]] = [[], []];
   for (let round = 0; round < 12; round++) {

@@ -6,11 +6,13 @@ import { findContact, isRemovedAndBlocked, useContacts, zeroTrustBlocks } from "
 import { asSent, useMessages } from "@/store/messages";
 import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
 import type { ScheduledMessage } from "@/types/queue";
 import { fromB64 } from "@/utils/encoding";
+import { armOutboxScheduler } from "../outbox";
 import { isConnected } from "../relaySocket";
-import { sendMessage } from "../send";
-import { RefusedError } from "../sending/routes";
+import { type OutgoingMessage, prepareMessage, sendMessage } from "../send";
+import { NoMailboxError, RefusedError } from "../sending/routes";
 import { NoSessionError } from "../sending/transmit";
 import { settleWakeUp } from "../sending/wakeUps";
 import { sendEnvelope } from "./envelope";
@@ -30,6 +32,13 @@ async function loadedContact(orvelId: string): Promise<Contact | null> {
   const { get, hydrate } = useContacts.getState();
   if (!get(orvelId)) await hydrate();
   return findContact(orvelId);
+}
+
+/** While the recipient's mailbox can't be reached, the text waits there like any other. */
+async function leaveToOutbox(message: OutgoingMessage, bubble: Message): Promise<void> {
+  const { job } = await prepareMessage(message, bubble);
+  await useMessages.getState().append({ ...bubble, deliveryStatus: "pending" }, job);
+  await armOutboxScheduler(message.identity);
 }
 
 /**
@@ -53,6 +62,12 @@ export async function sendScheduledText(
   const bubble = text === DECRYPTION_ERROR ? null : bubbleOfText(row, text);
   const sent = bubble && asSent(bubble);
   const { append } = useMessages.getState();
+  const message = {
+    identity,
+    recipientOrvelId: contact.orvelId,
+    recipientPublicKey: fromB64(contact.publicKeyB64),
+    plaintext: bubble?.body ?? "",
+  };
   if (contact.blocked) {
     if (bubble) await append({ ...bubble, deliveryStatus: "failed" });
     return "failed";
@@ -67,10 +82,7 @@ export async function sendScheduledText(
       await settleWakeUp(contact.orvelId, identity, true);
     } else {
       await sendMessage({
-        identity,
-        recipientOrvelId: contact.orvelId,
-        recipientPublicKey: fromB64(contact.publicKeyB64),
-        plaintext: sent.body,
+        ...message,
         messageId: row.id,
         expiresAt: sent.expiresAt,
         skipLocalAppend: true,
@@ -80,6 +92,10 @@ export async function sendScheduledText(
     checkProfile();
   } catch (error) {
     checkProfile();
+    if (bubble && error instanceof NoMailboxError) {
+      await leaveToOutbox(message, bubble);
+      return "sent";
+    }
     const isTooLarge = error instanceof PayloadTooLargeError;
     const isStillHere = error instanceof NotReachedError || error instanceof NoSessionError;
     const isRefused = isTooLarge || error instanceof RefusedError;

@@ -18,15 +18,13 @@ test.each([
 });
 
 test.each([
-  // isForeign, event, hasToken, hasMailbox
-  [true, "envelope:v2", false, true, "foreign_relay"],
-  [false, "envelope:v2", false, true, "mailbox"],
-  [false, "envelope:v2", false, false, "relay_socket"],
-  [false, "envelope:v2", true, true, "relay_socket"],
-  [false, "envelope", false, true, "relay_socket"],
-] as const)("foreign %s, %s, token %s, mailbox %s: %s", (...facts) => {
-  const [isForeign, event, hasToken, hasMailbox, route] = facts;
-  expect(chooseRoute({ isForeign, event, hasToken, hasMailbox })).toBe(route);
+  // isForeign, event, hasToken
+  [true, "envelope:v2", false, "foreign_relay"],
+  [false, "envelope:v2", false, "mailbox"],
+  [false, "envelope:v2", true, "relay_socket"],
+  [false, "envelope", false, "relay_socket"],
+] as const)("foreign %s, %s, token %s: %s", (isForeign, event, hasToken, route) => {
+  expect(chooseRoute({ isForeign, event, hasToken })).toBe(route);
 });
 
 test.each([

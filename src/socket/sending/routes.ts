@@ -6,11 +6,7 @@ import type { RatchetSession } from "@/crypto/ratchet";
 import { guardProfile } from "@/db/local";
 import { sendViaForeignRelay } from "@/net/foreignRelays";
 import { getHomeRelay, isForeign, resolveRelay } from "@/net/homeRelay";
-import {
-  getContactCurrentMailboxId,
-  getContactMailboxRoot,
-  getOwnMailboxRootB64,
-} from "@/net/mailboxId";
+import { getContactCurrentMailboxId, getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { NotReachedError } from "@/net/notReached";
 import { relayNow } from "@/net/relayClock";
 import { findPeer } from "@/store/contacts";
@@ -64,11 +60,9 @@ export function chooseRoute(facts: {
   isForeign: boolean;
   event: EnvelopeEvent;
   hasToken: boolean;
-  hasMailbox: boolean;
 }): Route {
   if (facts.isForeign) return "foreign_relay";
-  const isForMailbox = facts.event === "envelope:v2" && !facts.hasToken;
-  return isForMailbox && facts.hasMailbox ? "mailbox" : "relay_socket";
+  return facts.event === "envelope:v2" && !facts.hasToken ? "mailbox" : "relay_socket";
 }
 
 /**
@@ -83,17 +77,16 @@ export function needsWakeUp(
   return wakeHint || isCallSignal(payload) ? undefined : route === "relay_socket";
 }
 
-const canUseMailboxes = (): boolean => MAILBOX_ENABLED && isMailboxAuthed();
-
-/**
- * A mailbox doesn't tell the relay who writes to whom, and only its mail wakes an app that is closed:
- * it is worth a moment while our own login is under way.
- */
-export async function awaitMailboxRoute(recipientOrvelId: string): Promise<void> {
-  if (!MAILBOX_ENABLED || isMailboxAuthed()) return;
+/** At our own relay. It doesn't learn who writes to whom there. */
+export async function hasMailbox(recipientOrvelId: string): Promise<boolean> {
   const contact = await findPeer(recipientOrvelId);
-  if (!contact || isForeign(contact) || !(await getContactMailboxRoot(recipientOrvelId))) return;
-  await waitForMailboxLogin();
+  if (!MAILBOX_ENABLED || !contact || isForeign(contact)) return false;
+  return (await getContactCurrentMailboxId(recipientOrvelId, relayNow())) !== null;
+}
+
+/** Our own login may be under way. */
+export async function awaitMailboxRoute(recipientOrvelId: string): Promise<void> {
+  if (!isMailboxAuthed() && (await hasMailbox(recipientOrvelId))) await waitForMailboxLogin();
 }
 
 /** Lets a recipient who doesn't know us add us, and answer. */
@@ -109,27 +102,28 @@ async function introduceOurselves(
   return { block, senderSigningPublicKey: identity.signingPublicKey };
 }
 
-/** Advances the session; the caller holds the peer's lock. */
+/**
+ * Advances the session; the caller holds the peer's lock. `messageId`: to be told inside, as the
+ * envelope bears another one.
+ */
 export async function buildOutgoingEnvelope(
   payload: string,
   recipientOrvelId: string,
   recipientPublicKey: Uint8Array,
   identity: Identity,
   session: RatchetSession,
+  isForMailbox: boolean,
+  messageId?: string,
 ): Promise<OutgoingEnvelope> {
   const contact = await findPeer(recipientOrvelId);
   const isElsewhere = contact !== null && isForeign(contact);
-  const hasMailbox =
-    contact !== null &&
-    canUseMailboxes() &&
-    (await getContactMailboxRoot(recipientOrvelId)) !== null;
-  const needsToken = SEALED_TRANSPORT_VERSION === "v2" && !isElsewhere && !hasMailbox;
+  const needsToken = SEALED_TRANSPORT_VERSION === "v2" && !isElsewhere && !isForMailbox;
   const deliveryToken = needsToken ? await getContactDeliveryToken(recipientOrvelId) : null;
   const isOpening = session.x3dhInit !== undefined;
   const form = chooseForm({
     isForeign: isElsewhere,
     isProfile: isProfileUpdate(payload),
-    hasMailbox,
+    hasMailbox: isForMailbox,
     hasToken: Boolean(deliveryToken),
     isOpening,
   });
@@ -142,6 +136,7 @@ export async function buildOutgoingEnvelope(
       recipientPublicKey,
       secretKey,
       session,
+      messageId,
     );
     const wire = { ciphertext: envelope.ciphertextB64, nonce: envelope.nonceB64 };
     return { event: "envelope", wire, newState };
@@ -155,6 +150,7 @@ export async function buildOutgoingEnvelope(
     session,
     relayNow(),
     firstContact,
+    messageId,
   );
   const token = form === "sealed_with_token" && deliveryToken ? { deliveryToken } : {};
   return { event: "envelope:v2", wire: { ...wire, ...token }, newState };
@@ -179,6 +175,9 @@ const toMailbox = (
 
 /** A relay has answered, and doesn't take the envelope. */
 export class RefusedError extends Error {}
+
+/** The recipient's mailbox is known, but can't be reached now. It may have the envelope all the same. */
+export class NoMailboxError extends Error {}
 
 /** The recipient has a new phone. The old one's token is forgotten, and the next envelope goes without. */
 export class OldTokenError extends RefusedError {}
@@ -230,33 +229,28 @@ export async function deliverEnvelope(
   { event, wire }: Pick<OutgoingEnvelope, "event" | "wire">,
   id: string,
   hints: RelayHints = {},
-  onlyToMailbox = false,
 ): Promise<Route> {
   const checkProfile = guardProfile();
   const contact = await findPeer(recipientOrvelId);
-  const mailboxId =
-    canUseMailboxes() && !wire.deliveryToken
-      ? await getContactCurrentMailboxId(recipientOrvelId, relayNow())
-      : null;
   checkProfile();
   const route = chooseRoute({
     isForeign: contact !== null && isForeign(contact),
     event,
     hasToken: wire.deliveryToken !== undefined,
-    hasMailbox: mailboxId !== null,
   });
   if (route === "foreign_relay" && contact) {
     const { ephemeralTtl, wakeHint, np, ring } = hints;
     await deliverToForeignRelay(contact, event, wire, id, ephemeralTtl, wakeHint, np, ring);
     return route;
   }
-  if (route === "mailbox" && mailboxId) {
+  if (route === "mailbox") {
+    const mailboxId = await getContactCurrentMailboxId(recipientOrvelId, relayNow());
+    checkProfile();
+    if (!mailboxId) throw new NoMailboxError("no_mailbox");
     const answer = await sendViaMailbox(toMailbox(id, mailboxId, wire, hints));
-    if (answer?.ok) return route;
-    // The relay takes the same envelope for the recipient's name as well.
+    if (!answer?.ok) throw new NoMailboxError(answer?.error || "no_mailbox");
+    return route;
   }
-  checkProfile();
-  if (onlyToMailbox) throw new NotReachedError("no_mailbox");
   await deliverToRelaySocket(recipientOrvelId, event, wire, id, hints);
-  return "relay_socket";
+  return route;
 }

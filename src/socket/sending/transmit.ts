@@ -1,19 +1,24 @@
 import type { Identity } from "@/crypto/identity";
 import { previewFromPayload, sealNotifyPreview } from "@/crypto/notifyPreview";
 import type { RatchetSession } from "@/crypto/ratchet";
+import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
-import { notifyKeyFromCaps } from "@/utils/caps";
+import { CAP_INNER_IDS, contactHasCap, notifyKeyFromCaps } from "@/utils/caps";
 import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import { awaitClock } from "../connection/clockWatch";
+import { isMailboxAuthed } from "../mailboxSocket";
 import { getOrCreateSession, saveSessionState, withSessionLock } from "../sessions";
+import { isProfileUpdate } from "./payload";
 import {
   awaitMailboxRoute,
   buildOutgoingEnvelope,
   deliverEnvelope,
+  hasMailbox,
+  NoMailboxError,
   OldTokenError,
   type OutgoingEnvelope,
   type RelayHints,
@@ -32,8 +37,8 @@ export interface Transmission {
   marksOpening?: boolean;
   /** Asked once the session is ours: what was read there meanwhile may have changed that. */
   isWanted?: () => Promise<boolean>;
-  /** Fails where only the recipient's name would lead there. */
-  onlyToMailbox?: boolean;
+  /** Also to somebody whose mailbox is known, if that can't be reached. */
+  mayGoByName?: boolean;
 }
 
 /** The session with the peer couldn't be opened; any other message to it would fail as well. */
@@ -79,12 +84,16 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const { isWanted = async () => true } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
     await awaitWay(peerId, identity);
+    const isForMailbox = !isProfileUpdate(payload) && (await hasMailbox(peerId));
     checkProfile();
-    const build = async (session: RatchetSession) => {
-      if (!(await isWanted())) throw new NotWantedError();
-      return buildOutgoingEnvelope(payload, peerId, fromB64(peerKeyB64), identity, session);
-    };
-    const attempt = async (): Promise<Route> => {
+    const attempt = async (toMailbox: boolean): Promise<Route> => {
+      // One id in a mailbox and by name would tell the relay whose mailbox that is.
+      const innerId = isForMailbox && !toMailbox && (await readsInnerIds(peerId)) ? id : undefined;
+      const build = async (session: RatchetSession) => {
+        if (!(await isWanted())) throw new NotWantedError();
+        const peer = [peerId, fromB64(peerKeyB64)] as const;
+        return buildOutgoingEnvelope(payload, ...peer, identity, session, toMailbox, innerId);
+      };
       const { isOpening, ...envelope } = await encryptInSession(
         peerId,
         peerKeyB64,
@@ -98,14 +107,21 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
         ...preview,
         ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
       };
-      return deliverEnvelope(peerId, envelope, id, allHints, transmission.onlyToMailbox);
+      return deliverEnvelope(peerId, envelope, innerId ? randomUuid() : id, allHints);
     };
-    return attempt().catch((error: unknown) => {
+    try {
+      if (isForMailbox && !isMailboxAuthed()) throw new NoMailboxError("no_mailbox");
+      return await attempt(isForMailbox);
+    } catch (error) {
       checkProfile();
-      if (error instanceof OldTokenError) return attempt();
+      const isOverdue = error instanceof NoMailboxError && transmission.mayGoByName;
+      if (isOverdue || error instanceof OldTokenError) return attempt(false);
       throw error;
-    });
+    }
   });
+
+const readsInnerIds = async (peerId: string): Promise<boolean> =>
+  contactHasCap(await findContact(peerId), CAP_INNER_IDS);
 
 /** Lets the recipient's phone say who wrote before the app has run. */
 export async function notifyPreviewField(

@@ -76,7 +76,6 @@ const wake = (peerId: string, identity: Identity): Promise<void> =>
       recipientOrvelId: peerId,
       recipientPublicKeyB64: contact.publicKeyB64,
       payload: JSON.stringify(payload),
-      onlyToMailbox: true,
     };
     await encryptAndDeliver(message, identity);
     await endWakeUp(peerId, sentAt);

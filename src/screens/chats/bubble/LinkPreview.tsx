@@ -3,17 +3,31 @@ import { useTranslation } from "react-i18next";
 import { Linking, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { TorImage } from "@/components/TorImage";
+import { usePreferences } from "@/store/preferences";
 import type { ThemePalette } from "@/theme";
 import { fetchLinkPreview, type LinkPreviewData, linkPreviewOf } from "./linkPreviews";
 
-/** What a linked page is about, as the home relay tells it. */
-export function LinkPreview({ url, t }: { url: string; t: ThemePalette }) {
+interface LinkPreviewProps {
+  url: string;
+  t: ThemePalette;
+}
+
+/**
+ * What a linked page is about, as the home relay tells it, which reads the page for that. Its owner may be
+ * whoever has sent the link, and would know that the chat has been opened: who sends no read receipts is
+ * asked first.
+ */
+export function LinkPreview({ url, t }: LinkPreviewProps) {
+  const tellsReading = usePreferences((s) => s.readReceipts);
+  const [askedFor, setAskedFor] = useState("");
   const [fetched, setFetched] = useState<{ url: string; data: LinkPreviewData | null } | null>(
     null,
   );
+  const isAskedFor = askedFor === url;
+  const mayFetch = tellsReading || isAskedFor;
   const known = linkPreviewOf(url);
   useEffect(() => {
-    if (known !== undefined) return;
+    if (!mayFetch || known !== undefined) return;
     let isWanted = true;
     void fetchLinkPreview(url).then((data) => {
       if (isWanted) setFetched({ url, data });
@@ -21,9 +35,39 @@ export function LinkPreview({ url, t }: { url: string; t: ThemePalette }) {
     return () => {
       isWanted = false;
     };
-  }, [url, known]);
-  const data = known ?? (fetched?.url === url ? fetched.data : null);
-  return data ? <Card url={url} t={t} data={data} /> : null;
+  }, [url, known, mayFetch]);
+  const data = known === undefined && fetched?.url === url ? fetched.data : known;
+  if (data) return <Card url={url} t={t} data={data} />;
+  if (tellsReading || (data === null && !isAskedFor)) return null;
+  return (
+    <Offer t={t} isAskedFor={isAskedFor} isOver={data === null} onPress={() => setAskedFor(url)} />
+  );
+}
+
+interface OfferProps {
+  t: ThemePalette;
+  isAskedFor: boolean;
+  /** There is nothing to show. */
+  isOver: boolean;
+  onPress: () => void;
+}
+
+function Offer({ t, isAskedFor, isOver, onPress }: OfferProps) {
+  const { t: translate } = useTranslation();
+  const label = isOver ? "chat.previewNone" : isAskedFor ? "common.loading" : "chat.previewShow";
+  return (
+    <Pressable
+      role="button"
+      accessibilityHint={isAskedFor ? undefined : translate("chat.previewShowHint")}
+      disabled={isAskedFor}
+      onPress={onPress}
+      style={[styles.card, styles.offer, { backgroundColor: t.surface, borderLeftColor: t.accent }]}
+    >
+      <AppText t={t} kind="caption" color={isAskedFor ? undefined : t.accent}>
+        {translate(label)}
+      </AppText>
+    </Pressable>
+  );
 }
 
 interface CardProps {
@@ -87,6 +131,7 @@ const styles = StyleSheet.create({
   title: { fontSize: 14, lineHeight: 18 },
   url: { fontSize: 11, lineHeight: 15 },
   image: { width: 80, minHeight: 80 },
+  offer: { minHeight: 44, alignItems: "center", paddingHorizontal: 10 },
   ask: { alignItems: "center", justifyContent: "center", padding: 6 },
   centred: { textAlign: "center" },
 });

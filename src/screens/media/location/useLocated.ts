@@ -1,12 +1,21 @@
 import { useEffect, useState } from "react";
 import { location } from "@/platform/location";
+import type { PlaceName, Position } from "@/platform/location/types";
 import { withPickingGuard } from "@/utils/picking";
 import { withTimeLimit } from "@/utils/timeLimit";
-import { type Located, NOWHERE } from "./place";
+import { type Located, NOWHERE, roughPosition } from "./place";
 
 /** Indoors there may never be a position, and on some phones never a name. */
 const POSITION_LIMIT_MS = 20_000;
 const NAME_LIMIT_MS = 5_000;
+
+/** The phone asks a service for it that is mostly Google's, and past Tor. */
+const nameOf = (position: Position): Promise<PlaceName | null> =>
+  withTimeLimit(NAME_LIMIT_MS, "no name", () => location.nameOf(position)).catch(() => null);
+
+/** Named as exactly as it is shared. Until then nobody learns more than the rounded place. */
+export const toShare = async (located: Located, isExact: boolean): Promise<Located> =>
+  isExact && !located.isSimulated ? { ...located, place: await nameOf(located.position) } : located;
 
 async function find(): Promise<Located> {
   const { latitude, longitude } = await withTimeLimit(
@@ -15,10 +24,7 @@ async function find(): Promise<Located> {
     location.current,
   );
   const position = { latitude, longitude };
-  const place = await withTimeLimit(NAME_LIMIT_MS, "no name", () =>
-    location.nameOf(position),
-  ).catch(() => null);
-  return { position, place, isSimulated: false };
+  return { position, place: await nameOf(roughPosition(position)), isSimulated: false };
 }
 
 /** Where the phone is, looked up again for each precision; null until the first look-up has ended. */

@@ -1,0 +1,104 @@
+import { expect, test } from "vitest";
+import { HOUR_MS } from "@/utils/durations";
+import { passPatience, passUntil, withholdMailbox } from "./byName";
+import { type Phone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
+import { until } from "./until";
+
+/** What the relay learns of two friends: everything that phones send it stands in its log. */
+
+async function startFriends() {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await Promise.all([anna.scan(ben), ben.scan(anna)]);
+  await talk(anna, ben, "hello");
+  await talk(ben, anna, "hi");
+  const knows = async ({ app }: Phone, { orvelId }: Phone) =>
+    (await app.mailbox.getContactMailboxRoot(orvelId)) !== null &&
+    (await app.contacts.get(orvelId))?.caps &&
+    (await app.isMailboxAuthed()) &&
+    (await app.db.countOutboxJobs()) === 0;
+  await until(async () => (await knows(anna, ben)) && (await knows(ben, anna)));
+  return { relays, anna, ben };
+}
+
+async function talk(from: Phone, to: Phone, text: string): Promise<void> {
+  await from.app.write(to.orvelId, text);
+  await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+}
+
+/** All envelopes that came since then, on any connection. */
+const envelopesSince = ({ official }: Relays, since: number) =>
+  official.log
+    .slice(since)
+    .filter(({ name }) => name.startsWith("envelope") && name !== "envelope:ack")
+    .map((entry) => JSON.stringify(entry));
+
+const newest = async ({ app }: Phone, { orvelId }: Phone) =>
+  (await app.db.loadMessagesByChat(orvelId)).at(-1);
+
+/** The reader looks at the chat, and the writer hears of it. */
+async function isSeen(writer: Phone, reader: Phone): Promise<void> {
+  await reader.app.preferences.set("readReceipts", true);
+  await until(() => reader.app.client.isConnected());
+  await reader.app.openChat(writer.orvelId);
+  await until(async () => (await newest(writer, reader))?.deliveryStatus === "read");
+}
+
+test("no envelope between two friends bears a name", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const before = relays.official.log.length;
+  await talk(anna, ben, "are you there?");
+  await isSeen(anna, ben);
+  await talk(ben, anna, "yes");
+  await ben.app.sendDeleteForEveryone(anna.orvelId, (await newest(ben, anna))?.id ?? "");
+  await until(async () => !(await anna.app.texts(ben.orvelId)).includes("yes"));
+
+  const envelopes = envelopesSince(relays, before);
+  expect(envelopes.length).toBeGreaterThanOrEqual(3);
+  for (const { orvelId } of [anna, ben]) {
+    expect(envelopes.filter((envelope) => envelope.includes(orvelId))).toEqual([]);
+  }
+});
+
+test("a relay that keeps quiet gets the name after minutes, and not whose mailbox it was", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const { official } = relays;
+  const before = official.log.length;
+  official.spoil("envelope:mb", { lost: true, times: 1 }); // it arrives, and nobody says so
+  void anna.app.write(ben.orvelId, "one").catch(() => {});
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("one"));
+  const letMailboxesIn = await withholdMailbox(relays, anna);
+  for (const text of ["two", "three"]) void anna.app.write(ben.orvelId, text).catch(() => {});
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("three"));
+  const byName = () =>
+    envelopesSince(relays, before).filter((envelope) => envelope.includes(ben.orvelId));
+  expect(byName()).toEqual([]);
+
+  await passPatience(relays);
+  await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("three"));
+  expect((await ben.app.texts(anna.orvelId)).slice(2)).toEqual(["one", "two", "three"]);
+  expect(byName().length).toBeGreaterThan(0);
+  for (const { id } of await anna.app.db.loadMessagesByChat(ben.orvelId)) {
+    expect(byName().filter((envelope) => envelope.includes(id))).toEqual([]);
+  }
+
+  letMailboxesIn();
+  await until(() => anna.app.isMailboxAuthed());
+  await isSeen(anna, ben);
+});
+
+test("a text that had found no mailbox leaves without a name when the system starts the app", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const before = relays.official.log.length;
+  const letMailboxesIn = await withholdMailbox(relays, anna);
+  void anna.app.write(ben.orvelId, "later").catch(() => {});
+  await until(async () => (await anna.app.db.loadOutboxJobs())[0]?.attempts);
+  await anna.stop();
+  letMailboxesIn();
+  await relays.jump(HOUR_MS / 4);
+  await anna.start("scheduled messages");
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("later"));
+  expect(envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId))).toEqual([]);
+});
