@@ -1,6 +1,6 @@
 export type { MessageAttachment } from "@/types/message";
 export { type BlobRef, formatBlobUri, parseBlobUri } from "./media/blobUri";
-export { deletePersistedMedia, persistEncryptedBlob } from "./media/keptBlobs";
+export { deletePersistedMedia, keptBytesOf, persistEncryptedBlob } from "./media/keptBlobs";
 export {
   downloadAndDecryptMedia,
   type MediaResolution,
@@ -8,6 +8,7 @@ export {
   resolveMedia,
   resolveMediaDetailed,
 } from "./media/openedMedia";
+export { MAX_SEALED_BYTES } from "./media/sealedFiles";
 export {
   attachmentTypeOf,
   encryptAndUploadAll,

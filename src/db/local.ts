@@ -17,6 +17,7 @@ export * from "./messages/pages";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";
 export * from "./messages/sentMessages";
+export * from "./messages/unaskedMedia";
 export {
   countUnreadIn,
   getAllUnread,

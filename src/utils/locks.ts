@@ -18,7 +18,11 @@ export const locks = {
   outboxTo: (peerId: string) => ownLock("outbox to", peerId),
   /** Until a message has its place in the outbox: it leaves later. */
   sendingTo: (peerId: string) => ownLock("sending to", peerId),
+  /** Boxes that don't open with the key of a known sender. */
+  unopenedBoxes: () => ownLock("unopened boxes"),
   callsOf: (peerId: string) => ownLock("calls of", peerId),
+  /** For messages of a peer that has opened too many sessions. */
+  restOf: (peerId: string) => ownLock("rest of", peerId),
   /** Only by way of `withSessionLock`, which knows who holds it already. */
   sessionWith: (peerId: string) => ownLock("session with", peerId),
   /** Changes to one group: none waits for the network. */

@@ -17,6 +17,7 @@ export const legacyFileSystem = quiet({
   getInfoAsync: async (uri: string) => ({ ...(await files.info(uri)), uri, modificationTime: 1 }),
   readDirectoryAsync: async (uri: string) => fs.readdirSync(fileURLToPath(uri)),
   makeDirectoryAsync: files.makeDirectory,
+  getFreeDiskStorageAsync: files.freeBytes,
   deleteAsync: files.remove,
   moveAsync: ({ from, to }: Relocation) => files.move(from, to),
   copyAsync: ({ from, to }: Relocation) => files.copy(from, to),

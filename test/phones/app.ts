@@ -407,4 +407,5 @@ export const texts = async (chatId: string): Promise<string[]> =>
 
 export * from "./appCalls";
 export * from "./appChannels";
-export { countWrites, dieAfter, fillDiskAfter } from "./lastWrite";
+export * from "./appFloods";
+export { countWrites, dieAfter, fillDiskAfter, sayFreeBytes } from "./lastWrite";

@@ -25,6 +25,12 @@ function endAfter(more: number, how: () => void): void {
 /** The phone's process ends. */
 export const dieAfter = (more: number): void => endAfter(more, () => process.exit());
 
+/** What the phone says of its disk. Null: what is true. */
+export function sayFreeBytes(bytes: number | null): void {
+  const say = async <T>(): Promise<T> => bytes as T;
+  setFault("files.freeBytes", bytes === null ? null : say);
+}
+
 /** Null: there is room again. */
 export const fillDiskAfter = (more: number | null): void =>
   endAfter(more ?? Number.POSITIVE_INFINITY, () => {

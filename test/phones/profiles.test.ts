@@ -118,7 +118,7 @@ test("a phone that dies during a deletion has the profile whole, or nothing of i
   const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });
   const picture = `${await anna.app.files.cacheDirectory()}picked.jpg`;
   const outcomes = new Set<string>();
-  for (const moment of [0, 60, 150, 300, 700]) {
+  for (const moment of [0, 60, 150, 300, 700, 3_000]) {
     const { slotId } = await addProfile(anna, ben, "Work");
     await anna.app.files.writeBytes(picture, randomBytes(1000));
     await anna.app.identity.updateProfile("Work", "#3b82f6", picture);

@@ -47,7 +47,7 @@ const download = (url: string, blob: BlobRef): Promise<number | null> =>
   withScratchFile(
     (unique) => `${keptFileOf(blob)}.${unique}${PART}`,
     async (part) => {
-      const status = await torDownloadTo(url, part);
+      const status = await torDownloadTo(url, part, MAX_SEALED_BYTES);
       if ((await files.info(part)).size > MAX_SEALED_BYTES) return TOO_LARGE;
       if (status === 200) await files.move(part, keptFileOf(blob));
       return status;
@@ -81,6 +81,12 @@ export async function persistEncryptedBlob(uri: string, isKeptWrong = false): Pr
   if (!blob) return "unavailable";
   const bring = () => whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong));
   return shareDownload(uri, bring).catch(() => "unavailable");
+}
+
+/** 0 while the file isn't here. */
+export async function keptBytesOf(uri: string): Promise<number> {
+  const blob = parseBlobUri(uri);
+  return blob ? (await files.info(keptFileOf(blob))).size : 0;
 }
 
 export async function deletePersistedMedia(uri: string): Promise<void> {

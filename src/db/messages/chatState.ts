@@ -49,6 +49,7 @@ export const getAllDrafts = (): Promise<Record<string, string>> =>
 export const deleteChatState = (chatId: string): Promise<void> =>
   withDb(async (db) => {
     await db.run("DELETE FROM chat_state WHERE chat_id = ?", [chatId]);
+    await db.run("DELETE FROM unasked_media WHERE chat_id = ?", [chatId]);
   });
 
 export const setChatEphemeralTimer = (chatId: string, seconds: number): Promise<void> =>

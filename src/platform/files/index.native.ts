@@ -4,6 +4,7 @@ import {
   copyAsync,
   deleteAsync,
   documentDirectory,
+  getFreeDiskStorageAsync,
   getInfoAsync,
   makeDirectoryAsync,
   moveAsync,
@@ -105,6 +106,7 @@ export const files: Files = watched({
     remove: (uri) => deleteAsync(uri, { idempotent: true }),
     list,
     makeDirectory: (uri) => makeDirectoryAsync(uri, { intermediates: true }),
+    freeBytes: () => getFreeDiskStorageAsync(),
     viewUri,
   }),
 });

@@ -7,6 +7,7 @@ import {
   rename,
   rm,
   stat,
+  statfs,
   writeFile,
 } from "node:fs/promises";
 import { dirname } from "node:path";
@@ -74,6 +75,10 @@ export const files: Files = {
     list: (uri) => list(pathOf(uri)),
     async makeDirectory(uri) {
       await mkdir(pathOf(uri), { recursive: true });
+    },
+    async freeBytes() {
+      const { bavail, bsize } = await statfs(phoneFolder());
+      return bavail * bsize;
     },
     viewUri: async (uri) => uri,
   }),

@@ -105,6 +105,11 @@ async function list(folder: string): Promise<string[]> {
 const makeDirectory = (path: string): Promise<void> =>
   write(["files"], (store) => void store("files").put(null, `${path}/`));
 
+async function freeBytes(): Promise<number> {
+  const { quota = Number.POSITIVE_INFINITY, usage = 0 } = await navigator.storage.estimate();
+  return quota - usage;
+}
+
 const views = new Map<string, string>();
 
 function forgetViews(changed: string): void {
@@ -138,6 +143,7 @@ export const files: Files = watched({
     remove: (uri) => remove(pathOf(uri)),
     list: (uri) => list(pathOf(uri)),
     makeDirectory: (uri) => makeDirectory(pathOf(uri)),
+    freeBytes,
     viewUri,
   }),
 });

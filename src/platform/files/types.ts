@@ -26,6 +26,8 @@ export interface FileOperations {
   /** Names of the entries; none for a folder that is missing. */
   list(folderUri: string): Promise<string[]>;
   makeDirectory(uri: string): Promise<void>;
+  /** What the app may still write. */
+  freeBytes(): Promise<number>;
   /**
    * An address that pictures, players and downloads of this platform can load. A file that has
    * been written anew has another one.

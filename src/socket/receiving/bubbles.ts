@@ -1,6 +1,5 @@
-import { persistEncryptedBlob } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
-import { getMessage, guardProfile, isMediaShown, type Receipt, saveReceipt } from "@/db/local";
+import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
 import { type IncomingText, showIncomingNotifications } from "@/runtime/services";
 import { isVouchedFor } from "@/store/groups/vouching";
@@ -9,11 +8,11 @@ import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
-import { inTurn } from "@/utils/inTurn";
-import { locks } from "@/utils/locks";
+import { MAX_TEXT_BYTES } from "../typedText";
 import { isMessageId, type ReceivedMessage } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 import { blobsOf, resolveReceivedText } from "./text";
+import { fetchInBackground } from "./unaskedMedia";
 
 /** Messages of peers on their way into the chats. */
 
@@ -23,8 +22,9 @@ import { blobsOf, resolveReceivedText } from "./text";
  */
 const MAX_STRANGERS_TEXT = 10_000;
 
-const shortened = (text: string): string =>
-  text.length > MAX_STRANGERS_TEXT ? `${text.slice(0, MAX_STRANGERS_TEXT)}…` : text;
+/** By default nothing is cut that the app lets people send: no character takes less than a byte. */
+const shortened = (text: string, maxLength = MAX_TEXT_BYTES): string =>
+  text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
 
 /** For an id that can't be used as it is: the same one for every repeat. */
 const localIdOf = (senderId: string, envelopeId: string): string =>
@@ -75,7 +75,7 @@ export async function bubbleOf(
     replyToId,
     expiresAt,
     ...resolved,
-    body: contact.pending ? shortened(resolved.body) : resolved.body,
+    body: shortened(resolved.body, contact.pending ? MAX_STRANGERS_TEXT : undefined),
     type: resolved.type ?? messageType,
   };
 }
@@ -131,7 +131,7 @@ export async function groupBubbleOf(
     createdAt: sentAtOf(envelope),
     senderId,
     ...resolved,
-    body: `${senderName}: ${resolved.body}`,
+    body: `${senderName}: ${shortened(resolved.body)}`,
     type: resolved.type ?? msgType ?? "text",
   };
 }
@@ -154,19 +154,4 @@ export async function storeGroupMessage(
 
 export function fetchForGroup(group: Group, message: Message): void {
   if (isVouchedFor(group, message.senderId)) fetchInBackground(group.id, blobsOf(message));
-}
-
-/** Of one message, which can name thousands: those of others wait behind them. */
-const MAX_FETCHED = 100;
-
-/** One after another for each chat. The rest, and one that fails, is fetched when it is looked at. */
-export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
-  for (const blob of blobs.slice(0, MAX_FETCHED)) {
-    void inTurn(locks.mediaOf(chatId), () => fetchShown(blob)).catch(() => {});
-  }
-}
-
-/** Its message may have been deleted while it waited for the others. */
-async function fetchShown(blob: string): Promise<void> {
-  if (await isMediaShown(blob)) await persistEncryptedBlob(blob);
 }

@@ -8,6 +8,7 @@ import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
+import { takeTurns } from "@/utils/takeTurns";
 import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
 import { repeatMessages, repeatUnheard } from "../outbox/repeatMessages";
@@ -19,6 +20,7 @@ import { applyOfBlocked, applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepSender } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
+import { afterRest, mustRest, noteOpening } from "./openings";
 import { parseReceivedPayload, type ReceivedPayload } from "./payload";
 import {
   type ReadMessage,
@@ -37,6 +39,9 @@ export { saveSessionState } from "../sessions";
  * anywhere on the way, the envelope comes again, and what was done already is found done.
  */
 
+/** For all senders: thousands of messages of one must not keep out what another one sends. */
+const letOthersGoOn = takeTurns();
+
 /**
  * Not only for what is appended to a chat: votes, call signals and receipts go this way too. "dropped":
  * it can't be read, and was asked for. The same one may come again, and has to be asked for again then.
@@ -52,14 +57,21 @@ export async function decryptAndAppend(
   if (inner.from !== senderId) return "retry";
   const checkProfile = guardProfile();
   const place = joinWaiting(locks.sessionWith(senderId), { envelope, inner, contact, identity });
+  const read = async (): Promise<ReceiveOutcome> => {
+    await letOthersGoOn();
+    checkProfile();
+    return (await place.readTogether())
+      ? "persisted"
+      : decryptAndAppendLocked({ envelope, inner, contact, identity });
+  };
   try {
     await pause(); // so that what came with it is here too
     checkProfile();
-    const outcome = await withSessionLock(senderId, async () =>
-      (await place.readTogether())
-        ? "persisted"
-        : decryptAndAppendLocked({ envelope, inner, contact, identity }),
-    );
+    let outcome = await withSessionLock(senderId, async () => (mustRest(senderId) ? null : read()));
+    if (outcome === null) {
+      place.letOthersPass();
+      outcome = await afterRest(senderId, () => withSessionLock(senderId, read));
+    }
     if (outcome !== "retry") void tryWaitingMessages(senderId);
     return outcome;
   } finally {
@@ -120,6 +132,7 @@ async function take(
   else if (contact.blocked) await applyOfBlocked(payload, received, receipt);
   else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
   noteMissing(contact.orvelId, missing);
+  if (opened) noteOpening(contact.orvelId);
   const opkId = receipt.usedOpening?.opkId ?? null;
   if (opkId !== null) void forgetMirroredOpk(identity.secretKey.slot, opkId);
   if (receipt.answer) void armOutboxScheduler(identity);

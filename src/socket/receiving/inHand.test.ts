@@ -28,3 +28,14 @@ test("a hundred senders that hang hold up a group for seconds only, and its orde
   await vi.advanceTimersByTimeAsync(12_000);
   expect(done).toEqual(["Anna", "Cleo"]);
 });
+
+test("nobody waits for a sender who has to rest", async () => {
+  const { letOthersPass } = arrive("Eve", 100);
+  const done: string[] = [];
+  wait("Anna", 200, done);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(done).toEqual([]);
+  letOthersPass();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(done).toEqual(["Anna"]);
+});

@@ -44,6 +44,11 @@ export function addArrival(lock: Lock, received: ReceivedEnvelope) {
     arrival,
     /** Of the same sender, this one included. */
     all: sender.arrivals,
+    /** It will take long: nobody waits for this sender any more. */
+    letOthersPass(): void {
+      sender.isStuck = true;
+      firstOf(sender)?.settle();
+    },
     leave(): void {
       settle();
       sender.arrivals.delete(arrival);

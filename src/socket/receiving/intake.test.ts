@@ -213,6 +213,12 @@ describe("a payload", () => {
     expect((await texts(own, peer)).sort()).toEqual(["a taken id", "no id"]);
   });
 
+  it("can't hold up a chat with a text that the app lets nobody send", async () => {
+    await tell({ type: "direct_msg", text: "x".repeat(200_000) }, "1");
+    await tell({ type: "direct_msg", text: "x".repeat(1_000_000) }, "2");
+    expect((await texts(own, peer)).map(({ length }) => length)).toEqual([200_000, 200_001]);
+  });
+
   it("that comes late changes nothing that a later one has told", async () => {
     const onion = (letter: string) => `${letter.repeat(56)}.onion`;
     const update = (senderName: string, mailboxRelay: string) =>

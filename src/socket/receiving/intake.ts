@@ -7,7 +7,7 @@ import {
 } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
-import { deriveOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
+import { deriveOrvelId, keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
 import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
@@ -18,6 +18,9 @@ import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { fromB64, tryFromB64 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
+import { pause } from "@/utils/pause";
 import { sharedWork } from "@/utils/sharedWork";
 import { fetchMailboxOverTor } from "../mailboxSocket";
 import { handleSelfCopy } from "../sending/selfCopies";
@@ -51,7 +54,7 @@ export const drainMailboxNow = async (identity: Identity): Promise<number> =>
 /** Nothing is read while the decoy is shown, nor for a profile that isn't the active one. */
 async function receive(
   { secretKey }: Identity,
-  work: () => Promise<ReceiveOutcome>,
+  work: (checkProfile: () => void) => Promise<ReceiveOutcome>,
 ): Promise<ReceiveOutcome> {
   return isDuress() ? "retry" : runForProfile(secretKey.slot, work);
 }
@@ -149,28 +152,34 @@ export const handleIncoming = (
   envelope: WireEnvelope,
   identity: Identity,
 ): Promise<ReceiveOutcome> =>
-  receive(identity, async () => {
+  receive(identity, async (checkProfile) => {
     if (envelope.selfCopy && envelope.to === identity.orvelId) {
       await handleSelfCopy(envelope, identity);
       return "persisted";
     }
     const from = senderOf(envelope);
-    const found = from
-      ? ((await findPeer(from)) ?? (await addUnknown(from, envelope, identity)))
-      : null;
-    const sender = found === "not_now" ? null : found;
-    if (sender?.blocked && !(await isInGroupWith(sender))) return "dropped";
+    const known = from ? await findPeer(from) : null;
+    if (known?.blocked && !(await isInGroupWith(known))) return "dropped";
+    const take = (inner: InnerMessage, contact: Contact) =>
+      decryptAndAppend(envelope, inner, contact, identity);
+    const own = known && openBox(envelope, known, identity);
+    if (own) return take(own, known);
+
+    // Anyone can send thousands of these, and each is tried with the keys of all contacts.
+    await inTurn(locks.unopenedBoxes(), () => pause());
+    checkProfile();
+    const added = from && !known ? await addUnknown(from, envelope, identity) : null;
+    const { contacts, isLoaded } = useContacts.getState();
     // The relay may have named the wrong one.
-    const others = useContacts
-      .getState()
-      .contacts.filter(({ blocked, orvelId }) => !blocked && orvelId !== sender?.orvelId);
-    for (const contact of sender ? [sender, ...others] : others) {
+    const others = contacts.filter(
+      ({ blocked, orvelId }) => !blocked && orvelId !== known?.orvelId,
+    );
+    for (const contact of isContact(added) ? [added, ...others] : others) {
       const inner = openBox(envelope, contact, identity);
-      if (!inner) continue;
-      return decryptAndAppend(envelope, inner, contact, identity);
+      if (inner) return take(inner, contact);
     }
-    if (found === "not_now") throw new Error("the sender can't be added now");
-    return "retry";
+    if (added === "not_now") throw new Error("the sender can't be added now");
+    return added === "has_not_written" && isLoaded ? "dropped" : "retry";
   });
 
 function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
@@ -182,18 +191,26 @@ function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {
   }
 }
 
+type NotAdded = "not_now" | "has_not_written" | "unknown";
+
+const isContact = (added: Contact | NotAdded | null): added is Contact =>
+  added !== null && typeof added === "object";
+
 /** Only who has really written: the relay can name anyone. */
 async function addUnknown(
   orvelId: string,
   envelope: WireEnvelope,
   identity: Identity,
-): Promise<Contact | "not_now" | null> {
+): Promise<Contact | NotAdded> {
   const checkProfile = guardProfile();
-  let hasWritten = false;
-  const isWanted = (contact: Contact) => {
-    hasWritten = openBox(envelope, contact, identity)?.from === contact.orvelId;
+  let hasWritten: boolean | null = null;
+  const isWanted = (sender: Pick<Contact, "orvelId" | "publicKeyB64">) => {
+    hasWritten = openBox(envelope, sender, identity)?.from === sender.orvelId;
     return hasWritten;
   };
+  const { senderPublicKeyB64: publicKeyB64 } = envelope;
+  const isNamed = publicKeyB64 !== undefined && keyMatchesOrvelId(publicKeyB64, orvelId);
+  if (isNamed && !isWanted({ orvelId, publicKeyB64 })) return "has_not_written";
   try {
     return await useContacts.getState().addByOrvelId(orvelId, null, {
       pending: true,
@@ -202,14 +219,15 @@ async function addUnknown(
     });
   } catch (error) {
     checkProfile();
-    return hasWritten || error instanceof NoAnswerError ? "not_now" : null;
+    if (hasWritten === false) return "has_not_written";
+    return hasWritten || error instanceof NoAnswerError ? "not_now" : "unknown";
   }
 }
 
 /** Null when the box isn't from that contact. */
 function openBox(
   { ciphertext, nonce }: WireEnvelope,
-  { publicKeyB64 }: Contact,
+  { publicKeyB64 }: Pick<Contact, "publicKeyB64">,
   { secretKey }: Identity,
 ): InnerMessage | null {
   try {

@@ -28,13 +28,14 @@ const ENOUGH_CHARS = 1_000_000;
 
 /** `lock`: the one under which the sender's messages are read. */
 export function joinWaiting(lock: Lock, received: ReceivedEnvelope) {
-  const { arrival, all, leave } = addArrival(lock, received);
+  const { arrival, all, letOthersPass, leave } = addArrival(lock, received);
   return {
     /** Under the lock. True when this message is handled, be it with one before it. */
     async readTogether(): Promise<boolean> {
       if (!arrival.isHandled && !arrival.isAlone) await readFirstOf(all);
       return arrival.isHandled;
     },
+    letOthersPass,
     leave,
   };
 }

@@ -1,0 +1,41 @@
+import { randomUuid } from "@/crypto/uuid";
+import {
+  buildOutgoingEnvelope,
+  deliverEnvelope,
+  type OutgoingEnvelope,
+} from "@/socket/sending/routes";
+import { encryptInSession } from "@/socket/sending/transmit";
+import { endSessions } from "@/socket/sessions";
+import { findPeer } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import { fromB64 } from "@/utils/encoding";
+
+/** As a modified app can: all at once, if it likes each in a session of its own. Gives their ids. */
+export async function flood(
+  orvelId: string,
+  payloads: readonly object[],
+  { inNewSessions = false } = {},
+): Promise<string[]> {
+  const { identity } = useIdentity.getState();
+  const contact = await findPeer(orvelId);
+  if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
+  const { publicKeyB64 } = contact;
+  const envelopes: OutgoingEnvelope[] = [];
+  const encrypt = (some: readonly object[]) =>
+    encryptInSession(orvelId, publicKeyB64, identity, async (session) => {
+      const key = fromB64(publicKeyB64);
+      for (const payload of some) {
+        const text = JSON.stringify(payload);
+        envelopes.push(await buildOutgoingEnvelope(text, orvelId, key, identity, session));
+      }
+      return envelopes.at(-1) as OutgoingEnvelope;
+    });
+  if (!inNewSessions) await encrypt(payloads);
+  for (const payload of inNewSessions ? payloads : []) {
+    await endSessions(orvelId);
+    await encrypt([payload]);
+  }
+  const ids = envelopes.map(() => randomUuid());
+  await Promise.all(envelopes.map((one, i) => deliverEnvelope(orvelId, one, ids[i] ?? "")));
+  return ids;
+}
