@@ -163,7 +163,7 @@ export function routeCallSignal(
 
 const hasMailboxNow = async (recipientId: string): Promise<boolean> =>
   isMailboxAuthed() &&
-  (await getContactCurrentMailboxId(recipientId, Date.now()).catch(() => null)) !== null;
+  (await getContactCurrentMailboxId(recipientId, relayNow()).catch(() => null)) !== null;
 
 /** One event for all who get it plain. */
 export function routeCallSignalItems(

@@ -97,7 +97,13 @@ async function fillPhone(app: App): Promise<void> {
   for (const name of lists) await ss.set(name, '["self"]'); // one profile is missing in it
   for (const name of [
     ...["activeSlotId", "panic.v1", "pin.hash", "pin.salt.v2", "pin.len.v1", "lock.attempts.v1"],
-    ...["preferences.v1", "secdiag.v1", "duress.decoy.v1", "mailboxRoot.self"],
+    ...[
+      "preferences.v1",
+      "secdiag.v1",
+      "duress.decoy.v1",
+      "mailboxRoot.self",
+      "mailboxRoot.untold",
+    ],
     ...["mailboxRoot.lastEpoch", "deliveryToken.self", "linked_devices.json", "backup.lastAt"],
     ...["reg.cooldown.v1", "relayClock.v1"],
   ]) {
@@ -258,6 +264,8 @@ test("damaged databases and removed contacts don't hide the items that are named
   await fillPhone(app);
   const { setContactMailboxRoot } = await import("@/net/mailboxId");
   await setContactMailboxRoot("removed", Buffer.alloc(32).toString("base64"));
+  const { saveToldMailboxes } = await import("@/net/mailboxList");
+  await saveToldMailboxes("removed", { at: 1, list: null });
   await app.db.listOlderItems(SLOTS);
   for (const name of storedFiles().filter((file) => file.endsWith(".db"))) {
     writeFileSync(join(folder, "documents/SQLite", name), "damaged".repeat(1_000));

@@ -54,6 +54,7 @@ const ITEMS = [
   "orvel.relayClock.v1",
   "lastDailySummary",
   "orvel.mailboxRoot.self",
+  "orvel.mailboxRoot.untold",
   "orvel.mailboxRoot.lastEpoch",
   "orvel.deliveryToken.self",
   "orvel.distribution.v1",

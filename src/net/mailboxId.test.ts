@@ -1,16 +1,20 @@
 import { createHash, createPrivateKey, createPublicKey, hkdfSync } from "node:crypto";
 import { expect, it } from "vitest";
 import { secureStore } from "@/platform/secureStore";
+import { DAY_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import {
   deriveMailbox,
   epochFor,
   getContactCurrentMailboxId,
   getLastMailboxConnectEpoch,
+  getOwnMailboxesForEpochs,
+  getOwnMailboxList,
   getOwnMailboxRootB64,
   setContactMailboxRoot,
   setLastMailboxConnectEpoch,
 } from "./mailboxId";
+import { LIST_DAYS, parseMailboxList, saveToldMailboxes } from "./mailboxList";
 
 /** The same by other means: contacts must come to the same mailbox. */
 function mailboxIdOf(root: Uint8Array, day: string): string {
@@ -23,6 +27,7 @@ function mailboxIdOf(root: Uint8Array, day: string): string {
 }
 
 const root = new Uint8Array(32).fill(9);
+const LISTED = toB64(new Uint8Array(LIST_DAYS * 16));
 
 it.each([
   [0, "0000000000000000"],
@@ -55,6 +60,28 @@ it("keeps only roots of contacts that are well-formed", async () => {
   const mailboxId = deriveMailbox(root, 0).mailboxIdB64;
   expect(await getContactCurrentMailboxId("04H-MASW-9NF6", 0)).toBe(mailboxId);
 });
+
+it("leads to the listed mailboxes, and after the last one by name, or on another relay to the root's", async () => {
+  const day = 20_811;
+  const ids = async (isElsewhere: boolean) =>
+    Promise.all(
+      [day, day + 32, day + 60].map((epoch) =>
+        getContactCurrentMailboxId("ben", epoch * DAY_MS, isElsewhere),
+      ),
+    );
+  const list = parseMailboxList(await getOwnMailboxList(day * DAY_MS));
+  await setContactMailboxRoot("ben", toB64(root));
+  await saveToldMailboxes("ben", { at: 1, list });
+  const own = await getOwnMailboxesForEpochs([day, day + 32]);
+  const listed = [own[0]?.mailboxIdB64, own[2]?.mailboxIdB64];
+  expect(await ids(false)).toEqual([...listed, null]);
+  expect(await ids(true)).toEqual([...listed, deriveMailbox(root, day + 60).mailboxIdB64]);
+});
+
+it.each(["", "1", "1 AAAA", `-1 ${LISTED}`, `1 ${LISTED} `, `x ${LISTED}`, 7, null])(
+  "takes no list that isn't one: %s",
+  (text) => expect(parseMailboxList(text)).toBeNull(),
+);
 
 it("keeps the last login of each profile", async () => {
   await setLastMailboxConnectEpoch(7);

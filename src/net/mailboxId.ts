@@ -7,10 +7,20 @@ import { inTurn } from "@/utils/inTurn";
 import { isRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
+import {
+  firstListedDay,
+  LIST_DAYS,
+  listedMailboxId,
+  loadToldMailboxes,
+  type MailboxList,
+  mailboxListText,
+} from "./mailboxList";
 
 /**
- * Everyone has another mailbox each day. Who holds a user's mailbox root can name the mailbox of
- * any day; to the relay they look unrelated.
+ * Everyone has another mailbox each day; to the relay they look unrelated. They come from a root, and
+ * whoever holds that can name those of any day, and empty them too. So there are two roots: one is told
+ * to contacts, for apps that know nothing else, and the other one to nobody. Of its mailboxes, which
+ * come first, contacts get the names alone.
  */
 
 /** Days change at 00:00 UTC. */
@@ -30,7 +40,8 @@ export interface Mailbox {
   epoch: number;
 }
 
-const OWN_ROOT = "orvel.mailboxRoot.self";
+const TOLD_ROOT = "orvel.mailboxRoot.self";
+const UNTOLD_ROOT = "orvel.mailboxRoot.untold";
 const rootOf = (orvelId: string): string => `orvel.mailboxRoot.peer.${orvelId}`;
 const lastLoginOf = (slot: string): string => itemOfSlot("mailboxRoot.lastEpoch", slot);
 
@@ -101,23 +112,46 @@ export const parseMailboxRoot = (rootB64: string | null): Uint8Array | null =>
   tryFromB64(rootB64, ROOT_BYTES);
 
 /** Made at its first use, and then the same for good, for all profiles. */
-export const getOwnMailboxRoot = (): Promise<Uint8Array> =>
-  inTurn(locks.item(OWN_ROOT), async () => {
-    const stored = parseMailboxRoot(await ss.get(OWN_ROOT));
+const ownRoot = (item: string): Promise<Uint8Array> =>
+  inTurn(locks.item(item), async () => {
+    const stored = parseMailboxRoot(await ss.get(item));
     if (stored) return stored;
     const root = generateMailboxRoot();
-    await ss.set(OWN_ROOT, toB64(root));
+    await ss.set(item, toB64(root));
     return root;
   });
+
+/** The one that is told. */
+export const getOwnMailboxRoot = (): Promise<Uint8Array> => ownRoot(TOLD_ROOT);
 
 export const getOwnMailboxRootB64 = async (): Promise<string> => toB64(await getOwnMailboxRoot());
 
 export const getOwnCurrentMailbox = async (time: number): Promise<Mailbox> =>
-  currentMailbox(await getOwnMailboxRoot(), time);
+  currentMailbox(await ownRoot(UNTOLD_ROOT), time);
 
-export async function getOwnMailboxesForEpochs(epochs: readonly number[]): Promise<Mailbox[]> {
-  const root = await getOwnMailboxRoot();
-  return epochs.map((epoch) => deriveMailbox(root, epoch));
+/** In the given order; `withTold`: for each day also that of the root that is told. */
+export async function getOwnMailboxesForEpochs(
+  epochs: readonly number[],
+  withTold = true,
+): Promise<Mailbox[]> {
+  const roots = [await ownRoot(UNTOLD_ROOT), ...(withTold ? [await getOwnMailboxRoot()] : [])];
+  return epochs.flatMap((epoch) => roots.map((root) => deriveMailbox(root, epoch)));
+}
+
+/** The last one that was made, for the name of its first mailbox: it takes 60 keys. */
+let lastList = { firstId: "", text: "" };
+
+/** Those that contacts write to from now on. */
+export async function getOwnMailboxList(time: number): Promise<string> {
+  const root = await ownRoot(UNTOLD_ROOT);
+  const firstDay = firstListedDay(epochFor(time));
+  const firstId = deriveMailbox(root, firstDay).mailboxIdB64;
+  if (lastList.firstId !== firstId) {
+    const days = Array.from({ length: LIST_DAYS }, (_, i) => firstDay + i);
+    const ids = concatBytes(...days.map((day) => deriveMailbox(root, day).mailboxId));
+    lastList = { firstId, text: mailboxListText({ firstDay, ids }) };
+  }
+  return lastList.text;
 }
 
 /** A text that is no root is ignored. */
@@ -128,13 +162,29 @@ export async function setContactMailboxRoot(orvelId: string, rootB64: string): P
 export const getContactMailboxRoot = async (orvelId: string): Promise<Uint8Array | null> =>
   parseMailboxRoot(await getIdItem(rootOf(orvelId)));
 
+/**
+ * Where mail for the contact goes. Null: nothing but its name leads there. Once its list has run out
+ * that is so too, for it may look no longer after what comes from the root; but on another relay
+ * (`isElsewhere`) there is no other way.
+ */
 export async function getContactCurrentMailboxId(
   orvelId: string,
   time: number,
+  isElsewhere = false,
 ): Promise<string | null> {
-  const root = await getContactMailboxRoot(orvelId);
-  return root && currentMailbox(root, time).mailboxIdB64;
+  const { list } = await loadToldMailboxes(orvelId);
+  if (list && !isElsewhere) return listedMailboxId(list, epochFor(time));
+  return mailboxIdOf(await getContactMailboxRoot(orvelId), list, time);
 }
+
+/** By the list, or else by the root. */
+export const mailboxIdOf = (
+  root: Uint8Array | null,
+  list: MailboxList | null,
+  time: number,
+): string | null =>
+  (list && listedMailboxId(list, epochFor(time))) ??
+  (root && currentMailbox(root, time).mailboxIdB64);
 
 /** The day up to which the slot has emptied its mailboxes. */
 export async function getLastMailboxConnectEpoch(slot = getActiveDbSlot()): Promise<number | null> {

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
-  currentMailbox,
   epochFor,
   getLastMailboxConnectEpoch,
-  getOwnMailboxRoot,
+  getOwnCurrentMailbox,
   MAILBOX_EPOCH_MS,
   setLastMailboxConnectEpoch,
   verifyMailboxAuth,
@@ -44,7 +43,7 @@ afterEach(() => {
 const persist = async (): Promise<ReceiveOutcome> => "persisted";
 
 const mailboxIdOf = async (epoch: number) =>
-  currentMailbox(await getOwnMailboxRoot(), epoch * MAILBOX_EPOCH_MS).mailboxIdB64;
+  (await getOwnCurrentMailbox(epoch * MAILBOX_EPOCH_MS)).mailboxIdB64;
 
 it.each([
   ["the first login ever", TODAY, null, 1],
@@ -64,7 +63,7 @@ it("proves itself for every mailbox that it binds", async () => {
   const { auth } = FakeSocket.newest;
   const binds = auth.binds as { mailboxId: string; mailboxSignPubKey: string }[];
   expect(auth.mailboxId).toBe(await mailboxIdOf(TODAY));
-  expect(binds[0]?.mailboxId).toBe(await mailboxIdOf(TODAY - 31));
+  expect(binds.at(-1)?.mailboxId).toBe(await mailboxIdOf(TODAY - 31));
   expect(binds).toHaveLength(31);
 
   const nonce = new Uint8Array(32).fill(7);

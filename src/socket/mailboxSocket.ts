@@ -19,12 +19,14 @@ import { TorSioSocket } from "@/net/torSocket";
 import { appState } from "@/platform/appState";
 import { afterOthers } from "@/platform/turns";
 import { bindUnifiedPushEndpoint } from "@/runtime/services";
+import { useContacts } from "@/store/contacts";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { namedTimers } from "@/utils/namedTimers";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
 import { emptyMailboxes, noteForgotten } from "./mailbox/drain";
+import { isToldRootInUse } from "./mailbox/toldRoot";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 import { onLogin } from "./relaySocket";
@@ -45,20 +47,26 @@ const LOGIN_LIMIT_MS = 60_000;
 const LOGIN_PATIENCE_MS = 30_000;
 /** A login that lasts so long is taken for one that got all the mail. */
 const SETTLED_MS = 60_000;
-/** What a relay takes beside the mailbox of the day; it keeps mail for as many days. */
-const MAX_BOUND_DAYS = 31;
+/** What a relay takes beside the mailbox that a login is for. */
+const MAX_BOUND = 31;
+/** For as long it keeps mail. */
+const MAX_MISSED_DAYS = 31;
 const ROTATION_DELAY_MS = 2000;
 const MIN_ROTATION_MS = 1000;
 const WITHDRAWAL_LIMIT_MS = 2000;
+/** So long a new contact has for listing its mailboxes, as all but older apps do at once. */
+const LISTING_MS = 30_000;
 
 interface Login {
   socket: TorSioSocket;
   slot: string;
   mailbox: Mailbox;
-  /** Of the days before, and of those for which the phone can be woken. */
+  /** The day's other one, and those of the days before, and for which the phone can be woken. */
   others: Mailbox[];
   /** Days before for which there was no room, as long as their mailboxes may hold mail. */
   olderDays: readonly number[];
+  /** Also the mailboxes of the root that contacts are told. */
+  namesTold: boolean;
   isAuthed: boolean;
   isSettled: boolean;
   /** Ids of the envelopes that came and aren't acknowledged. */
@@ -79,7 +87,7 @@ let expectedSince = 0;
 const waitingForLogin = new Set<() => void>();
 const loginListeners = new Set<() => void>();
 let stopWakeTriggers: (() => void) | null = null;
-const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled">();
+const timers = namedTimers<"reconnect" | "watchdog" | "rotation" | "settled" | "told root">();
 
 /** Null when there is no connection yet; it comes by itself then, unless there can't be any. */
 export async function connectMailboxSocket(next: EnvelopeHandler): Promise<TorSioSocket | null> {
@@ -96,7 +104,7 @@ export function disconnectMailboxSocket(): void {
   handler = null;
   opening = null;
   attempts = 0;
-  timers.clear("reconnect");
+  timers.clear("reconnect", "told root");
   stopWakeTriggers?.();
   stopWakeTriggers = null;
   dropLogin();
@@ -134,7 +142,7 @@ export async function sendViaMailbox(envelope: WireEnvelope): Promise<MailboxAck
 
 /** Those that the relay may wake the phone for, now or on a coming day. */
 const wakingIdsOf = ({ mailbox, others }: Login): string[] =>
-  [mailbox, ...others.filter(({ epoch }) => epoch > mailbox.epoch)].map((own) => own.mailboxIdB64);
+  [mailbox, ...others.filter(({ epoch }) => epoch >= mailbox.epoch)].map((own) => own.mailboxIdB64);
 
 /** Ends the wake-ups for all mailboxes. */
 export async function retractMailboxWakeToken(): Promise<void> {
@@ -155,15 +163,16 @@ export async function retractMailboxWakeToken(): Promise<void> {
 /** After the choice of a distributor. Only a new login can name the mailboxes of the coming days. */
 export async function rebindUnifiedPush(): Promise<void> {
   if (!login || !isMailboxAuthed()) return;
-  const ids = wakingIdsOf(login);
-  if (ids.length > 1) await bindUnifiedPushEndpoint(login.socket, ids);
+  const { socket, mailbox, others } = login;
+  const namesComing = others.some(({ epoch }) => epoch > mailbox.epoch);
+  if (namesComing) await bindUnifiedPushEndpoint(socket, wakingIdsOf(login));
   else reconnect();
 }
 
 /** Yesterday always; before it, the days since the last login that got all its mail. */
 export function missedDays(today: number, lastLogin: number | null): number[] {
   const yesterday = today - 1;
-  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_BOUND_DAYS, 0);
+  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_MISSED_DAYS, 0);
   return Array.from({ length: today - first }, (_, i) => first + i);
 }
 
@@ -190,15 +199,16 @@ async function openLogin(): Promise<TorSioSocket | null> {
     const lastLogin = await getLastMailboxConnectEpoch(slot);
     // From the first login on no day is forgotten, though none has yet got all the mail.
     if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
-    const coming = await comingDays(today);
-    const missed = missedDays(today, lastLogin);
-    const olderDays = missed.splice(0, missed.length + coming.length - MAX_BOUND_DAYS);
-    const [mailbox, ...others] = await getOwnMailboxesForEpochs([today, ...missed, ...coming]);
+    const missed = missedDays(today, lastLogin).reverse();
+    const days = [today, ...(await comingDays(today)), ...missed];
+    const namesTold = await isToldRootInUse();
+    const [mailbox, ...others] = await getOwnMailboxesForEpochs(days, namesTold);
+    const olderDays = [...new Set(others.splice(MAX_BOUND).map(({ epoch }) => epoch))];
     const url = homeRelayOnionUrl();
     if (opening !== attempt || !mailbox || !url) return null;
     dropLogin();
     timers.clear("reconnect");
-    login = logIn(url, { slot, mailbox, others, olderDays });
+    login = logIn(url, { slot, mailbox, others, olderDays, namesTold });
     return login.socket;
   } catch {
     if (opening === attempt) scheduleReconnect();
@@ -208,7 +218,7 @@ async function openLogin(): Promise<TorSioSocket | null> {
   }
 }
 
-type LoginNames = Pick<Login, "slot" | "mailbox" | "others" | "olderDays">;
+type LoginNames = Pick<Login, "slot" | "mailbox" | "others" | "olderDays" | "namesTold">;
 
 function logIn(url: string, names: LoginNames): Login {
   const { mailbox, others } = names;
@@ -322,6 +332,11 @@ function scheduleReconnect(): void {
   });
 }
 
+/** The other way round, the next login leaves them out: until then somebody may still write there. */
+async function nameToldRoot(): Promise<void> {
+  if (login?.namesTold === false && (await isToldRootInUse())) reconnect();
+}
+
 function reconnect(): void {
   if (!handler) return;
   dropLogin();
@@ -354,6 +369,10 @@ function armWakeTriggers(): () => void {
     onRelayTimeChange(() => {
       if (login && !isOfToday(login)) reconnect();
       else if (login?.isAuthed) planRotation(login);
+    }),
+    useContacts.subscribe(() => {
+      if (login?.namesTold !== false || timers.isSet("told root")) return;
+      timers.set("told root", LISTING_MS, () => void nameToldRoot().catch(() => {}));
     }),
   ];
   return () => {

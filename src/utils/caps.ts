@@ -4,6 +4,8 @@ import { isText } from "@/utils/json";
 /** What a peer tells its contacts that it understands, inside its profile updates. */
 export const CAP_SEALED_CALLS = "sealed-calls";
 const CAP_SEALED_FIRST_CONTACT = "sealed-first-contact";
+/** Nobody sends it: it is noted of whoever has sent this profile a list of mailboxes. */
+export const CAP_MAILBOX_LIST = "mailbox-list";
 /** Reads a message's id inside its envelope, which may bear another one. */
 export const CAP_INNER_IDS = "inner-ids";
 export const OWN_CAPS: readonly string[] = [

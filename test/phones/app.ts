@@ -101,6 +101,7 @@ export { recentSearches } from "@/screens/search/recentSearches";
 export { startOver } from "@/shell/lockedStorage";
 export * as client from "@/socket/client";
 export { sendDeleteForEveryone } from "@/socket/controlMessages";
+export { isToldRootInUse } from "@/socket/mailbox/toldRoot";
 export { isMailboxAuthed } from "@/socket/mailboxSocket";
 export * as outbox from "@/socket/outbox";
 export { boot } from "@/start/boot";

@@ -26,7 +26,7 @@ export async function flood(
       const key = fromB64(publicKeyB64);
       for (const payload of some) {
         const text = JSON.stringify(payload);
-        envelopes.push(await buildOutgoingEnvelope(text, orvelId, key, identity, session));
+        envelopes.push(await buildOutgoingEnvelope(text, orvelId, key, identity, session, true));
       }
       return envelopes.at(-1) as OutgoingEnvelope;
     });

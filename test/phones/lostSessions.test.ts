@@ -278,3 +278,20 @@ test.each(ways)(
     expect(await arrived()).toEqual(["one", "two"]);
   },
 );
+
+test.each(ways)(
+  "what a phone with an older storage writes is asked for, though the next text can be read: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays();
+    const [writer, reader] = await startFriends(relays, isGreater);
+    const putBack = await copyStorage(writer);
+    await writer.app.write(reader.orvelId, "with the same key");
+    await seesTexts(reader, writer, ["hello", "hi", "with the same key"]);
+    await reader.stop();
+    await putBack();
+    await writer.app.write(reader.orvelId, "one");
+    await writer.app.write(reader.orvelId, "two");
+    await reader.start();
+    await seesTexts(reader, writer, ["hello", "hi", "with the same key", "one", "two"]);
+  },
+);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { CAP_MAILBOX_LIST } from "@/utils/caps";
 import { HOUR_MS } from "@/utils/durations";
 import { passPatience, passUntil, withholdMailbox } from "./byName";
 import { type Phone, startPhones } from "./phone";
@@ -14,8 +15,7 @@ async function startFriends() {
   await talk(anna, ben, "hello");
   await talk(ben, anna, "hi");
   const knows = async ({ app }: Phone, { orvelId }: Phone) =>
-    (await app.mailbox.getContactMailboxRoot(orvelId)) !== null &&
-    (await app.contacts.get(orvelId))?.caps &&
+    (await app.contacts.get(orvelId))?.caps?.includes(CAP_MAILBOX_LIST) &&
     (await app.isMailboxAuthed()) &&
     (await app.db.countOutboxJobs()) === 0;
   await until(async () => (await knows(anna, ben)) && (await knows(ben, anna)));
@@ -53,6 +53,11 @@ test("no envelope between two friends bears a name", async () => {
   await talk(ben, anna, "yes");
   await ben.app.sendDeleteForEveryone(anna.orvelId, (await newest(ben, anna))?.id ?? "");
   await until(async () => !(await anna.app.texts(ben.orvelId)).includes("yes"));
+  await anna.app.identity.updateStatus("at the lake");
+  await until(
+    async () =>
+      (await ben.app.contacts.get(anna.orvelId))?.status?.includes("at the lake") ?? false,
+  );
 
   const envelopes = envelopesSince(relays, before);
   expect(envelopes.length).toBeGreaterThanOrEqual(3);

@@ -103,6 +103,7 @@ const boundMailboxes = (relays: Relays): number =>
   new Set(endpointsTold(relays).map(({ mailboxId }) => mailboxId)).size;
 
 async function letItBeWoken(relays: Relays, { app }: Phone): Promise<void> {
+  await until(async () => !(await app.isToldRootInUse())); // that would be as many again
   await app.installDistributors("io.heckel.ntfy");
   await app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
   await until(() => boundMailboxes(relays) === 8); // today, and a week ahead

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { OFFICIAL_ONION } from "@/config";
 import type { BackupEnvelope } from "@/crypto/backup";
+import { instanceFor } from "@/notifications/unifiedPush";
 import { readPushState } from "@/platform/unifiedPush/index.node";
 import type { Relay } from "../../relay/relay";
 import type { Ledger } from "./ledger";
@@ -10,8 +11,9 @@ import { until } from "./until";
 
 const FIRST_PROFILE = "self";
 const DISTRIBUTOR = "io.heckel.ntfy";
-/** Today's, and those of a week ahead. */
-const WAKING_MAILBOXES = 8;
+/** So far ahead its mailboxes wake a phone. */
+const WAKING_DAYS = 7;
+const DAY_MS = 86_400_000;
 const BINDING_LIMIT_MS = 3_000;
 const TIMER_S = 30;
 /** For what follows from a touch and isn't waited for on screen. */
@@ -207,8 +209,11 @@ export class Owner {
     await friend.open();
     const { phone } = this;
     const { mailbox } = friend.phone.app;
-    const isBound = () =>
-      Object.keys(readPushState(phone.folder).instances).length === WAKING_MAILBOXES;
+    const lastDay = Math.floor((Date.now() + this.relays.aheadMs) / DAY_MS) + WAKING_DAYS;
+    const lastNames = (await phone.app.mailbox.getOwnMailboxesForEpochs([lastDay]))
+      .slice(0, (await phone.app.isToldRootInUse()) ? 2 : 1)
+      .map(({ mailboxIdB64 }) => instanceFor(mailboxIdB64));
+    const isBound = () => lastNames.every((name) => name in readPushState(phone.folder).instances);
     const isKnown = async () => {
       const known = await mailbox.getContactMailboxRoot(phone.orvelId);
       const own = await phone.app.mailbox.getOwnMailboxRoot();

@@ -160,6 +160,8 @@ export const contacts = {
     shareA11y: "Share invite link",
     linkWarning:
       "Share only with people you trust. Whoever receives this link will be able to see your Orvel ID and add you.",
+    linkWarningOwnRelay:
+      "Because you use your own relay, they can also see when you are online, and delete first messages from new people before you read them.",
     idIntro:
       "Enter your contact's ID: 11 letters and digits. You can also paste an invite link, or the whole message that it came in. We recommend comparing the 8 safety words afterwards: contact card → Verify identity.",
     pasteA11y: "Paste ID from clipboard",

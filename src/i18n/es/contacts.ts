@@ -163,6 +163,8 @@ export const contacts: Translation<typeof english> = {
     shareA11y: "Compartir el enlace de invitación",
     linkWarning:
       "Compártelo solo con personas de confianza. Quien reciba este enlace podrá ver tu Orvel ID y añadirte.",
+    linkWarningOwnRelay:
+      "Como usas un relay propio, también podrá ver cuándo te conectas y borrar los primeros mensajes de personas nuevas antes de que los leas.",
     idIntro:
       "Escribe el ID de tu contacto: 11 letras y cifras. También puedes pegar un enlace de invitación, o todo el mensaje que lo contiene. Después te recomendamos comparar las 8 palabras de seguridad: ficha del contacto → Verificar identidad.",
     pasteA11y: "Pegar el ID del portapapeles",

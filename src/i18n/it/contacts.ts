@@ -164,6 +164,8 @@ export const contacts: Translation<typeof english> = {
     shareA11y: "Condividi il link d'invito",
     linkWarning:
       "Condividilo solo con persone di cui ti fidi. Chi riceve questo link potrà vedere il tuo Orvel ID e aggiungerti.",
+    linkWarningOwnRelay:
+      "Poiché usi un relay tuo, potrà anche vedere quando sei online ed eliminare i primi messaggi di persone nuove prima che tu li legga.",
     idIntro:
       "Scrivi l'ID del tuo contatto: 11 tra lettere e cifre. Puoi anche incollare un link di invito, o tutto il messaggio che lo contiene. Poi ti consigliamo di confrontare le 8 parole di sicurezza: scheda del contatto → Verifica identità.",
     pasteA11y: "Incolla l'ID dagli appunti",

@@ -6,6 +6,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { renderScreen } from "../../../test/renderScreen";
+import { LinkScreen } from "./add/LinkScreen";
 import { useOwnLink } from "./ownAddress";
 
 const relay = { onion: `${"a".repeat(56)}.onion` };
@@ -38,6 +39,14 @@ test("the link of somebody with a relay of their own waits until it names relay 
   expect(links.slice(1).map(parseIdentityQR)).toEqual([
     { orvelId, publicKeyB64, relay, mailboxRootB64 },
   ]);
+});
+
+test("the page with such a link says what else it allows", async () => {
+  await renderScreen(async () => {
+    await moveHome();
+    return <LinkScreen onBack={() => {}} />;
+  });
+  await screen.findByText(/add you\. Because you use your own relay/);
 });
 
 test("the decoy's link tells nothing of the real relay and mailbox", async () => {

@@ -17,6 +17,7 @@ import { toB64 } from "@/utils/encoding";
 import { isRecord, parseJson } from "@/utils/json";
 import { takeTurns } from "@/utils/takeTurns";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "../receiving/envelope";
+import { isToldRootInUse } from "./toldRoot";
 
 interface DrainOptions {
   /** Another relay than the home relay. */
@@ -126,7 +127,7 @@ async function visit(
   epochs: readonly number[],
 ): Promise<Visit> {
   await startTor();
-  const mailboxes = await getOwnMailboxesForEpochs(epochs);
+  const mailboxes = await getOwnMailboxesForEpochs(epochs, await isToldRootInUse());
   const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
   const result: Visit = { handled: 0, left: 0, hasToForget: false, isComplete: true };
   const letOthersGoOn = takeTurns();

@@ -32,7 +32,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
 import { onMailboxLogin } from "../mailboxSocket";
-import { withCurrentProfile } from "../profile/ownProfile";
+import { UNASKED_PROFILE, withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
@@ -302,7 +302,12 @@ async function deliverAsOfNow(
   const isWanted = () => isJobWaiting(job);
   if (hints) return deliverAndEnd(job, message, identity, { hints, isWanted });
   const payload = await withCurrentProfile(job.payload, job.recipientOrvelId);
-  const how = { hints: { wakeHint: silentWakeHintFor(payload) }, marksOpening: true, isWanted };
+  const how = {
+    hints: { wakeHint: silentWakeHintFor(payload) },
+    marksOpening: true,
+    isUnasked: job.payload === UNASKED_PROFILE,
+    isWanted,
+  };
   await deliverAndEnd({ ...job, payload }, message, identity, how);
 }
 

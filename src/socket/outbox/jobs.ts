@@ -17,6 +17,7 @@ import type { Message } from "@/types/message";
 import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { hasDesktop } from "../linkedDevices";
+import { UNASKED_PROFILE } from "../profile/ownProfile";
 import { getSocket, isConnected } from "../relaySocket";
 import { isCallSignal, isDeletion, isProfileUpdate, withExpiry } from "../sending/payload";
 import { needsWakeUp, type RelayHints } from "../sending/routes";
@@ -51,6 +52,12 @@ export const directJob = (
   kind: "direct",
   groupId: null,
   createdAt: Date.now(),
+});
+
+/** One for all changes that wait: it is written when it leaves. */
+export const unaskedProfile = (contact: Contact): NewJob => ({
+  ...directJob(randomUuid(), contact, UNASKED_PROFILE),
+  jobId: `profile ${contact.orvelId}`,
 });
 
 /** `random` gives numbers from 0 to 1, 1 excluded. */
@@ -91,7 +98,7 @@ const mayGoByName = ({ payload, failingSince }: NewJob): boolean =>
   isCallSignal(payload) ||
   (failingSince !== undefined && Math.abs(Date.now() - failingSince) >= BY_NAME_AFTER_MS);
 
-type Manner = Pick<Transmission, "hints" | "marksOpening" | "isWanted">;
+type Manner = Pick<Transmission, "hints" | "marksOpening" | "isUnasked" | "isWanted">;
 
 /**
  * Counts the job's failure, and lets the others wait as long; null when they may overtake it. False

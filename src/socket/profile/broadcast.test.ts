@@ -119,6 +119,7 @@ test("offline, a single profile waits in the outbox", async () => {
     ["senderStatus", ""],
     ["deliveryToken", expect.any(String)],
     ["mailboxRoot", expect.any(String)],
+    ["mailboxes", expect.any(String)],
     ["mailboxRelay", null],
     ["caps", ["sealed-calls", "sealed-first-contact", "inner-ids"]],
   ]);

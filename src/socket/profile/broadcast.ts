@@ -8,6 +8,7 @@ import {
   loadRatchetSession,
 } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
+import { loadToldMailboxes } from "@/net/mailboxList";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -22,7 +23,7 @@ import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
 import { showGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
-import { canReach, canSend } from "../outbox/jobs";
+import { canReach, canSend, unaskedProfile } from "../outbox/jobs";
 import type { AvatarFields } from "../sending/payload";
 import { encryptAndDeliver } from "../sending/transmit";
 import { type OwnProfile, PROFILE_FOR_LATER, profilePayload, readOwnProfile } from "./ownProfile";
@@ -124,6 +125,8 @@ async function broadcast(
       checkProfile();
       if (!(await loadRatchetSession(orvelId))) throw new Error("no session");
       if (!canReach(orvelId)) throw new Error("offline");
+      const isListed = (await loadToldMailboxes(orvelId)).list !== null;
+      if (isListed) return void (await enqueueOutboxJob(unaskedProfile(contact)));
       const sent = deliverProfile(contact, identity, profilePayload(profile, contact), "silent");
       if (!isForeign(contact)) return void (await sent);
       missed.push(orvelId); // until its relay has answered, however long that takes
@@ -132,6 +135,7 @@ async function broadcast(
       missed.push(orvelId);
     }
   });
+  void flushOutbox(identity);
   checkProfile(); // it may have been deleted meanwhile
   const record = [fingerprint, ...missed].join(" ");
   const item = profileBroadcastHashKey(identity.orvelId);

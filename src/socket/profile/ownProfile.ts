@@ -2,7 +2,8 @@ import { SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
 import { perProfile } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
-import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { getOwnMailboxList, getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { relayNow } from "@/net/relayClock";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
@@ -63,23 +64,25 @@ async function sealedField<Name extends string>(
 
 const ownDeliveryTokenField = () => sealedField("deliveryToken", getOwnDeliveryToken);
 const ownMailboxRootField = () => sealedField("mailboxRoot", getOwnMailboxRootB64);
+const ownMailboxesField = () => sealedField("mailboxes", () => getOwnMailboxList(relayNow()));
 const ownMailboxRelayField = () => ({ mailboxRelay: getHomeRelay()?.onion ?? null });
 const ownCapsField = () => ({ caps: OWN_CAPS });
 
 export async function readOwnProfile() {
   const { displayName, avatarColor, profileStatus, avatarImage } = useIdentity.getState();
   const { photoVis } = usePreferences.getState();
-  const [avatar, token, root] = await Promise.all([
+  const [avatar, token, root, mailboxes] = await Promise.all([
     toDataUri(avatarImage),
     ownDeliveryTokenField(),
     ownMailboxRootField(),
+    ownMailboxesField(),
   ]);
   return {
     look: { senderName: displayName, senderColor: avatarColor },
     senderStatus: profileStatus,
     avatar,
     photoVis,
-    reach: { ...token, ...root, ...ownMailboxRelayField(), ...ownCapsField() },
+    reach: { ...token, ...root, ...mailboxes, ...ownMailboxRelayField(), ...ownCapsField() },
   };
 }
 export type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
@@ -91,11 +94,11 @@ export const profilePayload = (
 ): string =>
   JSON.stringify({
     type: "profile_update",
-    ...look,
+    ...(contact?.blocked ? { senderName: "" } : look),
     ...avatarFieldsFor(photoVis, contact, avatar),
-    senderStatus,
+    senderStatus: contact?.blocked ? undefined : senderStatus,
     ...reach,
-    ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined }),
+    ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined, mailboxes: undefined }),
     ...(asksForReset && { sessionReset: true }),
   });
 
@@ -103,6 +106,9 @@ const unwritten = { type: "profile_update", senderName: "" };
 
 /** A profile update that is written when it is sent. */
 export const PROFILE_FOR_LATER = JSON.stringify(unwritten);
+
+/** Such a one for a peer that hasn't asked who we are. */
+export const UNASKED_PROFILE = JSON.stringify({ ...unwritten, isUnasked: true });
 
 /** Such a one for a peer in whose session nothing can be read. */
 export const PROFILE_ASKING_FOR_RESET = JSON.stringify({ ...unwritten, sessionReset: true });

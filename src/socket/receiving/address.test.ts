@@ -2,7 +2,8 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { endOutboxJob, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
-import { generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
+import { epochFor, generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
+import { LIST_DAYS, type MailboxList } from "@/net/mailboxList";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { DAY_MS } from "@/utils/durations";
@@ -78,6 +79,34 @@ test("a kill before the new mailboxes are stored costs nothing", async () => {
   await sendAll();
   await move(toB64(root));
   expect(await waiting()).toEqual([]);
+});
+
+test("only a list with another mailbox for today, and no older one, has texts repeated", async () => {
+  const now = Date.now();
+  const mailboxRoot = toB64(generateMailboxRoot());
+  const today = epochFor(now);
+  const listFrom = (firstDay: number, id = 1) => {
+    const ids = new Uint8Array(LIST_DAYS * 16).map((_, i) => id + firstDay + Math.floor(i / 16));
+    return { firstDay, ids };
+  };
+  const tell = (mailboxes: MailboxList | null, createdAt: number) => {
+    const received = { contact: ana, identity: me, envelope: { createdAt } };
+    return keepAddress(received as ReceivedEnvelope, { mailboxRoot, mailboxes });
+  };
+  await tell(null, now);
+  await write("sent", now);
+  const repeated: number[] = [];
+  for (const [mailboxes, createdAt] of [
+    [listFrom(today - 20), now + 2],
+    [listFrom(today), now + 3], // the next one
+    [null, now + 1],
+    [listFrom(today, 9), now + 4],
+    [null, now + 5],
+  ] as const) {
+    await tell(mailboxes, createdAt);
+    repeated.push(await sendAll());
+  }
+  expect(repeated).toEqual([1, 0, 0, 1, 1]);
 });
 
 test("a peer that moves all the time isn't sent a whole month again each time", async () => {

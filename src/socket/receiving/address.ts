@@ -1,8 +1,16 @@
 import { forgetUnheard, guardProfile, loadHearing } from "@/db/local";
-import { getContactMailboxRoot, parseMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
+import {
+  getContactMailboxRoot,
+  mailboxIdOf,
+  parseMailboxRoot,
+  setContactMailboxRoot,
+} from "@/net/mailboxId";
+import { loadToldMailboxes, type MailboxList, saveToldMailboxes } from "@/net/mailboxList";
+import { inRelayTime, relayNow } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import { toB64 } from "@/utils/encoding";
 import { repeatAfterMove } from "../outbox/repeatMessages";
+import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 
 /** Where a peer says that its mail goes. Undefined: it doesn't say. */
@@ -10,6 +18,8 @@ interface Address {
   /** Null: the official relay. */
   relayOnion?: string | null;
   mailboxRoot?: string;
+  /** Comes with a root. Null: there is none. Undefined: it stays, unless the root is another phone's. */
+  mailboxes?: MailboxList | null;
 }
 
 /**
@@ -20,16 +30,26 @@ interface Address {
  */
 export async function keepAddress(
   { contact, identity, envelope }: ReceivedEnvelope,
-  { relayOnion = contact.relayOnion ?? null, mailboxRoot }: Address,
+  { relayOnion = contact.relayOnion ?? null, mailboxRoot, mailboxes }: Address,
   isTogether = false,
 ): Promise<void> {
   const { orvelId } = contact;
   const checkProfile = guardProfile();
   const known = await getContactMailboxRoot(orvelId);
+  const told = await loadToldMailboxes(orvelId);
   checkProfile();
   const root = parseMailboxRoot(mailboxRoot ?? null);
   const isNewRoot = root !== null && (known === null || toB64(known) !== toB64(root));
-  const hasMoved = relayOnion !== (contact.relayOnion ?? null) || (known !== null && isNewRoot);
+  const isListTold = mailboxes !== undefined || isNewRoot;
+  const list = isListTold ? (mailboxes ?? null) : told.list;
+  const now = relayNow();
+  // Updates come by more than one way, and not always in their order.
+  const toldAt = inRelayTime(sentAtOf(envelope));
+  const isOutdated = toldAt < told.at && told.at <= now + CLOCK_MARGIN_MS;
+  const isNews = root !== null && !isOutdated;
+  const before = mailboxIdOf(known, told.list, now);
+  const hasOtherMailbox = isNews && before !== null && mailboxIdOf(root, list, now) !== before;
+  const hasMoved = relayOnion !== (contact.relayOnion ?? null) || hasOtherMailbox;
   const { readAt, heardAt, unheardSince } = await loadHearing(orvelId);
   const isLatest = sentAtOf(envelope) >= readAt;
   // Another profile of this phone may have been told before.
@@ -41,7 +61,8 @@ export async function keepAddress(
 
   await useContacts.getState().updateContactRelay(orvelId, relayOnion);
   if (!root) return;
-  if (isNewRoot) await setContactMailboxRoot(orvelId, toB64(root));
+  if (isNews && isListTold) await saveToldMailboxes(orvelId, { at: toldAt, list });
+  if (isNews && isNewRoot) await setContactMailboxRoot(orvelId, toB64(root));
   checkProfile();
   if (unheardSince !== null && isLatest) await forgetUnheard(orvelId);
 }

@@ -2,6 +2,7 @@ import { openSenderKeyDistribution } from "@/crypto/channelKey";
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import {
+  enqueueOutboxJob,
   getActiveDbSlot,
   getGroup,
   getMessage,
@@ -11,16 +12,19 @@ import {
   type Receipt,
   saveReceipt,
 } from "@/db/local";
+import { getContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { dispatchSealedCallSignal } from "@/runtime/services";
-import { useContacts } from "@/store/contacts";
+import { isAccepted, useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import { useTyping } from "@/store/typing";
-import { sanitizeCaps } from "@/utils/caps";
+import { CAP_MAILBOX_LIST, contactHasCap, sanitizeCaps } from "@/utils/caps";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { armOutboxScheduler } from "../outbox/flush";
+import { unaskedProfile } from "../outbox/jobs";
 import { receivedAvatar } from "../profile/broadcast";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { keepAddress } from "./address";
@@ -72,7 +76,7 @@ export async function applyPayload(
   if (payload.type === "group_msg") {
     const outcome = await handleGroupMessage(received, payload.fields, receipt, isLate);
     if (outcome !== "noted") return outcome === "stored";
-  } else await takeEffect(payload, received);
+  } else await takeEffect(payload, received, receipt);
   checkProfile();
   await saveReceipt(receipt);
   return true;
@@ -93,12 +97,13 @@ export async function applyOfBlocked(
 async function takeEffect(
   payload: Exclude<Content, ReceivedMessage | { type: "group_msg" }>,
   received: ReceivedEnvelope,
+  { answer }: Receipt,
 ): Promise<void> {
   const { contact, identity } = received;
   const senderId = contact.orvelId;
   switch (payload.type) {
     case "profile_update":
-      await applyProfileUpdate(payload, received);
+      await applyProfileUpdate(payload, received, answer !== undefined);
       return;
     case "msg_delete": {
       const { messageId, groupId } = payload;
@@ -158,18 +163,29 @@ export async function showProfile(
 
 /** How the peer can be reached. */
 async function applyProfileUpdate(
-  { deliveryToken, mailboxRoot, mailboxRelay, ...update }: ProfileUpdate,
+  { deliveryToken, mailboxRoot, mailboxes, mailboxRelay, ...update }: ProfileUpdate,
   received: ReceivedEnvelope,
+  isAnswered: boolean,
 ): Promise<void> {
   if (isOutdated(received)) return;
-  const senderId = received.contact.orvelId;
+  const { contact, identity } = received;
+  const senderId = contact.orvelId;
   updatedAt().set(senderId, sentAtOf(received.envelope));
   const relay = relayRefFromOnion(mailboxRelay);
   const isTold = mailboxRelay === null || relay !== null;
   const relayOnion = isTold ? (canonicalRelay(relay)?.onion ?? null) : undefined;
-  await keepAddress(received, { relayOnion, mailboxRoot });
-  const caps = sanitizeCaps(update.caps);
-  if (caps) await useContacts.getState().updateContactCaps(senderId, caps);
+  const isFirstList = mailboxes !== null && !contactHasCap(contact, CAP_MAILBOX_LIST);
+  const isUpdated = isFirstList && (await getContactMailboxRoot(senderId)) !== null;
+  if (isUpdated && !isAnswered && isAccepted(contact)) {
+    // Until now its app may have been one that makes nothing of our list.
+    await enqueueOutboxJob(unaskedProfile(contact));
+    void armOutboxScheduler(identity);
+  }
+  await keepAddress(received, { relayOnion, mailboxRoot, mailboxes });
+  const caps = new Set(sanitizeCaps(update.caps) ?? contact.caps);
+  if (mailboxes) caps.add(CAP_MAILBOX_LIST);
+  else caps.delete(CAP_MAILBOX_LIST);
+  await useContacts.getState().updateContactCaps(senderId, [...caps]);
   if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);
 }
 

@@ -1,10 +1,12 @@
+import { type MailboxList, parseMailboxList } from "@/net/mailboxList";
 import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
 import { oneLine } from "@/utils/oneLine";
 import type { AvatarFields, PayloadType } from "../sending/payload";
 
 /** What a peer tells of itself in every payload. */
 export interface SenderProfile {
-  senderName: string;
+  /** Those whom the peer has blocked only hear that its photo is gone. */
+  senderName?: string;
   senderColor?: string;
   senderStatus?: string;
   avatar: Partial<AvatarFields>;
@@ -14,6 +16,8 @@ export interface ProfileUpdate {
   type: "profile_update";
   deliveryToken?: string;
   mailboxRoot?: string;
+  /** Null: the app is an older one, and knows no lists. */
+  mailboxes: MailboxList | null;
   /** Undefined: not told. Null: the official relay. */
   mailboxRelay?: unknown;
   caps?: unknown;
@@ -70,9 +74,9 @@ export const lineOf = (value: unknown): string | undefined =>
 function profileOf(fields: Fields): SenderProfile | null {
   const { senderName, senderColor, senderStatus, senderImage, senderImageCleared } = fields;
   const name = lineOf(senderName);
-  if (!name) return null;
+  if (!name && senderImageCleared !== true) return null;
   return {
-    senderName: name,
+    senderName: name || undefined,
     senderColor: within(senderColor, MAX_COLOR_LENGTH),
     senderStatus: lineOf(senderStatus),
     avatar: {
@@ -113,6 +117,7 @@ function parseKnown(type: PayloadType, fields: Fields): Content {
         type,
         deliveryToken: within(fields.deliveryToken, MAX_LINE_LENGTH) || undefined,
         mailboxRoot: isFilled(fields.mailboxRoot) ? fields.mailboxRoot : undefined,
+        mailboxes: parseMailboxList(fields.mailboxes),
         mailboxRelay: fields.mailboxRelay,
         caps: fields.caps,
         asksForReset: fields.sessionReset === true,

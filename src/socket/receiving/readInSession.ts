@@ -109,9 +109,10 @@ export async function readInSession(
 
   const { from, usedOpening, text, session, missing } = found;
   const competing = current && { isHeld: holdsOn(received, current), readAt };
-  // The request has to open a session. The peer may write on in the one that was ended for it.
+  // The request for what was lost has to open a session, and the peer may write on in the old one.
   const isEnded =
-    typeof from === "number" && (await isAnswerWaiting(repeatRequestId(contact.orvelId)));
+    typeof from === "number" &&
+    (current === null || (await isAnswerWaiting(repeatRequestId(contact.orvelId))));
   const place = isEnded ? "aside" : placeSession(from === "current", competing, sentAt);
   const since = await unheardSince(contact.orvelId, place, stored.current);
   return {

@@ -39,7 +39,7 @@ type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
 
 /**
  * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. Both
- * may have changed for a peer that asks who we are, so a profile goes without, as a box.
+ * may have changed for a peer that asks who we are, so that profile (`isProfile`) goes without, as a box.
  */
 export function chooseForm(facts: {
   isForeign: boolean;
@@ -122,7 +122,7 @@ export async function buildOutgoingEnvelope(
   const isOpening = session.x3dhInit !== undefined;
   const form = chooseForm({
     isForeign: isElsewhere,
-    isProfile: isProfileUpdate(payload),
+    isProfile: isProfileUpdate(payload) && !isForMailbox,
     hasMailbox: isForMailbox,
     hasToken: Boolean(deliveryToken),
     isOpening,
@@ -197,7 +197,7 @@ async function deliverToForeignRelay(
   const relay = resolveRelay(contact);
   if (!relay) throw new NotReachedError("foreign_relay_unknown");
   if (event !== "envelope:v2") throw new NotReachedError("foreign_contact_needs_sealed_v2");
-  const mailboxId = await getContactCurrentMailboxId(contact.orvelId, relayNow());
+  const mailboxId = await getContactCurrentMailboxId(contact.orvelId, relayNow(), true);
   checkProfile();
   if (!mailboxId) throw new NotReachedError("foreign_contact_mailbox_root_missing");
   const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };

@@ -3,6 +3,7 @@ import { previewFromPayload, sealNotifyPreview } from "@/crypto/notifyPreview";
 import type { RatchetSession } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
+import { loadToldMailboxes } from "@/net/mailboxList";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
@@ -35,6 +36,8 @@ export interface Transmission {
   hints?: RelayHints;
   /** Marks a box that opens a session. */
   marksOpening?: boolean;
+  /** A profile, of which the peer's present phone may not hear by its name. */
+  isUnasked?: boolean;
   /** Asked once the session is ours: what was read there meanwhile may have changed that. */
   isWanted?: () => Promise<boolean>;
   /** Also to somebody whose mailbox is known, if that can't be reached. */
@@ -84,7 +87,7 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const { isWanted = async () => true } = transmission;
     const peerKeyB64 = transmission.recipientPublicKeyB64;
     await awaitWay(peerId, identity);
-    const isForMailbox = !isProfileUpdate(payload) && (await hasMailbox(peerId));
+    const isForMailbox = await goesToMailbox(transmission);
     checkProfile();
     const attempt = async (toMailbox: boolean): Promise<Route> => {
       // One id in a mailbox and by name would tell the relay whose mailbox that is.
@@ -119,6 +122,17 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
       throw error;
     }
   });
+
+/**
+ * A profile that was asked for doesn't: the peer may have another phone by now. Others only do where the
+ * peer has listed its mailboxes, since its former contacts can empty those that come from a root.
+ */
+async function goesToMailbox({ payload, recipientOrvelId, isUnasked }: Transmission) {
+  const isPossible =
+    !isProfileUpdate(payload) ||
+    (isUnasked === true && (await loadToldMailboxes(recipientOrvelId)).list !== null);
+  return isPossible && hasMailbox(recipientOrvelId);
+}
 
 const readsInnerIds = async (peerId: string): Promise<boolean> =>
   contactHasCap(await findContact(peerId), CAP_INNER_IDS);

@@ -2,7 +2,8 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { endWakeUp, loadWakeUps, perProfile, saveWakeUp, tryForProfile } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
-import { getContactMailboxRoot } from "@/net/mailboxId";
+import { getContactCurrentMailboxId } from "@/net/mailboxId";
+import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -59,7 +60,7 @@ const wake = (peerId: string, identity: Identity): Promise<void> =>
     const sentAt = (await loadWakeUps()).get(peerId);
     if (sentAt === undefined) return; // a later text has done it
     const contact = await findPeer(peerId);
-    const hasMailbox = (await getContactMailboxRoot(peerId)) !== null;
+    const hasMailbox = (await getContactCurrentMailboxId(peerId, relayNow())) !== null;
     checkProfile();
     const isPossible = contact && hasMailbox && !isForeign(contact) && !zeroTrustBlocks(peerId);
     if (!isPossible || Date.now() - sentAt > MAX_AGE_MS) return endWakeUp(peerId, sentAt);

@@ -1,6 +1,7 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { getContact, guardProfile, setSessionAside } from "@/db/local";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
+import { saveToldMailboxes } from "@/net/mailboxList";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
@@ -66,9 +67,11 @@ function revival(contact: Contact): Partial<Contact> {
 async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
   const checkProfile = guardProfile();
   const known = await getContactMailboxRoot(orvelId);
+  const isOther = known !== null && toB64(known) !== rootB64;
+  if (isOther) await saveToldMailboxes(orvelId, { at: 0, list: null });
   await setContactMailboxRoot(orvelId, rootB64);
   checkProfile();
-  if (!known || toB64(known) === rootB64) return;
+  if (!isOther) return;
   await inTurn(locks.sessionWith(orvelId), async () => {
     checkProfile();
     await setSessionAside(orvelId);

@@ -10,7 +10,7 @@ import { useTheme } from "@/theme";
 import { encodeIdentityLink } from "@/utils/inviteLinks";
 import { shareText } from "@/utils/shareText";
 import { buildInviteMessage } from "../buildInviteMessage";
-import { useOwnLink } from "../ownAddress";
+import { useOwnAddressParts, useOwnLink } from "../ownAddress";
 import { WarningBox } from "./WarningBox";
 
 const COPIED_SHOWN_MS = 2000;
@@ -20,6 +20,8 @@ export function LinkScreen({ onBack }: { onBack: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const link = useOwnLink(encodeIdentityLink);
+  const { relay } = useOwnAddressParts();
+  const warnings = ["addContact.linkWarning", ...(relay ? ["addContact.linkWarningOwnRelay"] : [])];
   const { copied, copy } = useCopy(COPIED_SHOWN_MS);
   const share = () => void shareText({ message: buildInviteMessage(translate, link), url: link });
   return (
@@ -55,7 +57,7 @@ export function LinkScreen({ onBack }: { onBack: () => void }) {
           style={styles.button}
         />
       </View>
-      <WarningBox t={t} text={translate("addContact.linkWarning")} />
+      <WarningBox t={t} text={warnings.map((key) => translate(key)).join(" ")} />
     </Page>
   );
 }
