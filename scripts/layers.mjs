@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, posix } from "node:path";
 
-/** From the top. A call upwards is a hook: see README.md. */
+/** From the top. A call upwards is a hook: see `src/runtime/hook.ts`. */
 const LAYERS = [
   ["App"],
   ["start"],

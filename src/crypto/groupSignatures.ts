@@ -80,7 +80,7 @@ export const canonicalGroupGovBytes = (governance: GroupGovernance): Uint8Array 
     governance.ownerId,
     sorted(governance.admins),
     sorted(governance.moderators),
-    GROUP_RIGHTS.map((right) => governance.permissions[right]),
+    Object.values(GROUP_RIGHTS).map((right) => governance.permissions[right]),
     governance.govVersion,
   );
 

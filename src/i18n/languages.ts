@@ -7,7 +7,7 @@ import type { Translation } from "./table";
 interface Language {
   texts: Translation<typeof en>;
   /** The key of its own name. */
-  nameKey: string;
+  nameKey: `privacy.${keyof typeof en.privacy}`;
 }
 
 export const LANGUAGES: Record<Locale, Language> = {

@@ -1,5 +1,5 @@
-import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { sourceFiles } from "../../test/sourceFiles";
 import { en } from "./en";
 import { LANGUAGES } from "./languages";
 
@@ -53,15 +53,12 @@ test("every key that the code names exists", () => {
   const isKey = (name: string) => english.has(name) || english.has(`${name}_other`);
   const groups = Object.keys(en).join("|");
   const keyLike = new RegExp(`"((?:${groups})\\.[\\w.]+)"`, "g");
-  const unknown = readdirSync("src", { recursive: true, encoding: "utf8" })
-    .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path))
-    .flatMap((path) => {
-      const code = readFileSync(`src/${path}`, "utf8");
-      if (!/react-i18next|@\/i18n|runtime\/services|tAsync/.test(code)) return [];
-      return [...code.matchAll(keyLike)]
-        .map(([, name = ""]) => name)
-        .filter((name) => !isKey(name))
-        .map((name) => `${path}: ${name}`);
-    });
+  const unknown = sourceFiles().flatMap(({ path, code }) => {
+    if (!/translate|i18n|tAsync/.test(code)) return [];
+    return [...code.matchAll(keyLike)]
+      .map(([, name = ""]) => name)
+      .filter((name) => !isKey(name))
+      .map((name) => `${path}: ${name}`);
+  });
   expect(unknown).toEqual([]);
 });

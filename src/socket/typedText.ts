@@ -1,31 +1,13 @@
-import { type OfEachMarker, tagsWith } from "@/types/markers";
+import { MARKER_TAGS } from "@/types/markers";
 import { utf8 } from "@/utils/encoding";
 import { GUARD, withoutGuard } from "@/utils/textGuard";
 
 /** About a hundred pages. What is longer would stop both phones for a while, and goes as a file. */
 export const MAX_TEXT_BYTES = 200_000;
 
-/** What becomes of a typed text that begins so. Stickers are picked into the text. */
-const WHEN_TYPED: OfEachMarker<"guarded" | "sent_as_it_is"> = {
-  image: "guarded",
-  video: "guarded",
-  audio: "guarded",
-  file: "guarded",
-  multi: "guarded",
-  viewonce: "guarded",
-  gif: "guarded",
-  sticker: "sent_as_it_is",
-  location: "guarded",
-  contact: "guarded",
-  poll: "guarded",
-  post: "guarded",
-  call: "guarded",
-  group_invite: "guarded",
-  join_request: "guarded",
-};
-const LIKE_A_MARKER = new RegExp(
-  `^(?:📍|\\[viewonce\\]|\\[(?:${tagsWith(WHEN_TYPED, "guarded")}):)`,
-);
+/** How the app's own messages begin. Stickers don't count: they are picked into the text. */
+const TAGS = MARKER_TAGS.filter((tag) => tag !== "sticker").join("|");
+const LIKE_A_MARKER = new RegExp(`^(?:📍|\\[viewonce\\]|\\[(?:${TAGS}):)`);
 
 /** What somebody has written. Every phone takes it for a text, whatever it begins with. */
 export function asWords(text: string): string {

@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import type { Hook } from "@/runtime/hook";
+import { sourceFiles } from "../../test/sourceFiles";
 import "./boot";
 
 type AnyHook = Hook<() => unknown>;
@@ -11,11 +11,10 @@ const isHook = (value: unknown): value is AnyHook =>
 
 /** All that the source declares, with their names. */
 async function findHooks(): Promise<Map<AnyHook, string>> {
-  const files = readdirSync("src", { recursive: true, encoding: "utf8" })
-    .filter((name) => /(?<!\.test)\.tsx?$/.test(name))
-    .map((name) => resolve("src", name))
-    .filter((file) => /import .*\bhook\b.* from ".*\/hook"/.test(readFileSync(file, "utf8")));
-  const modules = await Promise.all(files.map((file) => import(file)));
+  const files = sourceFiles().filter(({ code }) =>
+    /import .*\bhook\b.* from ".*\/hook"/.test(code),
+  );
+  const modules = await Promise.all(files.map(({ path }) => import(resolve(path))));
   return new Map(
     modules.flatMap((module) =>
       Object.entries(module).flatMap(([name, value]) => (isHook(value) ? [[value, name]] : [])),

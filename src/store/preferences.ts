@@ -1,12 +1,12 @@
 import { create } from "zustand";
 import { changeDecoy, decoyChange, isDecoyLast } from "@/db/decoyData";
 import { followDuressMode } from "@/db/profileGuard";
-import { SUPPORTED_LOCALES } from "@/types/locale";
+import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { PREFERENCE_KEYS, PREFERENCE_ROWS } from "./preferenceRows";
+import { defaultsOf, PREFERENCE_KEYS, PREFERENCE_ROWS } from "./preferenceRows";
 
 /** The user's settings on this device, the same for all profiles. */
 export interface Preferences {
@@ -39,7 +39,7 @@ export interface Preferences {
   hideRecents: boolean;
   /** Who receives the own photo. */
   photoVis: "none" | "contacts" | "all";
-  language: string;
+  language: Locale;
   themeDark: boolean;
   themeAutoMode: boolean;
 }
@@ -65,19 +65,12 @@ const LOCK = locks.item(ITEM);
 const RETRY_MIN_MS = 1_000;
 const RETRY_MAX_MS = 30_000;
 
-const DEFAULTS = Object.fromEntries(
-  PREFERENCE_KEYS.map((key) => [key, PREFERENCE_ROWS[key].default]),
-) as unknown as Preferences;
+const DEFAULTS = defaultsOf() as Preferences;
 
 /** What would give away real chats and channels shows its default. */
 const maskForDuress = (record: Preferences): Preferences => ({
   ...record,
-  ...Object.fromEntries(
-    PREFERENCE_KEYS.filter((key) => PREFERENCE_ROWS[key].inDecoy === "default").map((key) => [
-      key,
-      DEFAULTS[key],
-    ]),
-  ),
+  ...defaultsOf("default"),
 });
 
 /** All lists are of texts. */
@@ -136,9 +129,10 @@ async function readOfDecoy(): Promise<Partial<Preferences>> {
 async function readOfLock(): Promise<Partial<Preferences>> {
   if (!(await isDecoyLast().catch(() => false))) return {};
   const chosen = await readOfDecoy();
-  const isSeen = (key: keyof Preferences) =>
-    key in chosen && PREFERENCE_ROWS[key].inDecoy === "shared_with_lock";
-  return Object.fromEntries(PREFERENCE_KEYS.filter(isSeen).map((key) => [key, chosen[key]]));
+  const seen = PREFERENCE_KEYS.filter(
+    (key) => key in chosen && PREFERENCE_ROWS[key].inDecoy === "shared_with_lock",
+  );
+  return Object.fromEntries(seen.map((key) => [key, chosen[key]]));
 }
 
 /** Undefined unless the lock is the decoy's, and a language was chosen there. */

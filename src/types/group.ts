@@ -1,11 +1,18 @@
 export type GroupPermission = "admins" | "everyone";
 
 /**
- * In the order in which the owner signs them. With one more, phones with an older app take no change of
- * roles from a newer one, and the other way round: it has to travel beside these until all know it.
+ * By what they allow, in the order in which the owner signs them. With one more, phones with an older app
+ * take no change of roles from a newer one, and the other way round: it has to travel beside these until
+ * all know it.
  */
-export const GROUP_RIGHTS = ["whoCanInvite", "whoCanSend", "whoCanCall", "whoCanEditInfo"] as const;
-export type GroupRight = (typeof GROUP_RIGHTS)[number];
+export const GROUP_RIGHTS = {
+  invite: "whoCanInvite",
+  send: "whoCanSend",
+  call: "whoCanCall",
+  editInfo: "whoCanEditInfo",
+} as const;
+export type GroupAction = keyof typeof GROUP_RIGHTS;
+export type GroupRight = (typeof GROUP_RIGHTS)[GroupAction];
 export type GroupPermissions = Record<GroupRight, GroupPermission>;
 
 /**

@@ -1,6 +1,7 @@
 /**
- * What a message's text can begin with where it is more than words, as in "[image:<reference>]". Whoever
- * adds one is led on by the compiler: each place that treats them differently says so for all of them.
+ * What a message's text can begin with where it is more than words, as in "[image:<reference>]". Each
+ * place that treats them differently has an entry for every one: the type checker names those that a new
+ * one lacks.
  */
 export const MARKER_TAGS = [
   "image",

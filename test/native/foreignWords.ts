@@ -10,11 +10,11 @@ import type { AndroidApp } from "./phone";
  * those of another language from the wrong one.
  */
 
-const ALPHABETS = {
+const ALPHABETS: Record<Locale, { a: string; letters: RegExp }> = {
   en: { a: "а", letters: /\p{Script=Cyrillic}+/gu },
   it: { a: "ա", letters: /\p{Script=Armenian}+/gu },
   es: { a: "ა", letters: /\p{Script=Georgian}+/gu },
-} satisfies Record<Locale, { a: string; letters: RegExp }>;
+};
 
 type Table = { [key: string]: string | Table };
 

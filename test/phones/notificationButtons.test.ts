@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { categoriesIn } from "@/notifications/push/channels";
 import { parseNotificationData } from "@/notifications/push/data";
 import type { TrayItem } from "@/platform/notifications/index.node";
 import { startPhones } from "./phone";
@@ -68,10 +69,10 @@ test("no notification does or tells what the app itself wouldn't", async () => {
   }
 
   const unread = await anna.app.messages.unreadCounts();
+  const buttons = Object.values(categoriesIn((key) => key)).flat();
   await anna.app.lock.showDecoy();
   for (const { of, item } of cases) {
-    await anna.press(item, "REPLY", `decoy, ${of}`);
-    await anna.press(item, "MARK_READ");
+    for (const { id } of buttons) await anna.press(item, id, `decoy, ${of}`);
     await anna.press(item);
   }
   expect(anna.tray).toEqual({ items: [], badge: 0 });

@@ -1,5 +1,4 @@
-import type { NotificationButton, NotificationChannel } from "@/platform/notifications/types";
-import type { ButtonId } from "./presses";
+import type { NotificationCategories, NotificationChannel } from "@/platform/notifications/types";
 
 const GREEN = "#5bf2b9";
 const RED = "#ff6b6b";
@@ -41,26 +40,28 @@ export const channelsIn = (translate: Translate): readonly NotificationChannel[]
 ];
 
 /** The buttons that notifications have, by kind. */
-export const categoriesIn = (
-  translate: Translate,
-): Record<string, readonly (NotificationButton & { id: ButtonId })[]> => ({
-  "corvane-message": [
-    {
-      id: "REPLY",
-      title: translate("notif.buttons.reply"),
-      input: {
-        placeholder: translate("notif.buttons.message"),
-        submit: translate("notif.buttons.send"),
+export const categoriesIn = (translate: Translate) =>
+  ({
+    "corvane-message": [
+      {
+        id: "REPLY",
+        title: translate("notif.buttons.reply"),
+        input: {
+          placeholder: translate("notif.buttons.message"),
+          submit: translate("notif.buttons.send"),
+        },
       },
-    },
-    { id: "MARK_READ", title: translate("notif.buttons.markRead") },
-  ],
-  "corvane-call": [
-    { id: "ACCEPT_CALL", title: translate("notif.buttons.accept"), opensApp: true },
-    { id: "DECLINE_CALL", title: translate("notif.buttons.decline"), isDestructive: true },
-  ],
-  "corvane-groupcall": [
-    { id: "JOIN_GROUPCALL", title: translate("notif.buttons.join"), opensApp: true },
-    { id: "DISMISS_GROUPCALL", title: translate("notif.buttons.dismiss"), isDestructive: true },
-  ],
-});
+      { id: "MARK_READ", title: translate("notif.buttons.markRead") },
+    ],
+    "corvane-call": [
+      { id: "ACCEPT_CALL", title: translate("notif.buttons.accept"), opensApp: true },
+      { id: "DECLINE_CALL", title: translate("notif.buttons.decline"), isDestructive: true },
+    ],
+    "corvane-groupcall": [
+      { id: "JOIN_GROUPCALL", title: translate("notif.buttons.join"), opensApp: true },
+      { id: "DISMISS_GROUPCALL", title: translate("notif.buttons.dismiss"), isDestructive: true },
+    ],
+  }) as const satisfies NotificationCategories;
+
+type Categories = ReturnType<typeof categoriesIn>;
+export type ButtonId = Categories[keyof Categories][number]["id"];

@@ -13,6 +13,7 @@ import { isDuress } from "@/store/shownData";
 import { untilState } from "@/utils/untilState";
 import { loadedIdentity } from "../loadedIdentity";
 import { dismissIncomingCallNotification } from "./calls";
+import type { ButtonId } from "./channels";
 import {
   chatIdOf,
   type NotificationData,
@@ -95,17 +96,14 @@ const open: Handler = (identity, _, data) => {
   openTarget(resolveNotificationOpenTarget(data));
 };
 
-const BUTTONS = {
+const BUTTONS: Record<ButtonId, Handler> = {
   REPLY: reply,
   MARK_READ: markRead,
   ACCEPT_CALL: takeCallAction("accept"),
   DECLINE_CALL: takeCallAction("decline"),
   JOIN_GROUPCALL: open,
   DISMISS_GROUPCALL: (_, { notificationId }) => notifications.dismiss(notificationId),
-} satisfies Record<string, Handler>;
-
-/** A notification can have no others. */
-export type ButtonId = keyof typeof BUTTONS;
+};
 
 const isButton = (id: string): id is ButtonId => Object.hasOwn(BUTTONS, id);
 

@@ -68,12 +68,12 @@ export function GroupAdminScreen({ group: opened, onBack, onOpenPosts }: GroupAd
   );
 }
 
-/** In the order of the page. */
-const SWITCHES: Record<GroupRight, string> = {
-  whoCanInvite: "adminOnlyInvite",
-  whoCanCall: "permCall",
-  whoCanSend: "permSend",
-  whoCanEditInfo: "permEdit",
+/** The keys of their names and explanations, in the order of the page. */
+const SWITCHES: Record<GroupRight, readonly [label: string, sub: string]> = {
+  whoCanInvite: ["groupAdmin.adminOnlyInviteLabel", "groupAdmin.adminOnlyInviteSub"],
+  whoCanCall: ["groupAdmin.permCallLabel", "groupAdmin.permCallSub"],
+  whoCanSend: ["groupAdmin.permSendLabel", "groupAdmin.permSendSub"],
+  whoCanEditInfo: ["groupAdmin.permEditLabel", "groupAdmin.permEditSub"],
 };
 
 function PermissionsSection({ group }: { group: Group }) {
@@ -88,8 +88,8 @@ function PermissionsSection({ group }: { group: Group }) {
         <Toggle
           key={right}
           t={t}
-          label={translate(`groupAdmin.${SWITCHES[right]}Label`)}
-          sub={translate(`groupAdmin.${SWITCHES[right]}Sub`)}
+          label={translate(SWITCHES[right][0])}
+          sub={translate(SWITCHES[right][1])}
           value={permissions[right] === "admins"}
           onChange={(isOn) =>
             void setGroupPermission(group.id, { [right]: isOn ? "admins" : "everyone" }).catch(

@@ -259,8 +259,7 @@ export async function repeatToMember(
   }
 }
 
-/** A part of a post that was written before. */
-/** One that comes again under the same id shows nowhere twice. */
+/** A part of a post that was written before. One that comes again under the same id shows nowhere twice. */
 export const sendPostToGroup = (part: GroupResend): Promise<void> => sendGroupMessage(asSent(part));
 
 /** To be stored together with the change that it tells of. */

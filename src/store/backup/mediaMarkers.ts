@@ -5,7 +5,7 @@ import { type OfEachMarker, tagsWith } from "@/types/markers";
  * whole markers do: "[call] me tomorrow" was typed by somebody.
  */
 
-/** What it stands for. The words of some may hold brackets. */
+/** Only "text" stays in a backup. What is "data" holds no brackets, "words" may. */
 const STANDS_FOR: OfEachMarker<"media" | "once" | "several" | "data" | "words" | "text"> = {
   image: "media",
   video: "media",

@@ -11,6 +11,7 @@ import { useGroups } from "../groups";
 import { useIdentity } from "../identity";
 import type { OwnProfile } from "../identity/state";
 import { useMessages } from "../messages";
+import { defaultsOf } from "../preferenceRows";
 import { type Preferences, usePreferences } from "../preferences";
 import { isDuress } from "../shownData";
 import { chatReader } from "./chats";
@@ -82,9 +83,11 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
   const { contacts } = useContacts.getState();
   const { groups } = useGroups.getState();
   const preferences = {
-    ...restorablePreferences(usePreferences.getState()),
+    ...restorablePreferences({
+      ...usePreferences.getState(),
+      ...(isDuress() && defaultsOf("unseen")),
+    }),
     language: await userLocale(), // the phone's, where none was chosen
-    ...(isDuress() && { mutedChatsUntil: {} }), // it names real chats
   };
   const exported = exportIdentity(identity);
   const { read, finish } = chatReader();

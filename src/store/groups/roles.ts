@@ -1,9 +1,9 @@
 import {
   GROUP_RIGHTS,
   type Group,
+  type GroupAction,
   type GroupPermission,
   type GroupPermissions,
-  type GroupRight,
 } from "@/types/group";
 import { isRecord } from "@/utils/json";
 
@@ -14,7 +14,6 @@ import { isRecord } from "@/utils/json";
 
 export type GroupRole = "owner" | "admin" | "mod" | "member";
 export type PermissionLevel = GroupPermission;
-export type GroupAction = "invite" | "send" | "call" | "editInfo";
 export type Governed = Pick<Group, "adminId" | "admins" | "moderators" | "permissions">;
 
 export interface RosterChange {
@@ -36,16 +35,10 @@ const isLevel = (value: unknown): value is GroupPermission =>
 
 /** Null unless each right has a value. */
 export function parsePermissions(value: unknown): GroupPermissions | null {
-  if (!isRecord(value) || !GROUP_RIGHTS.every((right) => isLevel(value[right]))) return null;
-  return Object.fromEntries(GROUP_RIGHTS.map((right) => [right, value[right]])) as GroupPermissions;
+  const rights = Object.values(GROUP_RIGHTS);
+  if (!isRecord(value) || !rights.every((right) => isLevel(value[right]))) return null;
+  return Object.fromEntries(rights.map((right) => [right, value[right]])) as GroupPermissions;
 }
-
-const FIELD_OF = {
-  invite: "whoCanInvite",
-  send: "whoCanSend",
-  call: "whoCanCall",
-  editInfo: "whoCanEditInfo",
-} as const satisfies Record<GroupAction, GroupRight>;
 
 export function resolveRole(group: Governed, orvelId: string): GroupRole {
   if (group.adminId && group.adminId === orvelId) return "owner";
@@ -58,7 +51,7 @@ export const effectivePermissions = ({ permissions }: Governed): GroupPermission
 
 export const can = (group: Governed, orvelId: string, action: GroupAction): boolean =>
   resolveRole(group, orvelId) !== "member" ||
-  effectivePermissions(group)[FIELD_OF[action]] === "everyone";
+  effectivePermissions(group)[GROUP_RIGHTS[action]] === "everyone";
 
 /** Whether others take such a change from that signer. */
 export function canSignMetadata(

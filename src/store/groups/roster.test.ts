@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { Group } from "@/types/group";
+import { GROUP_RIGHTS, type Group } from "@/types/group";
+import { sourceFiles } from "../../../test/sourceFiles";
 import { canSignMetadata, resolveRole } from "./roles";
 import { countChange, countsOf, MAX_COUNT, mergeRoster, parseCounts } from "./roster";
 
@@ -27,6 +28,13 @@ test("roles say who may change what", () => {
   expect(may("ben", { added: ["x"] })).toBe(false);
   expect(may("owner", { removed: ["admin"], infoChanged: true })).toBe(true);
   expect(resolveRole({ ...group, adminId: undefined }, "owner")).toBe("member");
+});
+
+test("each right is asked for", () => {
+  const code = sourceFiles().map((file) => file.code);
+  const isAsked = (action: string) =>
+    code.some((text) => new RegExp(`\\bcan\\([^()]*, "${action}"\\)`).test(text));
+  expect(Object.keys(GROUP_RIGHTS).filter((action) => !isAsked(action))).toEqual([]);
 });
 
 /** The list as somebody sends it who has made this change. */

@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
+import { MARKER_TAGS } from "@/types/markers";
 import type { Message } from "@/types/message";
+import { sourceFiles } from "../../../../test/sourceFiles";
 import { bubbleKind } from "./kind";
 
 const PLACE = "📍 Here (exact, for 1 hour): Duomo";
@@ -43,4 +45,15 @@ it("reads names without what would turn the text around them", () => {
   const message: Message = { id: "1", chatId: "a", direction: "in", body: "", createdAt: 1 };
   const body = "[join_request:a:My: \u202eclub]";
   expect(bubbleKind({ ...message, body })).toMatchObject({ groupId: "a", groupName: "My: club" });
+});
+
+it("finds no marker in the code that isn't in the list, where typed texts could fake it", () => {
+  const known = new Set<string>([...MARKER_TAGS, "group", "vote"]); // these two never show
+  const unknown = sourceFiles().flatMap(({ path, code }) =>
+    [...code.replace(/\/\*\*.*?\*\//gs, "").matchAll(/["`^]\\?\[([a-z_]+):/g)]
+      .map(([, tag = ""]) => tag)
+      .filter((tag) => !known.has(tag))
+      .map((tag) => `${path}: [${tag}:`),
+  );
+  expect(unknown).toEqual([]);
 });

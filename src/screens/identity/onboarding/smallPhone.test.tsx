@@ -1,7 +1,7 @@
 import { cleanup, screen } from "@testing-library/react";
 import { afterAll, expect, test } from "vitest";
 import { page } from "vitest/browser";
-import i18n from "@/i18n";
+import i18n, { SUPPORTED_LOCALES } from "@/i18n";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { useIdentity } from "@/store/identity";
 import { ss } from "@/utils/secureStore";
@@ -15,7 +15,7 @@ const nothing = () => {};
 
 afterAll(() => ss.delete("app_language"));
 
-test.each(["en", "it", "es"])(
+test.each(SUPPORTED_LOCALES)(
   "on a small phone each step to the first contact shows its next button: %s",
   async (language) => {
     await page.viewport(360, 640);
