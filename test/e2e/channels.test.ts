@@ -22,7 +22,7 @@ test("whoever has only a link reads the owner's posts after one tap, until the o
   const link = await olga.getByText(/^corvane:/).innerText();
   await olga.getByText("Copy link").click();
   await press(olga, "News");
-  await olga.getByPlaceholder("Post to the channel…").fill("Welcome");
+  await olga.getByLabel("Post to the channel…").fill("Welcome");
   await press(olga, /^Send — /);
   await olga.getByText("#0").waitFor();
 
