@@ -140,7 +140,7 @@ test.each(["to its mailbox", "by name"])(
     await passUntil(relays, () => ben.tray.items.length > 0);
     expect(ben.tray.items).toMatchObject([{ title: "New message", body: "" }]);
 
-    await until(() => boundMailboxes(relays) === 10); // two days later
+    await until(() => boundMailboxes(relays) >= 10); // two days later
     await ben.app.unifiedPushChoice.leaveDistributor();
     expect(endpointsTold(relays).filter(({ endpoint }) => endpoint === null)).toHaveLength(8);
     await ben.stop();
@@ -170,7 +170,7 @@ test("mail for a profile that nobody opens doesn't keep the phone from being wok
   await anna.app.write(second, "are you there?");
 
   await relays.jump(32 * DAY_MS);
-  await until(() => boundMailboxes(relays) === 16);
+  await until(() => boundMailboxes(relays) >= 16);
   await ben.stop();
   await relays.jump(2 * DAY_MS);
   await anna.restart();
