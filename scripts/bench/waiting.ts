@@ -22,7 +22,7 @@ async function readingMicros(
   count: number,
   write: (text: string) => Promise<unknown>,
 ): Promise<number> {
-  const unread = () => phone.app.db.countUnreadIn(chatId);
+  const unread = () => phone.app.db.countSinceUnread(chatId);
   const before = await unread();
   await phone.stop();
   for (let i = 1; i <= count; i++) await write(`waiting ${i}`);

@@ -19,7 +19,7 @@ export * from "./messages/search";
 export * from "./messages/sentMessages";
 export * from "./messages/unaskedMedia";
 export {
-  countUnreadIn,
+  countSinceUnread,
   getAllUnread,
   getAllUnreadCounts,
   hasExpiredUnread,

@@ -92,6 +92,15 @@ describe("pages", () => {
     expect(shown()).toEqual(idsFrom(0, 80));
   });
 
+  test("also one that came late, and stands far above the newest", async () => {
+    await fill(200);
+    await store().appendReceived(message("late", { createdAt: 100_500 }), undefined, true);
+    restart();
+    await store().loadAllUnreads();
+    await store().loadChat("chat");
+    expect(shown()).toContain("late");
+  });
+
   test("a look at an old message leads back to the newest without a gap", async () => {
     await fill(200);
     expect(await store().loadAround("chat", "050")).toBe(true);

@@ -38,6 +38,19 @@ export interface Message {
   senderId?: string | null;
 }
 
+/** Where a message that is sent once more stands in its writer's chat. The peer may have lost it. */
+export interface FormerPlace {
+  /** Epoch ms: relay time on its way, then by this phone's clock. */
+  writtenAt: number;
+  /** The writer's message before it, by the id that it has at the peer. */
+  after: string | null;
+}
+
+/** Of a peer. */
+export interface ArrivingMessage extends Message {
+  formerPlace?: FormerPlace | null;
+}
+
 /** What a chat list shows of the newest message of a chat. */
 export type MessagePreview = Pick<
   Message,

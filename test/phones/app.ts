@@ -51,7 +51,9 @@ import { isDuress } from "@/store/shownData";
 import { useDecoyTor } from "@/store/shownTorConnection";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
 
+import { inTurn } from "@/utils/inTurn";
 import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
+import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
 
 // What tests can call in a phone: the functions that the screens call.
@@ -201,7 +203,9 @@ export async function write(
   replyToId?: string,
   messageId = randomUuid(),
 ): Promise<string> {
-  const message = { ...(await recipient(orvelId)), messageId };
+  // The screen has the contact at hand. Here it is looked up, and the next text must not be faster.
+  const found = await inTurn(locks.sendingTo(orvelId), () => recipient(orvelId));
+  const message = { ...found, messageId };
   await sendMessage({ ...message, plaintext: text, replyToId });
   return message.messageId;
 }

@@ -1,4 +1,5 @@
 import { cpSync, rmSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { passPatience, passUntil } from "./byName";
 import { type Phone, startPhones } from "./phone";
@@ -299,5 +300,51 @@ test.each(ways)(
     await writer.app.write(reader.orvelId, "two");
     await reader.start();
     await seesTexts(reader, writer, ["hello", "hi", "with the same key", "one", "two"]);
+  },
+);
+
+test.each(["a chat", "a group"])(
+  "what a reader had lost stands above what came before it was repeated: %s",
+  async (where) => {
+    const relays = await startRelays();
+    const [writer, reader] = await startFriends(relays, true);
+    const groupId = where === "a group" && (await writer.app.makeGroup("Us", [reader.orvelId]));
+    if (groupId) await until(() => reader.app.db.getGroup(groupId));
+    const told: string[] = [];
+    const read = async () => {
+      const texts = await reader.app.texts(groupId || writer.orvelId);
+      return texts.map((text) => text.replace(/^.*: /, "")).filter((text) => /^\d$/.test(text));
+    };
+    const tell = async (...texts: string[]) => {
+      for (const text of texts) {
+        if (groupId) await writer.app.writeToGroup(groupId, text);
+        else await writer.app.write(reader.orvelId, text);
+      }
+      told.push(...texts);
+      await until(async () => (await read()).includes(texts.at(-1) ?? ""));
+    };
+    const answer = async (text: string) => {
+      const id = await reader.app.write(writer.orvelId, text);
+      await until(() => writer.app.db.getMessage(id));
+    };
+    await tell("1");
+    await answer("and?");
+    await tell("2");
+    const putBack = await copyStorage(reader);
+    await tell("3", "4");
+    await answer("I see");
+    await relays.jump(50_000);
+    await putBack();
+
+    const lanes = ["envelope:mb", "envelope:v2"];
+    for (const name of lanes) relays.official.spoil(name, { delayMs: 1500 });
+    const answering = answer("what was that?");
+    await pause(500); // it is written in the session that the copy has, and arrives after the next text
+    for (const name of lanes) relays.official.spoil(name, { delayMs: 0 });
+    await tell("5");
+    expect(await read()).toEqual(["1", "2", "5"]);
+    await answering;
+    await until(async () => (await read()).includes("4"));
+    expect(await read()).toEqual(told);
   },
 );

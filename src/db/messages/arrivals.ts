@@ -1,5 +1,5 @@
-import type { SqliteConnection } from "@/platform/sqlite/types";
-import type { Message } from "@/types/message";
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
+import type { ArrivingMessage, Message } from "@/types/message";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { flag, insertNewRow, insertNewRows } from "../rows";
@@ -11,27 +11,38 @@ import {
   writeReceipt,
 } from "../sessions/receivedSessions";
 import { noteMediaUses } from "./mediaUses";
-import { hasNewerOfSender, type PlaceInChat, placeAtEnd, timeInChat } from "./placeInChat";
+import {
+  firstSentAt,
+  hasNewerOfSender,
+  type PlaceInChat,
+  placeAtEnd,
+  timeInChat,
+} from "./placeInChat";
 import { toMessageRow } from "./rows";
 
 async function toReceivedRow(message: Message, isUnread: boolean) {
   return { ...(await toMessageRow(message)), sent_at: message.createdAt, unread: flag(isUnread) };
 }
 
-/** What couldn't be read at first stands where it would have stood then, if newer ones are there. */
-async function placeOfReceived(
+/**
+ * What is sent once more stands where it would have stood then, if newer ones are there: it couldn't be
+ * read at first, or was lost since. `missedAt`: when it couldn't. Null when there is one of that id.
+ */
+async function insertInPlace(
   db: SqliteConnection,
-  message: Message,
-  { senderId, envelopeId = "" }: Receipt,
+  { formerPlace, ...message }: ArrivingMessage,
+  row: SqlRow,
   place: PlaceInChat,
-): Promise<{ created_at: number; sent_at?: number }> {
-  const sentAt = await missedSince(db, senderId, envelopeId);
-  if (sentAt === null) return { created_at: await timeInChat(db, message, place) };
-  const isLate = await hasNewerOfSender(db, message, sentAt);
+  missedAt: number | null = null,
+): Promise<Message | null> {
+  const sentAt = formerPlace ? await firstSentAt(db, message, formerPlace, missedAt) : missedAt;
+  const isLate = sentAt !== null && (await hasNewerOfSender(db, message, sentAt));
   const createdAt = isLate
     ? await timeInChat(db, { ...message, createdAt: sentAt }, "late")
     : await timeInChat(db, message, place);
-  return { created_at: createdAt, sent_at: sentAt };
+  const times = { created_at: createdAt, ...(sentAt !== null && { sent_at: sentAt }) };
+  const isNew = await insertNewRow(db, "messages", { ...row, ...times });
+  return isNew ? { ...message, createdAt } : null;
 }
 
 /**
@@ -39,7 +50,7 @@ async function placeOfReceived(
  * of it or nothing. Gives it as it is stored; null, and no change, when there is one of that id.
  */
 export const insertReceivedMessage = (
-  message: Message,
+  message: ArrivingMessage,
   isUnread = false,
   receipt?: Receipt,
   place: PlaceInChat = "own_time",
@@ -47,15 +58,36 @@ export const insertReceivedMessage = (
   withDb(async (db) => {
     const row = await toReceivedRow(message, isUnread);
     return inTransaction(db, async () => {
-      const times = receipt
-        ? await placeOfReceived(db, message, receipt, place)
-        : { created_at: await timeInChat(db, message, place) };
-      if (!(await insertNewRow(db, "messages", { ...row, ...times }))) return null;
+      const { senderId = "", envelopeId = "" } = receipt ?? {};
+      const missedAt = await missedSince(db, senderId, envelopeId);
+      const stored = await insertInPlace(db, message, row, place, missedAt);
+      if (!stored) return null;
       await noteMediaUses(db, message);
       if (receipt) await writeReceipt(db, receipt);
-      return { ...message, createdAt: times.created_at };
+      return stored;
     });
   });
+
+/** Gives fewer than it gets when one of them is there already. */
+async function insertTogether(
+  db: SqliteConnection,
+  chatId: string,
+  messages: readonly ArrivingMessage[],
+  rows: readonly SqlRow[],
+): Promise<Message[]> {
+  const stored: Message[] = [];
+  if (messages.some(({ formerPlace }) => formerPlace)) {
+    for (const [i, message] of messages.entries()) {
+      const one = await insertInPlace(db, message, rows[i] ?? {}, "end");
+      if (one) stored.push(one);
+    }
+  } else {
+    stored.push(...(await placeAtEnd(db, chatId, messages)));
+    const placed = stored.map(({ createdAt }, i) => ({ ...rows[i], created_at: createdAt }));
+    if (!(await insertNewRows(db, "messages", placed))) return [];
+  }
+  return stored;
+}
 
 /**
  * The same for new messages at the end of one chat, in few calls, however many they are. Fails, and
@@ -63,16 +95,15 @@ export const insertReceivedMessage = (
  */
 export const insertReceivedTogether = (
   chatId: string,
-  messages: readonly Message[],
+  messages: readonly ArrivingMessage[],
   isUnread: boolean,
   receipt: JointReceipt,
 ): Promise<Message[]> =>
   withDb(async (db) => {
     const rows = await Promise.all(messages.map((message) => toReceivedRow(message, isUnread)));
     return inTransaction(db, async () => {
-      const stored = await placeAtEnd(db, chatId, messages);
-      const placed = stored.map(({ createdAt }, i) => ({ ...rows[i], created_at: createdAt }));
-      if (!(await insertNewRows(db, "messages", placed))) throw new Error("a message is known");
+      const stored = await insertTogether(db, chatId, messages, rows);
+      if (stored.length < messages.length) throw new Error("a message is known");
       for (const message of stored) await noteMediaUses(db, message);
       await writeJointReceipt(db, receipt);
       return stored;

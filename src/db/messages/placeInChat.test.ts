@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { insertReceivedMessage, loadMessagesByChat, saveMessage } from "@/db/local";
-import type { Message } from "@/types/message";
+import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
 
 const NOW = Date.now();
 const MINUTE_MS = 60_000;
@@ -39,4 +39,33 @@ test("what has waited stands above what others wrote after it, though that came 
   }
   const texts = (await loadMessagesByChat("group")).map(({ body }) => body);
   expect(texts).toEqual(["1", "2", "3", "4", "5", "6"]);
+});
+
+test.each<[string, FormerPlace, string[]]>([
+  ["by its time", { writtenAt: 25, after: null }, ["1", "ben", "lost", "3"]],
+  ["by the text before it", { writtenAt: 30.2, after: "1" }, ["1", "ben", "lost", "3"]],
+  ["below what had left by then", { writtenAt: 35, after: "1" }, ["1", "ben", "3", "lost"]],
+  ["not above that", { writtenAt: 0, after: "1" }, ["1", "lost", "ben", "3"]],
+  ["by nobody else's text", { writtenAt: 90, after: "ben" }, ["1", "ben", "3", "lost"]],
+  ["not in the future", { writtenAt: 900, after: null }, ["1", "ben", "3", "lost"]],
+  ["not long ago", { writtenAt: -1e6, after: null }, ["1", "ben", "3", "lost"]],
+])("what is sent once more has its former place: %s", async (name, { writtenAt, after }, texts) => {
+  const at = (minute: number) => NOW + (minute - 100) * MINUTE_MS;
+  const write = (id: string, minute: number, senderId = "ana"): ArrivingMessage => ({
+    id: `${name} ${id}`,
+    chatId: name,
+    direction: "in",
+    senderId,
+    body: id,
+    createdAt: at(minute),
+  });
+  for (const one of [write("1", 10), write("ben", 20, "ben"), write("3", 30)]) {
+    await insertReceivedMessage(one, false, undefined, "end");
+  }
+  const formerPlace = { writtenAt: at(writtenAt), after: after && `${name} ${after}` };
+  const lost = { ...write("lost", 100), formerPlace };
+  await insertReceivedMessage(lost, false, undefined, "end");
+  const stored = await loadMessagesByChat(name);
+  expect(stored.map(({ body }) => body)).toEqual(texts);
+  expect(stored.every(({ createdAt }) => createdAt <= Date.now())).toBe(true);
 });

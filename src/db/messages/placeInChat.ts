@@ -1,5 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import type { Message } from "@/types/message";
+import type { FormerPlace, Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
 
 /**
  * "end": below what is there already, as it was written later, whatever the clocks say. "late": newer
@@ -89,6 +90,39 @@ export async function placeAtEnd(
   return placed;
 }
 
+/** Nothing that is older is sent once more. */
+const MAX_AGE_MS = 30 * DAY_MS;
+/** Relay time is known that well on every phone. */
+const MAX_ERROR_MS = 30_000;
+
+/**
+ * When a message was sent first that its sender sends once more: between those that the same one had
+ * sent before and after it, whatever time is told. Null for what is too old to be repeated.
+ */
+export async function firstSentAt(
+  db: SqliteConnection,
+  { chatId, senderId = null, createdAt }: Message,
+  { writtenAt, after }: FormerPlace,
+  missedAt: number | null,
+): Promise<number | null> {
+  // What had left before it was written is older, also where the writer doesn't have it any more.
+  const row = await db.first<{ before: number; next: number | null }>(
+    `WITH one AS (
+       SELECT max(coalesce(sent_at, created_at), ?4) AS before FROM messages
+       WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2)
+     SELECT before,
+       (SELECT sent_at FROM messages
+        WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND sent_at > before
+        ORDER BY created_at, rowid LIMIT 1) AS next
+     FROM one`,
+    [chatId, senderId, after, Math.min(writtenAt, createdAt) - MAX_ERROR_MS],
+  );
+  const { before = 0, next = null } = row ?? {};
+  const latest = next === null ? createdAt : next - 1;
+  const sentAt = Math.max(before, Math.min(missedAt ?? writtenAt, latest));
+  return sentAt > Date.now() - MAX_AGE_MS ? sentAt : null;
+}
+
 export const hasNewerOfSender = async (
   db: SqliteConnection,
   { chatId, senderId = null }: Message,
@@ -108,7 +142,7 @@ async function timeOfLate(
   const row = await db.first<{ older: number | null }>(
     `SELECT max(created_at) AS older FROM messages
      WHERE chat_id = ?1 AND created_at > ?2 AND created_at <= ?2 + ${2 * MAX_DIFFERENCE_MS}
-       AND sender_id = ?3 AND sent_at < ?2`,
+       AND sender_id = ?3 AND sent_at <= ?2`,
     [chatId, createdAt, senderId],
   );
   return row?.older ?? createdAt;

@@ -3,7 +3,7 @@ import type { NewJob } from "@/types/queue";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { type JobBatch, writeOutboxBatch, writeOutboxJob } from "../outbox";
-import { IS_NEWER, isShown, type MessageKey, readMessageRows, toMessages } from "./rows";
+import { IS_NEWER, IS_OLDER, isShown, type MessageKey, readMessageRows, toMessages } from "./rows";
 
 /** What is sent to a peer once more: it may have missed it. */
 
@@ -51,6 +51,21 @@ const loadSentMessages = (
          ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
         [chatId, createdAt, id, leftSince, peerId],
       ),
+    ),
+  );
+
+/** The own message before it in its chat. */
+export const sentBefore = ({
+  chatId,
+  createdAt,
+  id,
+}: Message): Promise<{ id: string; type: string | null } | null> =>
+  withDb((db) =>
+    db.first(
+      `SELECT id, type FROM messages
+       WHERE chat_id = ? AND ${IS_OLDER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
+       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      [chatId, createdAt, id],
     ),
   );
 

@@ -33,10 +33,12 @@ export async function getAllUnreadCounts(): Promise<Record<string, number>> {
   return Object.fromEntries(unread.map(([chatId, { count }]) => [chatId, count]));
 }
 
-export const countUnreadIn = (chatId: string): Promise<number> =>
+/** Of all messages of the chat from the oldest unread one on. */
+export const countSinceUnread = (chatId: string): Promise<number> =>
   withDb(async (db) => {
     const row = await db.first<{ count: number }>(
-      `SELECT count(*) AS count FROM messages WHERE chat_id = ? AND ${isUnread()}`,
+      `SELECT count(*) AS count FROM messages WHERE chat_id = ?1 AND created_at >=
+         (SELECT min(created_at) FROM messages WHERE chat_id = ?1 AND ${isUnread()})`,
       [chatId],
     );
     return row?.count ?? 0;

@@ -17,10 +17,11 @@ import {
 import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import type { Group, GroupCounts } from "@/types/group";
+import type { FormerPlace } from "@/types/message";
 import { toDataUri } from "@/utils/avatarData";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { lineOf } from "../receiving/payload";
+import { lineOf, parseFormerPlace } from "../receiving/payload";
 
 /** What every message to a group carries, and what is believed of it on arrival. */
 
@@ -43,6 +44,7 @@ export interface GroupContent {
   mediaUri?: string | null;
   /** By which the members find the poll again when they vote. */
   pollId?: string;
+  formerPlace?: FormerPlace;
   left?: boolean;
   dissolve?: { adminId: string; dissolveSig: string };
 }
@@ -59,7 +61,7 @@ export async function groupPayload(
 ): Promise<string> {
   const { id, name, members, createdAt, adminId, adminSig, adminSigBy, govSig } = group;
   const { displayName, avatarColor } = useIdentity.getState();
-  const { body, msgType = null, mediaUri = null, pollId, left, dissolve } = content;
+  const { body, msgType = null, mediaUri = null, pollId, formerPlace, left, dissolve } = content;
   const hasList = !isLarge(group) || body === GROUP_META_BODY;
   const people = left ? { [orvelId]: leavingCountOf(group, orvelId) } : countsOfAll(group);
   const counts = countsOf(group);
@@ -107,6 +109,7 @@ export async function groupPayload(
     msgType,
     mediaUri,
     ...(pollId && { pollId }),
+    ...(formerPlace && { formerPlace }),
   });
 }
 
@@ -146,6 +149,7 @@ export interface GroupClaim {
   body: string;
   msgType: string | null;
   pollId: string | null;
+  formerPlace: FormerPlace | null;
 }
 
 const MAX_PICTURE_LENGTH = 600_000;
@@ -208,5 +212,6 @@ export function parseGroupClaim(
     body,
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
     pollId: isText(fields.pollId) ? fields.pollId : null,
+    formerPlace: parseFormerPlace(fields.formerPlace),
   };
 }

@@ -29,7 +29,7 @@ import { locks } from "@/utils/locks";
 import { toGroupText } from "../bodyMarkers";
 import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { steeringJobId } from "../outbox/jobs";
-import { type GroupResend, textOfSent } from "../outbox/retryMessage";
+import { formerPlaceOf, type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
 import { untilAnswered } from "./firstAnswers";
 import {
@@ -251,8 +251,12 @@ export async function repeatToMember(
         const text = textOfSent(message);
         if (text === null) continue;
         const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
+        const formerPlace = await formerPlaceOf(message, (id, type) =>
+          type === "poll" ? id : groupMessageId(id, memberId),
+        );
         const recipients = { bubbleId, onlyTo: [memberId], createdAt };
-        batches.push(await jobsFor(identity, group, contentOf(sent), recipients));
+        const content = { ...contentOf(sent), formerPlace };
+        batches.push(await jobsFor(identity, group, content, recipients));
       }
       await enqueueTogether(batches);
     });

@@ -19,7 +19,9 @@ import {
   startFakeRelay,
   use,
 } from "../../../test/people";
+import { flushOutbox } from "../outbox";
 import { type GroupContent, groupPayload } from "./payload";
+import { repeatToMember, sendGroupMessage } from "./send";
 
 let own: Person;
 let owner: Person;
@@ -126,7 +128,7 @@ it("texts of one member that have waited together are stored at once", async () 
   stop();
   expect(changes).toBeLessThan(10);
   expect(await texts()).toEqual(["welcome", ...sent]);
-  expect(await db.countUnreadIn(group.id)).toBe(61);
+  expect(await db.countSinceUnread(group.id)).toBe(61);
 });
 
 it.each([0, 70])(
@@ -208,4 +210,20 @@ it.each([
   const outcomes = await receive(own);
   expect(outcomes.filter((outcome) => outcome === "retry")).toHaveLength(40);
   expect(outcomes.slice(40)).toEqual(Array(5).fill("persisted"));
+});
+
+it("what a member gets once more names the text before it as that member knows it", async () => {
+  await use(own);
+  const { identity } = own;
+  for (const plaintext of ["one", "two", "three"]) {
+    const poll = plaintext === "two" && { msgType: "poll", pollId: "poll", bubbleId: "poll" };
+    await sendGroupMessage({ identity, groupId: group.id, plaintext, ...poll });
+  }
+  await flushOutbox(identity);
+  const since = { written: 0, left: 0 };
+  await repeatToMember(identity, member.identity.orvelId, since, 1);
+  const jobs = await db.loadOutboxJobs();
+  const payloads = await Promise.all(jobs.map(db.loadJobPayload));
+  const places = payloads.map((payload) => JSON.parse(payload ?? "").formerPlace.after);
+  expect(places).toEqual([null, jobs[0]?.msgId, "poll"]);
 });

@@ -5,7 +5,7 @@ import { findContact } from "@/store/contacts";
 import { can } from "@/store/groups/roles";
 import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
-import type { Message } from "@/types/message";
+import type { ArrivingMessage } from "@/types/message";
 import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
 import { fetchForGroup, groupBubbleOf } from "../receiving/bubbles";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
@@ -61,7 +61,7 @@ export interface GroupArrival {
   /** As it came. */
   text: string;
   /** Under the id of its envelope. */
-  message: Message;
+  message: ArrivingMessage;
 }
 
 /** Of texts that one member has sent together. */

@@ -10,6 +10,7 @@ import {
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
@@ -75,13 +76,14 @@ async function repeatSince(
     left: since - CLOCK_MARGIN_MS,
   };
   const createdAt = await restartJobsTo(orvelId);
-  const repeat = (messages: readonly Message[]) =>
-    enqueueTogether(
-      messages.flatMap((message) => {
-        const payload = payloadOfSent(message);
-        return payload === null ? [] : [{ ...directJob(message.id, contact, payload), createdAt }];
-      }),
-    );
+  const repeat = async (messages: readonly Message[]) => {
+    const jobs: NewJob[] = [];
+    for (const message of messages) {
+      const payload = await payloadOfSent(message);
+      if (payload !== null) jobs.push({ ...directJob(message.id, contact, payload), createdAt });
+    }
+    await enqueueTogether(jobs);
+  };
   if (!isBlocked) await forSentMessages(orvelId, orvelId, from, repeat);
   await repeatInGroups(identity, orvelId, from, createdAt);
   await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits

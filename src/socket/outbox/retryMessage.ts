@@ -7,7 +7,14 @@ import {
   resolveMedia,
 } from "@/crypto/media";
 import { parseBlobUri } from "@/crypto/media/blobUri";
-import { enqueueJobOfMessage, getMessage, guardProfile, type SentSince } from "@/db/local";
+import {
+  enqueueJobOfMessage,
+  getMessage,
+  guardProfile,
+  type SentSince,
+  sentBefore,
+} from "@/db/local";
+import { inRelayTime } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -15,7 +22,7 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { findShown } from "@/store/messages/state";
 import { isDuress } from "@/store/shownData";
-import type { Message } from "@/types/message";
+import type { FormerPlace, Message } from "@/types/message";
 import {
   attachmentMarker,
   buildMultiPayload,
@@ -95,7 +102,7 @@ function wireTextOf(message: Message): string {
   return mediaWireText({ type, body, mediaUri });
 }
 
-const payloadOf = (text: string, { replyToId }: Message): string => {
+const payloadOf = (text: string, { replyToId }: Message, formerPlace?: FormerPlace): string => {
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const payload: MessagePayload = {
     type: "direct_msg",
@@ -105,6 +112,7 @@ const payloadOf = (text: string, { replyToId }: Message): string => {
     senderStatus: profileStatus,
     senderImage: null,
     ...(replyToId && { replyToId }),
+    ...(formerPlace && { formerPlace }),
   };
   return JSON.stringify(payload);
 };
@@ -123,9 +131,22 @@ export function textOfSent(message: Message): string | null {
   return isViewOnce(message) || !uris.every(parseBlobUri) ? null : wireTextOf(message);
 }
 
-export function payloadOfSent(message: Message): string | null {
+/** `idAtPeer`: of an own message. */
+export async function formerPlaceOf(
+  message: Message,
+  idAtPeer: (id: string, type: string | null) => string,
+): Promise<FormerPlace> {
+  const before = await sentBefore(message);
+  return {
+    writtenAt: inRelayTime(message.createdAt),
+    after: before && idAtPeer(before.id, before.type),
+  };
+}
+
+export async function payloadOfSent(message: Message): Promise<string | null> {
   const text = textOfSent(message);
-  return text === null ? null : payloadOf(text, message);
+  if (text === null) return null;
+  return payloadOf(text, message, await formerPlaceOf(message, (id) => id));
 }
 
 /** False when there is nothing to send. What was deleted meanwhile stays here, and is no failure. */

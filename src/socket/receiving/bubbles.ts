@@ -6,7 +6,7 @@ import { isVouchedFor } from "@/store/groups/vouching";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
-import type { Message } from "@/types/message";
+import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { MAX_TEXT_BYTES } from "../typedText";
 import { isMessageId, type ReceivedMessage } from "./payload";
@@ -35,7 +35,7 @@ const localIdOf = (senderId: string, envelopeId: string): string =>
  * receipt with it. Gives the id; null, and no change, when the message is there already.
  */
 async function appendUnderOwnId(
-  message: Message,
+  message: ArrivingMessage,
   envelopeId: string,
   receipt: Receipt,
   isLate: boolean,
@@ -55,11 +55,14 @@ async function appendUnderOwnId(
   return outcome === "stored" ? localId : null;
 }
 
+const inOwnPlace = (place: FormerPlace | null): FormerPlace | null =>
+  place && { ...place, writtenAt: inOwnTime(place.writtenAt) };
+
 /** As it is shown. Null for one that has expired on its way. */
 export async function bubbleOf(
-  { text, messageType, replyToId, expiresAt: expiresAtRelay }: ReceivedMessage,
+  { text, messageType, replyToId, expiresAt: expiresAtRelay, formerPlace }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
-): Promise<Message | null> {
+): Promise<ArrivingMessage | null> {
   const expiresAt = expiresAtRelay && inOwnTime(expiresAtRelay);
   if (expiresAt !== null && expiresAt <= Date.now()) return null;
   const senderId = contact.orvelId;
@@ -74,6 +77,7 @@ export async function bubbleOf(
     senderId,
     replyToId,
     expiresAt,
+    formerPlace: inOwnPlace(formerPlace),
     ...resolved,
     body: shortened(resolved.body, contact.pending ? MAX_STRANGERS_TEXT : undefined),
     type: resolved.type ?? messageType,
@@ -109,14 +113,15 @@ export interface GroupText {
   senderName: string;
   body: string;
   msgType: string | null;
+  formerPlace: FormerPlace | null;
 }
 
 /** As it is shown. */
 export async function groupBubbleOf(
   { envelope, contact }: ReceivedEnvelope,
-  { senderName, body, msgType }: GroupText,
+  { senderName, body, msgType, formerPlace }: GroupText,
   groupId: string,
-): Promise<Message> {
+): Promise<ArrivingMessage> {
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
   const isPlain = body.startsWith("[viewonce"); // there is no such thing in a group
@@ -130,6 +135,7 @@ export async function groupBubbleOf(
     direction: "in",
     createdAt: sentAtOf(envelope),
     senderId,
+    formerPlace: inOwnPlace(formerPlace),
     ...resolved,
     body: `${senderName}: ${shortened(resolved.body)}`,
     type: resolved.type ?? msgType ?? "text",

@@ -1,5 +1,6 @@
 import { type MailboxList, parseMailboxList } from "@/net/mailboxList";
-import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
+import type { FormerPlace } from "@/types/message";
+import { isNumber, isRecord, isText, parseList, parseRecord } from "@/utils/json";
 import { oneLine } from "@/utils/oneLine";
 import type { AvatarFields, PayloadType } from "../sending/payload";
 
@@ -31,6 +32,7 @@ export interface ReceivedMessage {
   text: string;
   replyToId: string | null;
   expiresAt: number | null;
+  formerPlace: FormerPlace | null;
 }
 
 /** A peer's plaintext, read once. `profile`: null where it tells nothing. */
@@ -86,12 +88,18 @@ function profileOf(fields: Fields): SenderProfile | null {
   };
 }
 
+export function parseFormerPlace(value: unknown): FormerPlace | null {
+  if (!isRecord(value) || !isNumber(value.writtenAt)) return null;
+  return { writtenAt: value.writtenAt, after: isMessageId(value.after) ? value.after : null };
+}
+
 const messageOf = (messageType: string, text: string, fields: Fields = {}): ReceivedMessage => ({
   type: "message",
   messageType,
   text,
   replyToId: within(fields.replyToId, MAX_LINE_LENGTH) ?? null,
   expiresAt: numberOrNull(fields.expiresAt),
+  formerPlace: parseFormerPlace(fields.formerPlace),
 });
 
 function parseSenderKey(text: unknown): Content {

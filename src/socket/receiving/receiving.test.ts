@@ -17,6 +17,7 @@ import {
   receiveAtOnce,
   relay,
   send,
+  sendPayload,
   startFakeRelay,
   take,
   texts,
@@ -333,4 +334,24 @@ describe("a session that one side has lost", () => {
     await talk();
     expect(await texts(b, a)).toEqual([expect.stringContaining("a asks")]);
   });
+});
+
+it.each([
+  ["one by one", receive],
+  ["at once", receiveAtOnce],
+])("texts that are sent once more stand below the one before them, read %s", async (_, read) => {
+  const writtenAt = relay.time;
+  relay.time += 3_600_000; // all have waited for an hour
+  await talk();
+  for (const text of ["one", "four"]) await send(a, b, text);
+  await receive(b);
+  for (const [text, after] of [
+    ["two", "one"],
+    ["three", "two"],
+  ] as const) {
+    const formerPlace = { writtenAt, after };
+    await sendPayload(a, b, { type: "direct_msg", text, formerPlace }, text);
+  }
+  expect(await read(b)).toEqual(["persisted", "persisted"]);
+  expect((await texts(b, a)).slice(-4)).toEqual(["one", "two", "three", "four"]);
 });

@@ -58,7 +58,7 @@ it("shows texts that have waited together at once, in their order, and once only
   expect(changes).toBeLessThan(10);
   await receiveAtOnce(own, repeated);
   expect(await received()).toEqual(sent.toSpliced(7, 1));
-  expect(await db.countUnreadIn(peer.identity.orvelId)).toBe(40);
+  expect(await db.countSinceUnread(peer.identity.orvelId)).toBe(40);
 });
 
 it("lets an odd one among them cost only itself", async () => {

@@ -4,7 +4,7 @@ import { guardProfile, loadPeerStateForAll, missedName } from "@/db/local";
 import { isGroupId } from "@/store/groups/ids";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
+import type { ArrivingMessage } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { type Lock, locks } from "@/utils/locks";
 import { takeTurns } from "@/utils/takeTurns";
@@ -164,7 +164,7 @@ interface Text {
   /** As it came. */
   text: string;
   /** Under the id of its envelope. */
-  message: Message;
+  message: ArrivingMessage;
 }
 
 interface Chat<T extends Text> {

@@ -1,3 +1,4 @@
+import type { FormerPlace } from "@/types/message";
 import { isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
@@ -31,6 +32,7 @@ export interface MessagePayload extends Partial<AvatarFields> {
   senderColor: string;
   senderStatus?: string;
   replyToId?: string;
+  formerPlace?: FormerPlace;
   /** Epoch ms. */
   expiresAt?: number | null;
 }

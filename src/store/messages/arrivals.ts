@@ -20,7 +20,7 @@ import {
   getActiveChatNotificationId,
   syncAppBadge,
 } from "@/runtime/services";
-import type { Message } from "@/types/message";
+import type { ArrivingMessage, Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
 import {
@@ -45,14 +45,14 @@ export interface ArrivalActions {
    * mode, so that the envelope comes again. `isLate`: newer ones of its sender were there before.
    */
   appendReceived(
-    message: Message,
+    message: ArrivingMessage,
     receipt?: Receipt,
     isLate?: boolean,
   ): Promise<"stored" | "known">;
   /** The same for the newest of one chat: all of them, or none and a failure when one is known. */
   appendReceivedTogether(
     chatId: string,
-    messages: readonly Message[],
+    messages: readonly ArrivingMessage[],
     receipt: JointReceipt,
   ): Promise<void>;
   markRead(chatId: string): Promise<void>;

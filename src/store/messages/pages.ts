@@ -1,6 +1,6 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import {
-  countUnreadIn,
+  countSinceUnread,
   getAllDrafts,
   getChatDraft,
   getPinnedMessage,
@@ -152,8 +152,9 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
 
   async function loadNewestPage(chatId: string): Promise<Message[]> {
     const read = await readToShow(async () => {
-      const unread = get().unreadCounts[chatId] ?? (await countUnreadIn(chatId));
-      const limit = Math.min(MESSAGE_PAGE_SIZE + unread, MAX_FIRST_PAGE);
+      const isAllRead = get().unreadCounts[chatId] === 0;
+      const sinceUnread = isAllRead ? 0 : await countSinceUnread(chatId);
+      const limit = Math.min(MESSAGE_PAGE_SIZE + sinceUnread, MAX_FIRST_PAGE);
       const page = loadPageToShow(chatId, { limit });
       return Promise.all([limit, page, getPinnedMessage(chatId), getChatDraft(chatId)]);
     });
