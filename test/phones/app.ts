@@ -1,7 +1,7 @@
 import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
-import { getGroup, loadMessagesByChat } from "@/db/local";
+import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName } from "@/db/local";
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
@@ -9,7 +9,7 @@ import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
 import { sendReadReceipts } from "@/socket/controlMessages";
-import { type GroupContent, groupPayload } from "@/socket/groups/payload";
+import { type GroupContent, groupMessageId, groupPayload } from "@/socket/groups/payload";
 import { sendGroupMessage, sendGroupVote } from "@/socket/groups/send";
 import * as linkedDevices from "@/socket/linkedDevices";
 import { retryFailedMessage } from "@/socket/outbox";
@@ -249,10 +249,24 @@ export async function makeGroup(name: string, others: readonly string[]): Promis
   return id;
 }
 
-export async function writeToGroup(groupId: string, plaintext: string, pollId?: string) {
+export async function writeToGroup(
+  groupId: string,
+  plaintext: string,
+  pollId?: string,
+  bubbleId = pollId,
+) {
   const { identity } = useIdentity.getState();
   if (!identity) throw new Error("no identity");
-  await sendGroupMessage({ identity, groupId, plaintext, pollId, bubbleId: pollId });
+  await sendGroupMessage({ identity, groupId, plaintext, pollId, bubbleId });
+}
+
+/** Of a peer's messages, those that couldn't be read here. `ids`: as they are at the peer. */
+export async function unreadable(peerId: string, ids: readonly string[]): Promise<string[]> {
+  const { identity } = useIdentity.getState();
+  const namesOf = (id: string) =>
+    [id, groupMessageId(id, identity?.orvelId ?? "")].map((envelopeId) => missedName(envelopeId));
+  const { handled } = await loadPeerStateForAll(peerId, ids.flatMap(namesOf));
+  return ids.filter((id) => namesOf(id).some((name) => handled.has(name)));
 }
 
 /** As a tap on an option of a poll. */

@@ -8,7 +8,8 @@ import type { Relays } from "./relays";
  * each writer's in the order of writing. It may be missing there only in four cases:
  *
  * - Its reader had it on a phone that was lost, or in a storage that was put back since.
- * - Such a phone couldn't read it, and was lost before it could ask the writer for it.
+ * - Such a phone couldn't read it, and was lost before it could ask the writer for it. No relay keeps
+ *   that.
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
  * - Its writer's phone was lost before the text had left it, or while no phone could read it: one of the
  *   two had lost what is needed for that, and nobody is left who could repeat the text.
@@ -36,7 +37,7 @@ interface Loss {
   written: number;
   /** The texts that are on no phone of its user any more, and how far they had come. */
   gone: Map<string, Message>;
-  /** Those whom it had yet to ask for what it couldn't read. No relay keeps that. */
+  /** The ids of those that it couldn't read, and had yet to ask for. */
   unasked: Set<string>;
 }
 
@@ -86,7 +87,7 @@ export class Ledger {
     body: string,
   ): Promise<string> {
     const text = this.add(writer, readers, groupId, body);
-    return this.store(text, async () => writer.app.writeToGroup(groupId, body));
+    return this.store(text, async () => writer.app.writeToGroup(groupId, body, undefined, text.id));
   }
 
   private add(
@@ -124,10 +125,7 @@ export class Ledger {
     await phone.start();
     await phone.app.profiles.switchProfile(FIRST_PROFILE);
     const before = await this.read(phone);
-    const requests = (await phone.app.db.loadOutboxJobs()).filter(({ jobId }) =>
-      jobId.startsWith("ask "),
-    );
-    const unasked = new Set(requests.map(({ recipientOrvelId }) => recipientOrvelId));
+    const unasked = await this.findUnasked(phone);
     const written = this.texts.length;
     await phone.kill();
     await change();
@@ -138,6 +136,17 @@ export class Ledger {
       for (const one of messages) if (!kept.has(one.id)) gone.set(one.id, one);
     }
     this.losses.push({ phone, written, gone, unasked });
+  }
+
+  private async findUnasked({ app }: Phone): Promise<Set<string>> {
+    const unasked = new Set<string>();
+    for (const { jobId, recipientOrvelId: writerId } of await app.db.loadOutboxJobs()) {
+      if (!jobId.startsWith("ask ")) continue;
+      const texts = this.texts.filter(({ writer }) => writer.orvelId === writerId);
+      const ids = texts.map(({ id }) => id);
+      for (const id of await app.unreadable(writerId, ids)) unasked.add(id);
+    }
+    return unasked;
   }
 
   /** As someone does who sees that texts have failed. */
@@ -259,12 +268,8 @@ export class Ledger {
     return this.losses.some((loss) => loss.phone === phone && loss.written > place);
   }
 
-  private wasUnasked(reader: Phone, text: Text): boolean {
-    const place = this.texts.indexOf(text);
-    return this.losses.some(
-      ({ phone, written, unasked }) =>
-        phone === reader && written > place && unasked.has(text.writer.orvelId),
-    );
+  private wasUnasked(reader: Phone, { id }: Text): boolean {
+    return this.losses.some(({ phone, unasked }) => phone === reader && unasked.has(id));
   }
 
   /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */

@@ -348,3 +348,67 @@ test.each(["a chat", "a group"])(
     expect(await read()).toEqual(told);
   },
 );
+
+test.each(ways)(
+  "a text that newer ones have overtaken isn't lost with its reader's storage: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays({ takesIdsOnce: true });
+    const [loser, peer] = await startFriends(relays, isGreater);
+    const talk = async () => {
+      for (const [from, to] of [
+        [peer, loser],
+        [loser, peer],
+      ] as const) {
+        const id = await from.app.write(to.orvelId, "so far");
+        await until(async () => (await to.app.db.getMessage(id)) !== null);
+      }
+    };
+    const putBack = await copyStorage(loser);
+    await talk();
+    await talk();
+    const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
+    for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
+    await loser.restart();
+    await peer.app.write(loser.orvelId, "read me"); // to the mailbox
+    await peer.restart(); // from now on the other way
+    await relays.jump(HOUR_MS);
+    await talk();
+    await talk();
+    expect(await loser.app.texts(peer.orvelId)).not.toContain("read me");
+    await putBack();
+    for (const name of mailboxes) relays.official.spoil(name, { delayMs: 0 });
+    await loser.restart();
+    await until(async () => {
+      await relays.jump(5_000);
+      return (await loser.app.texts(peer.orvelId)).includes("read me");
+    });
+  },
+);
+
+test("somebody in a group whom an older storage doesn't know yet is heard", async () => {
+  const relays = await startRelays({ takesIdsOnce: true });
+  const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  for (const friend of [ben, carl]) await anna.scan(friend);
+  const groupId = await anna.app.makeGroup("Friends", [ben.orvelId, carl.orvelId]);
+  for (const { app } of [ben, carl]) await until(() => app.db.getGroup(groupId));
+  const putBack = await copyStorage(ben);
+  const hears = (reader: Phone, text: string) =>
+    until(async () => (await reader.app.texts(groupId)).some((one) => one.endsWith(text)));
+  for (const text of ["hello", "how are you?"]) {
+    for (const [from, to] of [
+      [carl, ben],
+      [ben, carl],
+    ] as const) {
+      await from.app.writeToGroup(groupId, text);
+      await hears(to, `: ${text}`);
+    }
+  }
+  await ben.stop();
+  await carl.app.writeToGroup(groupId, "read me");
+  await until(async () => (await carl.app.db.countOutboxJobs()) === 0);
+  await putBack();
+  await until(async () => {
+    await relays.jump(5_000);
+    return (await ben.app.texts(groupId)).includes("Carl: read me");
+  });
+});

@@ -4,7 +4,7 @@ import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { getActiveDbSlot, withDb } from "../core";
-import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { decryptBody, decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
 import { writeOutboxJob } from "../outbox";
 import {
   findHandledEnvelopes,
@@ -75,7 +75,7 @@ export interface Receipt {
   /** The current session is of no use any more. What the peer wrote in it can still be read. */
   endsSession?: boolean;
   usedOpening?: X3dhInit;
-  /** A message to the peer, which no end of the process can keep back. One that waits is left as it is. */
+  /** A message to the peer, which no end of the process can keep back. */
   answer?: NewJob;
 }
 
@@ -219,12 +219,14 @@ async function saveRead(
   await forgetOldest(db, peerId);
 }
 
-const isJobWaiting = async (db: SqliteConnection, jobId: string): Promise<boolean> =>
-  (await db.first("SELECT 1 FROM outbox WHERE job_id = ?", [jobId])) !== null;
-
-/** Whether an answer of that id, stored with a receipt, has yet to leave. */
-export const isAnswerWaiting = (jobId: string): Promise<boolean> =>
-  withDb((db) => isJobWaiting(db, jobId));
+/** The payload of an answer of that id, stored with a receipt. Null when none has yet to leave. */
+export const loadWaitingAnswer = (jobId: string): Promise<string | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ payload: string }>("SELECT payload FROM outbox WHERE job_id = ?", [
+      jobId,
+    ]);
+    return row && decryptBody(row.payload);
+  });
 
 /** Part of a transaction. */
 export async function writeReceipt(
@@ -247,7 +249,7 @@ export async function writeReceipt(
       usedOpening.opkId,
     ]);
   }
-  if (answer && !(await isJobWaiting(db, answer.jobId))) await writeOutboxJob(db, answer);
+  if (answer) await writeOutboxJob(db, answer);
   if (missed) await noteMissed(db, senderId, missed);
   const names = [envelopeId, nonce].filter((name) => name !== undefined);
   await noteHandledEnvelopes(db, senderId, names);

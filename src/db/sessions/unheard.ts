@@ -11,11 +11,12 @@ import { withDb } from "../core";
  */
 export const latestReadAt = (): number => Date.now() + 10 * 60_000;
 
-/** The first loss counts. */
+/** What it may have missed first counts. */
 export const noteUnheard = (peerId: string, since: number): Promise<void> =>
   withDb(async (db) => {
     await db.run(
-      "INSERT INTO unheard_peers (orvel_id, since) VALUES (?, ?) ON CONFLICT DO NOTHING",
+      `INSERT INTO unheard_peers (orvel_id, since) VALUES (?, ?)
+       ON CONFLICT (orvel_id) DO UPDATE SET since = min(since, excluded.since)`,
       [peerId, since],
     );
   });

@@ -11,7 +11,7 @@ import type { Contact } from "@/types/contact";
 import { toDataUri } from "@/utils/avatarData";
 import { OWN_CAPS } from "@/utils/caps";
 import { isText, parseRecord } from "@/utils/json";
-import type { AvatarFields } from "../sending/payload";
+import { type AvatarFields, parseRepeatRequest, type RepeatRequest } from "../sending/payload";
 
 /** What peers are told of us: all of them the same, but for the photo, which not everyone gets. */
 
@@ -90,7 +90,7 @@ export type OwnProfile = Awaited<ReturnType<typeof readOwnProfile>>;
 export const profilePayload = (
   { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
   contact: MaybeContact,
-  asksForReset = false,
+  request: RepeatRequest = {},
 ): string =>
   JSON.stringify({
     type: "profile_update",
@@ -99,7 +99,7 @@ export const profilePayload = (
     senderStatus: contact?.blocked ? undefined : senderStatus,
     ...reach,
     ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined, mailboxes: undefined }),
-    ...(asksForReset && { sessionReset: true }),
+    ...request,
   });
 
 const unwritten = { type: "profile_update", senderName: "" };
@@ -110,8 +110,9 @@ export const PROFILE_FOR_LATER = JSON.stringify(unwritten);
 /** Such a one for a peer that hasn't asked who we are. */
 export const UNASKED_PROFILE = JSON.stringify({ ...unwritten, isUnasked: true });
 
-/** Such a one for a peer in whose session nothing can be read. */
-export const PROFILE_ASKING_FOR_RESET = JSON.stringify({ ...unwritten, sessionReset: true });
+/** Such a one with a request. */
+export const profileAskingFor = (request: RepeatRequest): string =>
+  JSON.stringify({ ...unwritten, ...request });
 
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or
@@ -125,7 +126,7 @@ export async function withCurrentProfile(
   if (!isText(fields?.senderName)) return payload;
   const contact = await findContact(recipientOrvelId);
   if (fields.type === "profile_update") {
-    return profilePayload(await readOwnProfile(), contact, fields.sessionReset === true);
+    return profilePayload(await readOwnProfile(), contact, parseRepeatRequest(fields));
   }
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const isDue = fields.type === "group_msg" && !avatarSentTo().has(recipientOrvelId);

@@ -1,9 +1,12 @@
 import { randomUuid } from "@/crypto/uuid";
-import { perProfile, saveReceipt } from "@/db/local";
+import { loadWaitingAnswer, perProfile, saveReceipt } from "@/db/local";
+import { inRelayTime } from "@/net/relayClock";
+import { parseRecord } from "@/utils/json";
 import { armOutboxScheduler } from "../outbox/flush";
 import { directJob } from "../outbox/jobs";
 import { repeatUnheard } from "../outbox/repeatMessages";
-import { PROFILE_ASKING_FOR_RESET, PROFILE_FOR_LATER } from "../profile/ownProfile";
+import { profileAskingFor } from "../profile/ownProfile";
+import { parseRepeatRequest } from "../sending/payload";
 import { type ReceivedEnvelope, repeatRequestId, sentAtOf } from "./readInSession";
 
 /**
@@ -42,6 +45,16 @@ export function isRepeatExpected(received: ReceivedEnvelope, wasRepeated: boolea
   return wasRepeated;
 }
 
+/** Null when one waits that is as good. Mail of several days comes in any order. */
+async function requestFor({ envelope, inner, contact }: ReceivedEnvelope) {
+  const waiting = await loadWaitingAnswer(repeatRequestId(contact.orvelId));
+  const before = parseRepeatRequest(parseRecord(waiting ?? "") ?? {});
+  const missedSince = inRelayTime(sentAtOf(envelope));
+  if (before.missedSince !== undefined && before.missedSince <= missedSince) return null;
+  // The peer holds on to an opening that we can't answer, as when it was made for a lost phone.
+  return { missedSince, sessionReset: inner.x3dh !== undefined || before.sessionReset };
+}
+
 /**
  * The request is stored before the relay may forget the envelope. And it has to, for it may take no
  * other one with the same id.
@@ -50,21 +63,20 @@ export async function askForRepeat(
   received: ReceivedEnvelope,
   endsSession: boolean,
 ): Promise<void> {
-  const { envelope, inner, contact, identity } = received;
+  const { envelope, contact, identity } = received;
   const { orvelId: senderId } = contact;
   const lastAt = askedAt().get(senderId) ?? 0;
   const isFirst = Math.abs(Date.now() - lastAt) >= PAUSE_MS;
-  // The peer holds on to an opening that we can't answer, as when it was made for a lost phone.
-  const payload = inner.x3dh ? PROFILE_ASKING_FOR_RESET : PROFILE_FOR_LATER;
-  const answer = {
-    ...directJob(randomUuid(), contact, payload),
+  const request = await requestFor(received);
+  const answer = request && {
+    ...directJob(randomUuid(), contact, profileAskingFor(request)),
     jobId: repeatRequestId(senderId),
     kind: "group" as const, // also to those who are no contacts
     ...(!isFirst && { notBefore: lastAt + PAUSE_MS }),
   };
   if (endsSession) await repeatUnheard(contact, identity);
   const missed = { id: envelope.id, sentAt: sentAtOf(envelope) };
-  await saveReceipt({ senderId, missed, endsSession, answer });
+  await saveReceipt({ senderId, missed, endsSession, ...(answer && { answer }) });
   expectRepeat(received);
   if (isFirst) askedAt().set(senderId, Date.now());
   void armOutboxScheduler(identity);

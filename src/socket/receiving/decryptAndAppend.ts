@@ -3,6 +3,7 @@ import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
 import { randomUuid } from "@/crypto/uuid";
 import { guardProfile, saveReceipt } from "@/db/local";
+import { inOwnTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -120,7 +121,8 @@ async function take(
   const isMember = payload.type === "group_msg";
   const isSigned = message.envelope.epk !== undefined;
   const facts = { writes, isMember, isLate, isSigned };
-  if (unheardSince !== null) await repeatMessages(message.contact, identity, unheardSince);
+  const since = Math.min(unheardSince ?? Number.POSITIVE_INFINITY, missedSinceOf(payload));
+  if (Number.isFinite(since)) await repeatMessages(message.contact, identity, since);
   const contact = await keepSender(message, facts);
   const received = { ...message, contact };
   const endsSession = asksForOtherSession(payload, received);
@@ -139,13 +141,19 @@ async function take(
   return true;
 }
 
+/** By this phone's clock. Infinite where nothing was missed, or an older app doesn't tell. */
+const missedSinceOf = (payload: ReceivedPayload): number =>
+  payload.type === "profile_update"
+    ? inOwnTime(payload.request.missedSince ?? Number.POSITIVE_INFINITY)
+    : Number.POSITIVE_INFINITY;
+
 /** Only the one who holds on to its openings does as it is asked. */
 const asksForOtherSession = (
   payload: ReceivedPayload,
   { identity, contact }: ReceivedEnvelope,
 ): boolean =>
   payload.type === "profile_update" &&
-  payload.asksForReset &&
+  payload.request.sessionReset === true &&
   amInitiatorFor(identity.orvelId, contact.orvelId);
 
 const readLater = (received: ReceivedEnvelope, acceptLoss: boolean): Promise<boolean> =>

@@ -10,10 +10,16 @@ import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { nacl } from "@/crypto/primitives";
 import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
-import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
+import {
+  guardProfile,
+  membershipsOf,
+  perProfile,
+  replacedSigningKeys,
+  tryForProfile,
+} from "@/db/local";
 import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
-import { findPeer, NoAnswerError, useContacts } from "@/store/contacts";
+import { findMember, findPeer, NoAnswerError, useContacts } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -61,6 +67,9 @@ async function receive(
 
 /** Sealed envelopes in hand: at a start the same mail comes on two ways at once. */
 const shareReceiving = sharedWork<ReceiveOutcome>();
+
+/** Of one sender much may come at once. */
+const shareLookUps = sharedWork<Contact | null>();
 
 /** For sealed envelopes, whichever way they came. */
 export function handleIncomingV2(
@@ -119,8 +128,10 @@ async function openSealed(
       { allowFirstContact: FEDERATION },
     );
   const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);
-  const contact = from ? await findPeer(from) : null;
-  const opened = contact && !get(from) ? open(() => contact.signingPublicKeyB64) : shown;
+  const isShown = get(from) !== undefined;
+  const known = from ? await findPeer(from) : null;
+  const contact = known ?? (from && !shown ? await findForgotten(from, identity) : null);
+  const opened = contact && !isShown ? open(() => contact.signingPublicKeyB64) : shown;
   if (opened || !contact) return opened;
 
   // The relay may have lied about the stored key.
@@ -130,6 +141,15 @@ async function openSealed(
   }
   return null;
 }
+
+/**
+ * Somebody in a group of the user's, who has written to this phone before its storage went back to an
+ * older copy. The relay knows who is in groups: asked for others, it would learn who writes to whom.
+ */
+const findForgotten = (orvelId: string, identity: Identity): Promise<Contact | null> =>
+  shareLookUps(`${identity.orvelId} ${orvelId}`, async () =>
+    (await membershipsOf(orvelId)).length > 0 ? tryForProfile(findMember(orvelId)) : null,
+  );
 
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {

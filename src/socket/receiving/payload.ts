@@ -2,7 +2,12 @@ import { type MailboxList, parseMailboxList } from "@/net/mailboxList";
 import type { FormerPlace } from "@/types/message";
 import { isNumber, isRecord, isText, parseList, parseRecord } from "@/utils/json";
 import { oneLine } from "@/utils/oneLine";
-import type { AvatarFields, PayloadType } from "../sending/payload";
+import {
+  type AvatarFields,
+  type PayloadType,
+  parseRepeatRequest,
+  type RepeatRequest,
+} from "../sending/payload";
 
 /** What a peer tells of itself in every payload. */
 export interface SenderProfile {
@@ -22,7 +27,7 @@ export interface ProfileUpdate {
   /** Undefined: not told. Null: the official relay. */
   mailboxRelay?: unknown;
   caps?: unknown;
-  asksForReset: boolean;
+  request: RepeatRequest;
 }
 
 export interface ReceivedMessage {
@@ -128,7 +133,7 @@ function parseKnown(type: PayloadType, fields: Fields): Content {
         mailboxes: parseMailboxList(fields.mailboxes),
         mailboxRelay: fields.mailboxRelay,
         caps: fields.caps,
-        asksForReset: fields.sessionReset === true,
+        request: parseRepeatRequest(fields),
       };
     case "msg_delete": {
       const groupId = isFilled(fields.groupId) ? fields.groupId : null;

@@ -3,10 +3,10 @@ import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState, type X3dhInit } from "@/crypto/ratchet";
 import {
   heardInFormerSessions,
-  isAnswerWaiting,
   isOpeningUsed,
   loadFormerSessions,
   loadPeerState,
+  loadWaitingAnswer,
   type ReadSession,
   type Receipt,
 } from "@/db/local";
@@ -112,7 +112,7 @@ export async function readInSession(
   // The request for what was lost has to open a session, and the peer may write on in the old one.
   const isEnded =
     typeof from === "number" &&
-    (current === null || (await isAnswerWaiting(repeatRequestId(contact.orvelId))));
+    (current === null || (await loadWaitingAnswer(repeatRequestId(contact.orvelId))) !== null);
   const place = isEnded ? "aside" : placeSession(from === "current", competing, sentAt);
   const since = await unheardSince(contact.orvelId, place, stored.current);
   return {

@@ -4,6 +4,7 @@ import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
+import { inOwnTime } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
 import { CAP_INNER_IDS } from "@/utils/caps";
@@ -321,6 +322,18 @@ describe("a session that one side has lost", () => {
     await send(a, b, "unreadable"); // once more, under the same id
     expect(await receive(b)).toEqual(["persisted"]);
     expect(await texts(b, a)).toContain("unreadable");
+  });
+
+  it("has its request name the first message that was lost, whichever came first", async () => {
+    await talk();
+    await use(b);
+    await db.deleteAllSessions(a.identity.orvelId);
+    for (const text of ["one", "two", "three"]) await send(a, b, text);
+    const [one, two, three] = b.waiting.splice(0) as [WireEnvelope, WireEnvelope, WireEnvelope];
+    expect(await receive(b, [two, one, three])).toEqual(Array(3).fill("dropped"));
+    const requests = (await db.loadOutboxJobs()).filter(({ jobId }) => jobId.startsWith("ask "));
+    const since = requests.map(({ payload }) => inOwnTime(JSON.parse(payload).missedSince));
+    expect(since).toEqual([one.createdAt]);
   });
 
   it("is opened with other keys when those it was made for are gone", async () => {

@@ -1,5 +1,5 @@
 import type { FormerPlace } from "@/types/message";
-import { isText, parseRecord } from "@/utils/json";
+import { isNumber, isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
 export type PayloadType =
@@ -22,6 +22,22 @@ export interface AvatarFields {
   /** The own photo isn't for this peer. */
   senderImageCleared?: true;
 }
+
+/** Goes with a profile, to a peer in whose session something couldn't be read. */
+export interface RepeatRequest {
+  /** When the first of it was sent, by the relays' time: all since then may have been missed. */
+  missedSince?: number;
+  /** Nothing can be read there. */
+  sessionReset?: boolean;
+}
+
+export const parseRepeatRequest = ({
+  missedSince,
+  sessionReset,
+}: Record<string, unknown>): RepeatRequest => ({
+  ...(isNumber(missedSince) && { missedSince }),
+  ...(sessionReset === true && { sessionReset }),
+});
 
 /** What `sendMessage` sends, the members in this order. */
 export interface MessagePayload extends Partial<AvatarFields> {
