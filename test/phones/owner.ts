@@ -45,6 +45,8 @@ export class Owner {
    */
   private readonly outOfReach = new Set<Owner>();
   private copy: string | null = null;
+  /** Those of whom the copy knows only the mailboxes of a lost phone. */
+  private readonly outOfReachOfCopy = new Set<Owner>();
   private closed: ClosedProfile | null = null;
 
   constructor(
@@ -172,7 +174,10 @@ export class Owner {
     this.closed = null; // no backup was made of it
     await this.setUp();
     for (const friend of this.friends) {
-      if (friend.home !== home) friend.outOfReach.add(this);
+      if (friend.home !== home) {
+        friend.outOfReach.add(this);
+        friend.outOfReachOfCopy.add(this);
+      }
       const isKnown = await phone.app.contacts.get(friend.phone.orvelId);
       if (isKnown && !this.outOfReach.has(friend)) continue;
       this.toAdd.add(friend);
@@ -186,6 +191,7 @@ export class Owner {
     await this.phone.cut(); // or a push could start it
     await this.phone.stop();
     this.copy = this.phone.copyStorage();
+    this.outOfReachOfCopy.clear();
     await this.open();
   }
 
@@ -197,6 +203,7 @@ export class Owner {
       await phone.start();
       await this.returnToFirstProfile();
     });
+    for (const friend of this.outOfReachOfCopy) this.toAdd.add(friend);
     await this.open();
   }
 
