@@ -45,6 +45,8 @@ export class Owner {
    */
   private readonly outOfReach = new Set<Owner>();
   private copy: string | null = null;
+  /** The name went back with the storage, of which friends hear with the next text. */
+  hasFormerName = false;
   /** Those of whom the copy knows only the mailboxes of a lost phone. */
   private readonly outOfReachOfCopy = new Set<Owner>();
   private closed: ClosedProfile | null = null;
@@ -203,6 +205,7 @@ export class Owner {
       await phone.start();
       await this.returnToFirstProfile();
     });
+    this.hasFormerName = true;
     for (const friend of this.outOfReachOfCopy) this.toAdd.add(friend);
     await this.open();
   }

@@ -78,7 +78,9 @@ function createStorm(scene: Scene) {
     await phone.app.openChat(oneOf(friends).phone.orvelId).catch(() => {});
   }
 
-  async function rename({ phone: { app } }: Owner): Promise<void> {
+  async function rename(owner: Owner): Promise<void> {
+    const { app } = owner.phone;
+    owner.hasFormerName = false;
     await app.identity.updateProfile(`Name ${++names}`, await app.identity.avatarColor());
   }
 
@@ -175,7 +177,8 @@ const isChosen = (name: string): boolean =>
 /** Each knows the present names of the others, once they have met. */
 async function wrongNames(people: Three): Promise<string[]> {
   const wrong: string[] = [];
-  for (const { phone, friends } of people) {
+  for (const { phone, friends, hasFormerName } of people) {
+    if (hasFormerName) continue;
     const name = await phone.app.identity.displayName();
     for (const { phone: other } of friends) {
       const known = (await other.app.contacts.get(phone.orvelId))?.profileName;
