@@ -147,21 +147,21 @@ test.each(ways)(
     await loser.stop();
     const id = await peer.app.write(loser.orvelId, "read me");
     await relays.jump(HOUR_MS);
+    await peer.restart();
     await until(() => peer.app.isMailboxAuthed());
     const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
     for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
     await loser.start();
     await loser.isOnline();
-    const say = async (text: string) => {
-      void loser.app.write(peer.orvelId, text).catch(() => {}); // at first it can't leave
+    const writeByName = async (text: string) => {
+      void loser.app.write(peer.orvelId, text).catch(() => {});
       await passPatience(relays);
-      const hasCome = async () => (await peer.app.texts(loser.orvelId)).includes(text);
-      await passUntil(relays, hasCome);
+      await passUntil(relays, async () => (await peer.app.texts(loser.orvelId)).includes(text));
     };
-    await say("back again");
-    await passUntil(relays, async () => (await loser.app.db.loadHearing(peer.orvelId)).readAt > 0);
-    await passUntil(relays, () => log.filter(({ body }) => Object(body).id === id).length > 1);
-    await say("what's new?");
+    await writeByName("back again");
+    await until(async () => (await loser.app.db.loadHearing(peer.orvelId)).readAt > 0);
+    await until(() => log.filter(({ body }) => Object(body).id === id).length > 1);
+    await writeByName("what's new?");
     for (const name of mailboxes) relays.official.spoil(name, { delayMs: 0 });
     await until(async () => {
       await relays.jump(5_000);

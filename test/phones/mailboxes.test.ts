@@ -1,5 +1,7 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { currentMailbox, mailboxAuthProof, mailboxClaim } from "@/net/mailboxId";
+import { DAY_MS } from "@/utils/durations";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
@@ -85,6 +87,40 @@ test("a new status tells the relay of no friendship, and whoever is blocked does
   expect(await statusAt(eve)).not.toBe("at sea");
   await anna.app.contacts.setBlocked(eve.orvelId, false);
   await until(async () => (await statusAt(eve)) === "at sea");
+});
+
+test("friends write to each other's lists, also after a link that was tapped, which introduces nobody", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(() => ben.app.contacts.get(anna.orvelId));
+  await ben.app.contacts.acceptContact(anna.orvelId);
+  await writeToLists(relays, [anna, ben], [ben, anna]);
+
+  await ben.app.contacts.setBlocked(anna.orvelId, true);
+  await ben.app.identity.updateStatus("at sea");
+  await until(async () => (await ben.app.db.countOutboxJobs()) === 0);
+  await ben.app.sendPayload(anna.orvelId, { type: "direct_msg", text: "the last word" });
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("the last word"));
+  expect(await anna.app.isToldRootInUse()).toBe(false);
+});
+
+test("who was away for two months hears of friends who have moved to another relay", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(relays, anna, ben);
+  await anna.stop();
+  await relays.jump(61 * DAY_MS);
+  await ben.restart();
+  await ben.isOnline();
+  expect(await ben.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
+  await pause(500);
+  await anna.start();
+  const { onion } = relays.selfHosted;
+  await until(async () => (await anna.app.contacts.get(ben.orvelId))?.relayOnion === onion);
+  await anna.app.write(ben.orvelId, "how is it there?");
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("how is it there?"));
 });
 
 test("with an older app, which lists no mailboxes, mail goes to those of the root until it is updated", async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { CAP_MAILBOX_LIST } from "@/utils/caps";
 import { HOUR_MS } from "@/utils/durations";
@@ -92,6 +93,28 @@ test("a relay that keeps quiet gets the name after minutes, and not whose mailbo
   letMailboxesIn();
   await until(() => anna.app.isMailboxAuthed());
   await isSeen(anna, ben);
+});
+
+test("such a relay doesn't get the names of all contacts with a new status, which holds up no text", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const letMailboxesIn = await withholdMailbox(relays, anna);
+  const before = relays.official.log.length;
+  await anna.app.identity.updateStatus("at the lake");
+  await until(async () => (await anna.app.db.loadOutboxJobs())[0]?.attempts);
+  await passPatience(relays);
+  await relays.jump(50_000);
+  await pause(500);
+  expect(envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId))).toEqual([]);
+  void anna.app.write(ben.orvelId, "hello?").catch(() => {});
+  await passPatience(relays);
+  await passUntil(relays, async () => (await ben.app.texts(anna.orvelId)).includes("hello?"));
+  expect(await anna.app.db.countOutboxJobs()).toBe(1);
+
+  letMailboxesIn();
+  await until(() => anna.app.isMailboxAuthed());
+  for (const _ of "12") await passPatience(relays); // after many failures it is tried again within minutes
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
+  expect((await ben.app.contacts.get(anna.orvelId))?.status).toBe("at the lake");
 });
 
 test("a text that had found no mailbox leaves without a name when the system starts the app", async () => {

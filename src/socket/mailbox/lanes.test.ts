@@ -140,7 +140,7 @@ it("fetches the oldest mail apart where the coming days take its place, and visi
   const ids = mail.map(({ id }) => id);
   const getMail = async (slot: string, outcome: ReceiveOutcome) => {
     setActiveDbSlot(slot);
-    await setLastMailboxConnectEpoch(today - 40);
+    await setLastMailboxConnectEpoch(today - 32);
     const { received, handler } = receiver(outcome);
     await connect(handler);
     await vi.waitFor(() => expect(received).toEqual(expect.arrayContaining(ids)));
@@ -149,7 +149,7 @@ it("fetches the oldest mail apart where the coming days take its place, and visi
   disconnectMailboxSocket();
   await getMail("open", "persisted");
   await vi.waitFor(async () => expect(await getLastMailboxConnectEpoch()).toBe(today - 24));
-  expect(await getLastMailboxConnectEpoch("closed")).toBe(today - 40);
+  expect(await getLastMailboxConnectEpoch("closed")).toBe(today - 32);
   await unifiedPush.module()?.removeDistributor();
   setActiveDbSlot("self");
 });

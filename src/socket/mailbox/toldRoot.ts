@@ -1,8 +1,17 @@
 import { loadContacts } from "@/db/local";
 import { isDuressMode } from "@/db/profileGuard";
 import { getHomeRelaySetting, isCustomHome, isForeign, leftRelays } from "@/net/homeRelay";
+import { epochFor, getLastMailboxConnectEpoch } from "@/net/mailboxId";
+import { firstListedDay, LIST_DAYS } from "@/net/mailboxList";
+import { relayNow } from "@/net/relayClock";
 import { isAccepted } from "@/store/contacts";
 import { CAP_MAILBOX_LIST, contactHasCap } from "@/utils/caps";
+
+/** After weeks without the app. A contact who has moved to another relay meanwhile can only tell us there. */
+async function haveListsRunOut(): Promise<boolean> {
+  const lastLogin = await getLastMailboxConnectEpoch();
+  return lastLogin !== null && epochFor(relayNow()) >= firstListedDay(lastLogin) + LIST_DAYS;
+}
 
 /**
  * Whether anybody may write to the mailboxes of the root that is told: from another relay, by its link,
@@ -10,7 +19,7 @@ import { CAP_MAILBOX_LIST, contactHasCap } from "@/utils/caps";
  */
 export async function isToldRootInUse(): Promise<boolean> {
   const hasLeftRelay = leftRelays(getHomeRelaySetting()).length > 0;
-  if (isCustomHome() || hasLeftRelay || isDuressMode()) return true;
+  if (isCustomHome() || hasLeftRelay || isDuressMode() || (await haveListsRunOut())) return true;
   return (await loadContacts()).some(
     (contact) =>
       isAccepted(contact) && (isForeign(contact) || !contactHasCap(contact, CAP_MAILBOX_LIST)),

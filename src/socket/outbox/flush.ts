@@ -244,6 +244,7 @@ async function loadContactsFirst(): Promise<void> {
 /** Others might get through all the same. They don't where no relay is reached, or no session opened. */
 function failsAlone(payload: string, error: unknown): boolean {
   if (error instanceof RefusedError || payload === DECRYPTION_ERROR) return true;
+  if (payload === UNASKED_PROFILE) return true; // it may wait for the mailbox as long as it likes
   const hasLeft = !(error instanceof NotReachedError || error instanceof NoSessionError);
   return hasLeft && payload.length > LONG_PAYLOAD;
 }

@@ -128,7 +128,8 @@ async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<Jo
   const contact = await (isMember ? findMember(recipientOrvelId) : findContact(recipientOrvelId));
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
-  const transmission = { ...message, ...how, mayGoByName: mayGoByName(job) };
+  // With a new profile, a relay that lets nobody into mailboxes would get the names of all contacts.
+  const transmission = { ...message, ...how, mayGoByName: !how.isUnasked && mayGoByName(job) };
   const route = await encryptAndDeliver(transmission, identity);
   return { needsWakeUp: needsWakeUp(route, payload, how.hints?.wakeHint) };
 }

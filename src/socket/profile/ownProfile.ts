@@ -23,8 +23,8 @@ const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boole
   (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
 
 /**
- * Who knows the mailboxes can also log in to them, and delete what waits there. Strangers who have
- * written get an answer all the same, by way of our relay.
+ * Who has the root that is told can empty its mailboxes, and who has the list sees when we get mail.
+ * Strangers who have written get an answer all the same, by way of our relay.
  */
 export const mayKnowMailboxes = (contact: MaybeContact): boolean =>
   Boolean(contact && !contact.pending && !contact.blocked);

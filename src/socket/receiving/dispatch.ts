@@ -12,7 +12,6 @@ import {
   type Receipt,
   saveReceipt,
 } from "@/db/local";
-import { getContactMailboxRoot } from "@/net/mailboxId";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { hook } from "@/runtime/hook";
 import { dispatchSealedCallSignal } from "@/runtime/services";
@@ -174,16 +173,16 @@ async function applyProfileUpdate(
   const relay = relayRefFromOnion(mailboxRelay);
   const isTold = mailboxRelay === null || relay !== null;
   const relayOnion = isTold ? (canonicalRelay(relay)?.onion ?? null) : undefined;
-  const isFirstList = mailboxes !== null && !contactHasCap(contact, CAP_MAILBOX_LIST);
-  const isUpdated = isFirstList && (await getContactMailboxRoot(senderId)) !== null;
-  if (isUpdated && !isAnswered && isAccepted(contact)) {
-    // Until now its app may have been one that makes nothing of our list.
+  const hadLists = contactHasCap(contact, CAP_MAILBOX_LIST);
+  if (mailboxes && !hadLists && !isAnswered && isAccepted(contact)) {
+    // It may know nothing but the root of ours: from a first text, or as an older app.
     await enqueueOutboxJob(unaskedProfile(contact));
     void armOutboxScheduler(identity);
   }
   await keepAddress(received, { relayOnion, mailboxRoot, mailboxes });
   const caps = new Set(sanitizeCaps(update.caps) ?? contact.caps);
-  if (mailboxes) caps.add(CAP_MAILBOX_LIST);
+  // Who has blocked us tells neither root nor list.
+  if (mailboxes || (hadLists && !mailboxRoot)) caps.add(CAP_MAILBOX_LIST);
   else caps.delete(CAP_MAILBOX_LIST);
   await useContacts.getState().updateContactCaps(senderId, [...caps]);
   if (deliveryToken) await setContactDeliveryToken(senderId, deliveryToken);

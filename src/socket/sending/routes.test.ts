@@ -3,18 +3,19 @@ import { silentWakeHintFor } from "./payload";
 import { chooseForm, chooseRoute } from "./routes";
 
 test.each([
-  // isForeign, isProfile, hasMailbox, hasToken, isOpening
+  // isForeign, isForMailbox, isProfile, hasToken, isOpening
   [true, false, false, false, true, "sealed"],
-  [true, true, false, false, false, "sealed"],
-  [false, true, true, true, false, "box"],
-  [false, false, true, true, false, "sealed"],
-  [false, false, true, false, true, "sealed"],
+  [true, false, true, false, false, "sealed"],
+  [false, true, true, true, false, "sealed"],
+  [false, true, false, true, false, "sealed"],
+  [false, true, false, false, true, "sealed"],
+  [false, false, true, true, false, "box"],
   [false, false, false, true, false, "sealed_with_token"],
   [false, false, false, true, true, "box"],
   [false, false, false, false, false, "box"],
-] as const)("foreign %s, profile %s, mailbox %s, token %s, opening %s: %s", (...facts) => {
-  const [isForeign, isProfile, hasMailbox, hasToken, isOpening, form] = facts;
-  expect(chooseForm({ isForeign, isProfile, hasMailbox, hasToken, isOpening })).toBe(form);
+] as const)("foreign %s, mailbox %s, profile %s, token %s, opening %s: %s", (...facts) => {
+  const [isForeign, isForMailbox, isProfile, hasToken, isOpening, form] = facts;
+  expect(chooseForm({ isForeign, isForMailbox, isProfile, hasToken, isOpening })).toBe(form);
 });
 
 test.each([

@@ -38,20 +38,19 @@ export type RelayHints = Pick<WireEnvelope, "ephemeralTtl" | "wakeHint" | "np" |
 type EnvelopeForm = "sealed" | "sealed_with_token" | "box";
 
 /**
- * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. Both
- * may have changed for a peer that asks who we are, so that profile (`isProfile`) goes without, as a box.
+ * The relay accepts a sealed envelope for a mailbox, or together with the recipient's token. That may
+ * have changed for a peer that asks who we are, so a profile goes without.
  */
 export function chooseForm(facts: {
   isForeign: boolean;
+  isForMailbox: boolean;
   isProfile: boolean;
-  hasMailbox: boolean;
   hasToken: boolean;
   isOpening: boolean;
 }): EnvelopeForm {
-  if (facts.isForeign) return "sealed";
-  if (facts.isProfile) return "box";
-  if (facts.hasMailbox) return "sealed";
-  return facts.hasToken && !facts.isOpening ? "sealed_with_token" : "box";
+  if (facts.isForeign || facts.isForMailbox) return "sealed";
+  const bearsToken = facts.hasToken && !facts.isProfile && !facts.isOpening;
+  return bearsToken ? "sealed_with_token" : "box";
 }
 
 export type Route = "foreign_relay" | "mailbox" | "relay_socket";
@@ -122,8 +121,8 @@ export async function buildOutgoingEnvelope(
   const isOpening = session.x3dhInit !== undefined;
   const form = chooseForm({
     isForeign: isElsewhere,
-    isProfile: isProfileUpdate(payload) && !isForMailbox,
-    hasMailbox: isForMailbox,
+    isForMailbox,
+    isProfile: isProfileUpdate(payload),
     hasToken: Boolean(deliveryToken),
     isOpening,
   });
@@ -188,10 +187,7 @@ async function deliverToForeignRelay(
   event: EnvelopeEvent,
   wire: EncryptedWire,
   id: string,
-  ephemeralTtl?: number | null,
-  wakeHint?: WireEnvelope["wakeHint"],
-  np?: string,
-  ring?: WireEnvelope["ring"],
+  hints: RelayHints,
 ): Promise<void> {
   const checkProfile = guardProfile();
   const relay = resolveRelay(contact);
@@ -200,7 +196,6 @@ async function deliverToForeignRelay(
   const mailboxId = await getContactCurrentMailboxId(contact.orvelId, relayNow(), true);
   checkProfile();
   if (!mailboxId) throw new NotReachedError("foreign_contact_mailbox_root_missing");
-  const hints = { ephemeralTtl: ephemeralTtl ?? undefined, wakeHint, np, ring };
   const answer = await sendViaForeignRelay(relay, toMailbox(id, mailboxId, wire, hints));
   if (!answer) throw new Error("foreign_relay_unreachable");
   if (!answer.ok) throw new RefusedError(answer.error || "send_failed");
@@ -239,8 +234,7 @@ export async function deliverEnvelope(
     hasToken: wire.deliveryToken !== undefined,
   });
   if (route === "foreign_relay" && contact) {
-    const { ephemeralTtl, wakeHint, np, ring } = hints;
-    await deliverToForeignRelay(contact, event, wire, id, ephemeralTtl, wakeHint, np, ring);
+    await deliverToForeignRelay(contact, event, wire, id, hints);
     return route;
   }
   if (route === "mailbox") {
