@@ -354,26 +354,27 @@ test.each(ways)(
   async (_, isGreater) => {
     const relays = await startRelays({ takesIdsOnce: true });
     const [loser, peer] = await startFriends(relays, isGreater);
-    const talk = async () => {
+    const talk = async (text: string, isByName = false) => {
       for (const [from, to] of [
         [peer, loser],
         [loser, peer],
       ] as const) {
-        const id = await from.app.write(to.orvelId, "so far");
-        await until(async () => (await to.app.db.getMessage(id)) !== null);
+        void from.app.write(to.orvelId, text).catch(() => {});
+        if (isByName) await passPatience(relays);
+        await passUntil(relays, async () => (await to.app.texts(from.orvelId)).includes(text));
       }
     };
     const putBack = await copyStorage(loser);
-    await talk();
-    await talk();
+    await talk("one");
+    await talk("two");
     const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
     for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
     await loser.restart();
     await peer.app.write(loser.orvelId, "read me"); // to the mailbox
     await peer.restart(); // from now on the other way
     await relays.jump(HOUR_MS);
-    await talk();
-    await talk();
+    await talk("three", true);
+    await talk("four", true);
     expect(await loser.app.texts(peer.orvelId)).not.toContain("read me");
     await putBack();
     for (const name of mailboxes) relays.official.spoil(name, { delayMs: 0 });
