@@ -232,7 +232,8 @@ test.each(ways)(
     relays.official.spoil("envelope", { delayMs: 0 });
     await until(async () => {
       await relays.jump(10_000);
-      return (await read()).includes("h");
+      const arrived = await reader.app.texts(writer.orvelId);
+      return texts.every((text) => arrived.includes(text));
     });
     expect(await read()).toEqual(texts);
   },

@@ -102,8 +102,11 @@ const endpointsTold = ({ official }: Relays) =>
 const boundMailboxes = (relays: Relays): number =>
   new Set(endpointsTold(relays).map(({ mailboxId }) => mailboxId)).size;
 
-async function letItBeWoken(relays: Relays, { app }: Phone): Promise<void> {
-  await until(async () => !(await app.isToldRootInUse())); // that would be as many again
+async function letItBeWoken(relays: Relays, phone: Phone): Promise<void> {
+  await until(async () => !(await phone.app.isToldRootInUse())); // that would be as many again
+  await phone.restart(); // the login before may still have named those
+  await phone.isOnline();
+  const { app } = phone;
   await app.installDistributors("io.heckel.ntfy");
   await app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
   await until(() => boundMailboxes(relays) === 8); // today, and a week ahead
