@@ -3,6 +3,7 @@ import { OFFICIAL_ONION } from "@/config";
 import type { BackupEnvelope } from "@/crypto/backup";
 import { instanceFor } from "@/notifications/unifiedPush";
 import { readPushState } from "@/platform/unifiedPush/index.node";
+import { toB64 } from "@/utils/encoding";
 import type { Relay } from "../../relay/relay";
 import type { Ledger } from "./ledger";
 import type { Phone } from "./phone";
@@ -38,6 +39,8 @@ export class Owner {
   readonly toAdd = new Set<Owner>();
   /** As it was shown last. */
   private code = "";
+  /** From which this phone's mailboxes come. */
+  private root = "";
   private backup: BackupEnvelope | null = null;
   /**
    * Friends on another relay, where a mailbox is the only way to them, and it names none that they still
@@ -67,6 +70,7 @@ export class Owner {
     await app.installDistributors(DISTRIBUTOR);
     await app.unifiedPushChoice.chooseDistributor(DISTRIBUTOR, String);
     this.code = await app.ownCode();
+    this.root = await app.mailbox.getOwnMailboxRootB64();
   }
 
   /** Each adds the other as soon as they look at their phones. */
@@ -150,13 +154,19 @@ export class Owner {
 
   async backUp(): Promise<void> {
     await this.open();
-    const { backUp, mailbox } = this.phone.app;
-    this.outOfReach.clear();
+    await this.noteOutOfReach(this.outOfReach);
+    this.backup = await this.phone.app.backUp();
+  }
+
+  /** A new phone's mailboxes may not be known here yet. */
+  private async noteOutOfReach(friends: Set<Owner>): Promise<void> {
+    const { mailbox } = this.phone.app;
+    friends.clear();
     for (const friend of this.friends) {
       const root = await mailbox.getContactMailboxRoot(friend.phone.orvelId);
-      if (!root && friend.home !== this.home) this.outOfReach.add(friend);
+      const isKnown = root !== null && toB64(root) === friend.root;
+      if (!isKnown && friend.home !== this.home) friends.add(friend);
     }
-    this.backup = await backUp();
   }
 
   /** Whom the backup doesn't know is added again, as the new phone asks for. */
@@ -190,10 +200,10 @@ export class Owner {
 
   async copyStorage(): Promise<void> {
     await this.open();
+    await this.noteOutOfReach(this.outOfReachOfCopy);
     await this.phone.cut(); // or a push could start it
     await this.phone.stop();
     this.copy = this.phone.copyStorage();
-    this.outOfReachOfCopy.clear();
     await this.open();
   }
 
