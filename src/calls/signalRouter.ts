@@ -1,10 +1,10 @@
 import { MAILBOX_ENABLED } from "@/config";
 import { isForeign } from "@/net/homeRelay";
-import { getContactCurrentMailboxId } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import type { RelaySocket } from "@/socket/relaySocket";
 import { sendMessage } from "@/socket/send";
+import { hasMailbox } from "@/socket/sending/routes";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -155,15 +155,13 @@ export function routeCallSignal(
       ...callRingFor(event, signal),
     });
   afterEarlier(recipientId, async () => {
-    const hasWay = isElsewhere || (await hasMailboxNow(recipientId));
+    const hasMailboxNow = async () =>
+      isMailboxAuthed() && (await hasMailbox(recipientId).catch(() => false));
+    const hasWay = isElsewhere || (await hasMailboxNow());
     await (hasWay ? sendSealed() : sendPlain());
   });
   return true;
 }
-
-const hasMailboxNow = async (recipientId: string): Promise<boolean> =>
-  isMailboxAuthed() &&
-  (await getContactCurrentMailboxId(recipientId, relayNow()).catch(() => null)) !== null;
 
 /** One event for all who get it plain. */
 export function routeCallSignalItems(

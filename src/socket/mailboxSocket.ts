@@ -160,13 +160,18 @@ export async function retractMailboxWakeToken(): Promise<void> {
   ]);
 }
 
-/** After the choice of a distributor. Only a new login can name the mailboxes of the coming days. */
+/**
+ * At each login, and after the choice of a distributor. Only a new login can name the mailboxes of the
+ * coming days, and the present one may have begun before the choice.
+ */
 export async function rebindUnifiedPush(): Promise<void> {
-  if (!login || !isMailboxAuthed()) return;
-  const { socket, mailbox, others } = login;
+  const own = login;
+  if (!own || !isMailboxAuthed()) return;
+  const { socket, mailbox, others } = own;
   const namesComing = others.some(({ epoch }) => epoch > mailbox.epoch);
-  if (namesComing) await bindUnifiedPushEndpoint(socket, wakingIdsOf(login));
-  else reconnect();
+  const lacksComing = !namesComing && (await comingDays(mailbox.epoch)).length > 0;
+  if (!lacksComing) await bindUnifiedPushEndpoint(socket, wakingIdsOf(own));
+  else if (login === own) reconnect();
 }
 
 /** Yesterday always; before it, the days since the last login that got all its mail. */
@@ -280,7 +285,7 @@ function noteLogin(own: Login): void {
   });
   planRotation(own);
   emptyOlderDays(own).catch(() => {}); // the next login tries again
-  void bindUnifiedPushEndpoint(own.socket, wakingIdsOf(own));
+  rebindUnifiedPush().catch(() => {}); // the next login tries again
   for (const listener of loginListeners) listener();
 }
 

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { passUntil } from "./byName";
 import { type Phone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -218,10 +219,7 @@ test("the notification of a call goes with it, also after it ended while the app
   await relays.jump(30_000);
   expect(isTold(ben)).toBe(true);
   await anna.kill();
-  await until(async () => {
-    await relays.jump(10_000);
-    return !isTold(ben);
-  });
+  await passUntil(relays, () => !isTold(ben));
 });
 
 test("who isn't in a call can neither end it nor keep others out", async () => {

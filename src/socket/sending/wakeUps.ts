@@ -1,9 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { endWakeUp, loadWakeUps, perProfile, saveWakeUp, tryForProfile } from "@/db/local";
-import { isForeign } from "@/net/homeRelay";
-import { getContactCurrentMailboxId } from "@/net/mailboxId";
-import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -11,6 +8,7 @@ import { DAY_MS } from "@/utils/durations";
 import { pause } from "@/utils/pause";
 import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
 import type { MessagePayload } from "./payload";
+import { hasMailbox } from "./routes";
 import { encryptAndDeliver } from "./transmit";
 
 /**
@@ -60,9 +58,8 @@ const wake = (peerId: string, identity: Identity): Promise<void> =>
     const sentAt = (await loadWakeUps()).get(peerId);
     if (sentAt === undefined) return; // a later text has done it
     const contact = await findPeer(peerId);
-    const hasMailbox = (await getContactCurrentMailboxId(peerId, relayNow())) !== null;
+    const isPossible = contact && (await hasMailbox(peerId)) && !zeroTrustBlocks(peerId);
     checkProfile();
-    const isPossible = contact && hasMailbox && !isForeign(contact) && !zeroTrustBlocks(peerId);
     if (!isPossible || Date.now() - sentAt > MAX_AGE_MS) return endWakeUp(peerId, sentAt);
     if (!isMailboxAuthed()) return;
     const { displayName, avatarColor } = useIdentity.getState();
