@@ -146,6 +146,7 @@ async function soak(minutes: number, seed: number): Promise<[string[], string]> 
   const closed: string[] = [];
   for (const person of people) closed.push(...(await person.faultsOfClosedProfile()));
   throwCrash();
+  for (const person of people) await person.noteUnreachable();
   const story = people.map((person) => person.story.join("\n")).join("\n\n");
   const onTheWay = people.flatMap((person) => person.faults);
   return [[...onTheWay, ...left, ...asleep, ...closed], story];

@@ -95,6 +95,10 @@ export class Person extends Owner {
     await Promise.all(this.writing);
   }
 
+  async noteUnreachable(): Promise<void> {
+    for (const { name } of await this.unreachable()) this.note(`knows no mailbox of ${name}`);
+  }
+
   /** No chat may change its order by it. */
   async restart(how: "restart" | "kill"): Promise<void> {
     const before = await this.phone.app.messages.byChat();

@@ -6,7 +6,7 @@
 export {
   isWaiting,
   markSendFailedIfNotQueued,
-  resumeUpload,
+  resumeSending,
   settleOrphanedPendingOnce,
 } from "./outbox/bubbles";
 export {
@@ -29,5 +29,5 @@ export {
   repeatInGroups,
   retryFailedMessage,
   sendGroupHook,
-  uploadInterrupted,
+  sendInterrupted,
 } from "./outbox/retryMessage";

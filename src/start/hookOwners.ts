@@ -36,7 +36,7 @@ import {
   sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
-import { repeatInGroups, resumeUpload, sendGroupHook, uploadInterrupted } from "@/socket/outbox";
+import { repeatInGroups, resumeSending, sendGroupHook, sendInterrupted } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
@@ -109,7 +109,7 @@ engine.greetRestored.register(greetRestoredContacts);
 welcomeContact.register(introduceTo);
 dropSession.register(endSessions);
 holdBack.register(withSessionLock);
-resumeUpload.register(uploadInterrupted);
+resumeSending.register(sendInterrupted);
 encryptForLater.register(makeEnvelope);
 sendDue.register(sendDueMessages);
 

@@ -45,7 +45,8 @@ interface Loss {
 type Chats = Map<string, Message[]>;
 
 const FIRST_PROFILE = "self";
-const HOUR_MS = 3_600_000;
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
 /** A text isn't given up earlier. The phones' clocks differ by minutes. */
 const MIN_AGE_OF_FAILED_MS = 23 * HOUR_MS;
 const SHOWN = 10;
@@ -158,9 +159,11 @@ export class Ledger {
       for (const { body, createdAt } of failed) {
         const text = this.texts.find((one) => one.body === body);
         if (!text) continue;
-        const isEarly = now - createdAt < MIN_AGE_OF_FAILED_MS;
+        const ageMs = now - createdAt;
+        const isEarly = ageMs < MIN_AGE_OF_FAILED_MS;
         if (isEarly && !text.isRetried && !this.hasLostSince(phone, text)) {
-          this.faultsOnTheWay.push(`given up before its day was over: ${body}`);
+          const minutes = Math.round(ageMs / MINUTE_MS);
+          this.faultsOnTheWay.push(`given up after ${minutes} minutes: ${body}`);
         }
         text.isRetried = true;
         text.hasTimer ||= hasTimer; // it goes by the chat's
@@ -217,17 +220,17 @@ export class Ledger {
     const places = new Map(this.texts.map((text, place) => [text.body, { text, place }]));
     for (const [phone, ofPhone] of chats) {
       for (const messages of ofPhone.values()) {
-        const last = new Map<Phone, { text: Text; place: number }>();
+        const last = new Map<Phone, { text: Text; place: number; message: Message }>();
         for (const message of messages) {
           const found = places.get(wordsOf(message));
           if (!found || found.text.isRetried) continue;
           const { writer, body } = found.text;
           const before = last.get(writer);
           if (before && before.place > found.place) {
-            const at = phone === writer ? "in its writer's own chat" : "at its reader";
-            faults.push(`${at}, above what was written before it: ${before.text.body}, ${body}`);
+            const wrong = `${before.text.body} (${clockOf(before.message.createdAt)}), ${body} (${clockOf(message.createdAt)})`;
+            faults.push(`above what was written before it, at ${phone.name}: ${wrong}`);
           }
-          last.set(writer, found);
+          last.set(writer, { ...found, message });
         }
       }
     }
@@ -299,6 +302,8 @@ export class Ledger {
     return this.relays.all.some((relay) => relay.hasTaken(id));
   }
 }
+
+const clockOf = (ms: number): string => new Date(ms).toISOString().slice(8, 23);
 
 /** In a group the writer's name stands before them. */
 const wordsOf = ({ body, direction, chatId, senderId }: Message): string =>

@@ -3,7 +3,8 @@ import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
 
-const DAY_MS = 86_400_000;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
 
 const seesTexts = (phone: Phone, peer: Phone, ...texts: string[]) =>
   until(async () => {
@@ -101,6 +102,28 @@ test("a new phone hears members of a group who were never contacts", async () =>
   await until(async () => (await ben.app.db.countOutboxJobs()) === 0);
   await carl.app.writeToGroup(groupId, "do you hear me?");
   await until(async () => (await ben.app.texts(groupId)).includes("Carl: do you hear me?"));
+});
+
+test("what is written to a group just after a restore leaves, though the app is closed meanwhile", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await lost.scan(ben);
+  await ben.scan(lost);
+  const groupId = await lost.app.makeGroup("Hikers", [ben.orvelId]);
+  await until(() => ben.app.db.getGroup(groupId));
+  const backup = await lost.app.backUp();
+  await lost.stop();
+  await ben.stop(); // nobody answers
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  anna.app.writeToGroup(groupId, "one").catch(() => {}); // it waits for an answer
+  await until(async () => (await anna.app.texts(groupId)).includes("one"));
+  await anna.kill();
+  await relays.jump(HOUR_MS);
+  await anna.start();
+  await ben.start();
+  await until(async () => (await ben.app.texts(groupId)).includes("Anna: one"));
 });
 
 /** Nobody has them, and no relay knows them. */

@@ -77,8 +77,19 @@ export class Owner {
   meet(friend: Owner): void {
     this.friends.add(friend);
     friend.friends.add(this);
+    this.meetAgain(friend);
+  }
+
+  private meetAgain(friend: Owner): void {
     this.toAdd.add(friend);
     friend.toAdd.add(this);
+  }
+
+  /** Those on another relay of whom it knows no mailbox that they still have. */
+  async unreachable(): Promise<Owner[]> {
+    const friends = new Set<Owner>();
+    await this.noteOutOfReach(friends);
+    return [...friends];
   }
 
   /** The phone is in its owner's hand, with a network and in the first profile. */
@@ -90,8 +101,13 @@ export class Owner {
     await phone.foreground();
     await this.returnToFirstProfile();
     for (const friend of this.toAdd) {
-      await phone.app.scanCode(friend.code);
-      this.toAdd.delete(friend);
+      this.toAdd.delete(friend); // first, as it may have another phone a moment later
+      try {
+        await phone.app.scanCode(friend.code);
+      } catch (error) {
+        this.toAdd.add(friend);
+        throw error;
+      }
       await pause(STORING_MS);
     }
   }
@@ -192,8 +208,7 @@ export class Owner {
       }
       const isKnown = await phone.app.contacts.get(friend.phone.orvelId);
       if (isKnown && !this.outOfReach.has(friend)) continue;
-      this.toAdd.add(friend);
-      friend.toAdd.add(this);
+      this.meetAgain(friend);
     }
     await this.copyStorage(); // the copy before was the lost phone's
   }
@@ -216,7 +231,7 @@ export class Owner {
       await this.returnToFirstProfile();
     });
     this.hasFormerName = true;
-    for (const friend of this.outOfReachOfCopy) this.toAdd.add(friend);
+    for (const friend of this.outOfReachOfCopy) this.meetAgain(friend);
     await this.open();
   }
 

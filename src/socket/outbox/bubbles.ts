@@ -90,8 +90,8 @@ export async function markSendFailedIfNotQueued(
   return true;
 }
 
-/** Registered by the outbox. False for a message that isn't one with files of this phone. */
-export const resumeUpload = hook<(identity: Identity, messageId: string) => Promise<boolean>>(
+/** Registered by the outbox. False for a message that can't have been interrupted. */
+export const resumeSending = hook<(identity: Identity, messageId: string) => Promise<boolean>>(
   async () => false,
 );
 
@@ -100,8 +100,8 @@ const settlement = perProfile(() => ({ since: 0 }));
 
 /**
  * Fails messages that still wait although nothing is left that would send them: those from before
- * this start or this switch to the profile, and old ones. Once after each. An upload that was
- * interrupted is tried again instead.
+ * this start or this switch to the profile, and old ones. Once after each. One whose sending was
+ * interrupted is sent instead.
  */
 export async function settleOrphanedPendingOnce(): Promise<void> {
   const own = settlement();
@@ -115,7 +115,7 @@ export async function settleOrphanedPendingOnce(): Promise<void> {
   });
   const { identity } = useIdentity.getState();
   for (const { id, chatId } of orphans) {
-    if (identity && (await resumeUpload(identity, id))) continue;
+    if (identity && (await resumeSending(identity, id))) continue;
     const { byChat, updateDelivery } = useMessages.getState();
     const fail = byChat[chatId]
       ? updateDelivery(chatId, id, "failed")

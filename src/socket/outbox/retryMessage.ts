@@ -18,6 +18,7 @@ import { inRelayTime } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
+import { isGroupId } from "@/store/groups/ids";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { findShown } from "@/store/messages/state";
@@ -35,7 +36,7 @@ import {
 import { isConnected } from "../relaySocket";
 import type { MessagePayload } from "../sending/payload";
 import { armOutboxScheduler, flushOutbox } from "./flush";
-import { directJob } from "./jobs";
+import { directJob, isOutboxJobExpired } from "./jobs";
 
 /** What the groups need to send a message of theirs once more, under the bubble that is there. */
 export interface GroupResend {
@@ -201,13 +202,18 @@ export async function retryFailedMessage(
   return sendBubble(identity, message);
 }
 
-/** For one whose sending has ended before its files were at a relay, as the profile was left. */
-export async function uploadInterrupted(identity: Identity, messageId: string): Promise<boolean> {
+/**
+ * For one whose sending has ended, as the profile was left, before its files were at a relay or a
+ * restored group had answered.
+ */
+export async function sendInterrupted(identity: Identity, messageId: string): Promise<boolean> {
   const message = await getMessage(messageId);
   if (!message || message.deleted || isViewOnce(message) || zeroTrustBlocks(message.chatId)) {
     return false;
   }
-  if (textOfSent(message) !== null) return false;
+  const isForGroup =
+    isGroupId(message.chatId) && !isOutboxJobExpired(message.createdAt, Date.now());
+  if (textOfSent(message) !== null && !isForGroup) return false;
   void sendBubble(identity, message).catch(() => {}); // it shows that it has failed
   return true;
 }
