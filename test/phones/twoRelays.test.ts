@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { cpSync, renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { BackupEnvelope } from "@/crypto/backup";
+import { passUntil } from "./byName";
 import { type Phone, startPhone } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
@@ -101,7 +102,7 @@ test("people on different relays hear each other again, though both restore back
   const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
   const hears = async (to: Phone, from: Phone, text: string) => {
     await from.app.write(to.orvelId, text);
-    await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+    await passUntil(relays, async () => (await to.app.texts(from.orvelId)).includes(text));
   };
   await anna.scan(ben);
   await hears(ben, anna, "hello");
@@ -111,14 +112,14 @@ test("people on different relays hear each other again, though both restore back
     [anna, await anna.app.backUp()],
     [ben, await ben.app.backUp()],
   ]);
-  const replace = async (phone: Phone) => {
+  const replace = async (phone: Phone, isWaiting = true) => {
     await phone.stop();
     phone.changeStorage();
     await phone.start();
     const relay = phone === ben ? { onion: relays.selfHosted.onion } : null;
     await phone.app.homeRelay.setHomeRelay({ relay, since: Date.now(), previous: null });
     await phone.app.restore(backups.get(phone) as BackupEnvelope);
-    await phone.isOnline();
+    if (isWaiting) await phone.isOnline();
   };
 
   await replace(ben);
@@ -130,4 +131,40 @@ test("people on different relays hear each other again, though both restore back
   await anna.scan(ben);
   await hears(ben, anna, "again?");
   await hears(anna, ben, "again");
+
+  relays.selfHosted.spoil("prekeys:upload", { delayMs: 3000 });
+  await replace(anna);
+  await replace(ben, false);
+  await anna.scan(ben); // the relay still has the lost phone's prekeys
+  await hears(anna, ben, "too early?");
+  await hears(ben, anna, "no");
+});
+
+test("whose storage went back to a copy is understood by a friend's new phone once its code is read", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  const hears = async (to: Phone, from: Phone, text: string) => {
+    await from.app.write(to.orvelId, text);
+    await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+  };
+  await anna.scan(ben);
+  await hears(ben, anna, "hello");
+  await hears(anna, ben, "hi");
+  const backup = await anna.app.backUp();
+  await ben.stop();
+  const copy = ben.copyStorage();
+  await ben.start();
+  await anna.stop();
+  anna.changeStorage();
+  await anna.start();
+  await anna.app.restore(backup);
+  await hears(ben, anna, "I have a new phone");
+  await hears(anna, ben, "congratulations");
+  await ben.stop();
+  ben.changeStorage(copy);
+  await ben.start();
+  await anna.scan(ben);
+  await hears(anna, ben, "mine is broken");
+  await hears(ben, anna, "what a pity");
 });

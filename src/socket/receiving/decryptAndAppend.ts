@@ -19,7 +19,7 @@ import { amInitiatorFor } from "../sessions/rules";
 import { askForRepeat, isRepeatExpected } from "./askForRepeat";
 import { applyOfBlocked, applyPayload } from "./dispatch";
 import { tryWaitingMessages, waitForEarlier } from "./farAhead";
-import { keepSender } from "./introduction";
+import { keepIntroducedAddress, keepSender } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
 import { afterRest, mustRest, noteOpening } from "./openings";
 import { parseReceivedPayload, type ReceivedPayload } from "./payload";
@@ -102,6 +102,7 @@ async function decryptAndAppendLocked(
     case "lost":
       if (inner.tofuSigningKeyB64) return "retry"; // written by anyone
       if (isRepeatExpected(received, reading.isFromBefore)) throw new Error("may come once more");
+      if (!reading.isFromBefore) await keepIntroducedAddress(received);
       // Also somebody who is blocked: it may be a change of a group.
       await askForRepeat(received, reading.endsSession);
       return "dropped";

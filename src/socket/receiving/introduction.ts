@@ -30,6 +30,22 @@ export function introducedContact({ from, fc }: OpenedMessage): Contact | null {
   };
 }
 
+/**
+ * Where its mail goes, as whoever opens a session tells. It holds for a contact also where the message
+ * can't be read, as it is signed: the request for a repeat goes there.
+ */
+export async function keepIntroducedAddress(
+  received: ReceivedEnvelope,
+  isTogether?: boolean,
+): Promise<Contact | null> {
+  const { inner, contact } = received;
+  const introduced = introducedContact(inner);
+  if (!inner.fc || introduced?.publicKeyB64 !== contact.publicKeyB64) return null;
+  const { relayOnion } = introduced;
+  await keepAddress(received, { relayOnion, mailboxRoot: inner.fc.root }, isTogether);
+  return introduced;
+}
+
 interface ReadFacts {
   writes: boolean;
   isMember: boolean;
@@ -50,17 +66,13 @@ export async function keepSender(
   { writes, isMember, isLate, isSigned, isTogether }: ReadFacts,
 ): Promise<Contact> {
   const { inner: opened, contact } = received;
-  const { from, fc, tofuSigningKeyB64 } = opened;
+  const { from, tofuSigningKeyB64 } = opened;
   const known = (await findContact(from)) ?? (await addSender(contact, writes, isMember));
   const proven = isSigned ? (tofuSigningKeyB64 ?? contact.signingPublicKeyB64) : undefined;
   const isProven = !proven || known.provenSigningKeyB64 === proven;
-  const introduced = isLate ? null : introducedContact(opened);
-  const told = introduced?.publicKeyB64 === contact.publicKeyB64 ? introduced : null;
-  if (fc && told) {
-    const { relayOnion } = told;
-    const address = { relayOnion, mailboxRoot: fc.root };
-    await keepAddress({ ...received, contact: known }, address, isTogether);
-  }
+  const told = isLate
+    ? null
+    : await keepIntroducedAddress({ ...received, contact: known }, isTogether);
   if (!told && !tofuSigningKeyB64 && isProven) return known;
   const changed = await useContacts.getState().changeContact(from, () => ({
     ...(tofuSigningKeyB64 && { signingPublicKeyB64: tofuSigningKeyB64 }),

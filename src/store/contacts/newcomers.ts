@@ -63,7 +63,10 @@ function revival(contact: Contact): Partial<Contact> {
   return contact.pending ? { pending: false, hidden: false } : {};
 }
 
-/** As a code tells it. With other mailboxes it is another phone, which has no session of the one before. */
+/**
+ * As a code tells it. Who reads the code of a known contact again does so because one of the two phones
+ * no longer understands the other: then it takes a new session.
+ */
 async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
   const checkProfile = guardProfile();
   const known = await getContactMailboxRoot(orvelId);
@@ -71,7 +74,7 @@ async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> 
   if (isOther) await saveToldMailboxes(orvelId, { at: 0, list: null });
   await setContactMailboxRoot(orvelId, rootB64);
   checkProfile();
-  if (!isOther) return;
+  if (known === null) return;
   await inTurn(locks.sessionWith(orvelId), async () => {
     checkProfile();
     await setSessionAside(orvelId);
