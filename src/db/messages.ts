@@ -53,9 +53,13 @@ async function writeMessage(
   const createdAt = await timeInChat(db, message, place);
   await replaceRow(db, "messages", { ...row, created_at: createdAt });
   await noteMediaUses(db, message);
-  if (job) await ("jobs" in job ? writeOutboxBatch(db, job) : writeOutboxJob(db, job));
+  if (job && "jobs" in job) await writeOutboxBatch(db, { ...job, jobs: job.jobs.map(asNewest) });
+  else if (job) await writeOutboxJob(db, asNewest(job));
   return { ...message, createdAt };
 }
+
+/** The jobs that wait may have begun anew since this one was made, and it comes after them. */
+const asNewest = (job: NewJob): NewJob => ({ ...job, createdAt: Date.now() });
 
 export interface MessageWithJob {
   message: Message;
@@ -106,16 +110,25 @@ export const markReadByPeer = (chatId: string, ids: readonly string[]): Promise<
     return rows.map(({ id }) => id);
   });
 
-/** Outgoing messages that still wait, older than `before`, with no job left that would send them. */
+/** Still on its way, with nothing left that would send it. */
+const IS_ORPHANED = `delivery_status = 'pending' AND direction = 'out'
+  AND id NOT IN (SELECT msg_id FROM outbox)
+  AND id NOT IN (SELECT bubble_id FROM outbox WHERE bubble_id IS NOT NULL)`;
+
+/** Those of a chat, oldest first. */
+export const loadOrphanedOfChat = (chatId: string): Promise<Message[]> =>
+  withDb(async (db) => {
+    const where = `chat_id = ? AND deleted = 0 AND ${IS_ORPHANED} ORDER BY created_at, rowid`;
+    return toMessages(await readMessageRows(db, where, [chatId]));
+  });
+
+/** Those older than `before`. */
 export const findOrphanedPendingMessages = (
   before: number,
 ): Promise<{ id: string; chatId: string }[]> =>
   withDb((db) =>
     db.all<{ id: string; chatId: string }>(
-      `SELECT id, chat_id AS chatId FROM messages
-       WHERE delivery_status = 'pending' AND direction = 'out' AND created_at < ?
-       AND id NOT IN (SELECT msg_id FROM outbox)
-       AND id NOT IN (SELECT bubble_id FROM outbox WHERE bubble_id IS NOT NULL)`,
+      `SELECT id, chat_id AS chatId FROM messages WHERE created_at < ? AND ${IS_ORPHANED}`,
       [before],
     ),
   );

@@ -7,6 +7,8 @@ import {
   loadOutboxJobs,
   markOutboxAttemptFailed,
   nextOutboxDueAt,
+  restartJobsTo,
+  saveMessage,
   withDb,
 } from "./local";
 
@@ -62,4 +64,19 @@ test("the jobs of a bubble are counted", async () => {
 test("a payload that can't be opened is told apart", async () => {
   await withDb((db) => db.run("UPDATE outbox SET payload = 'encv1:x' WHERE job_id = '1'"));
   expect((await loadOutboxJobs())[0]?.payload).toBe("[DECRYPTION_ERROR]");
+});
+
+test("a new message comes after those that begin anew while it is being written", async () => {
+  const message = (id: string) => ({
+    ...{ id, chatId: "peer", direction: "out" as const, body: id, createdAt: Date.now() },
+    deliveryStatus: "pending" as const,
+  });
+  const jobOf = (id: string) => ({ ...job(id), msgId: id, createdAt: Date.now() });
+  await saveMessage(message("1"), jobOf("1"));
+  const second = jobOf("2");
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await restartJobsTo("peer");
+  await saveMessage(message("2"), second);
+  const waiting = (await loadOutboxJobs()).map(({ msgId }) => msgId);
+  expect(waiting.filter((id) => ["1", "2"].includes(id))).toEqual(["1", "2"]);
 });

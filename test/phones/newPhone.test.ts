@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { passUntil } from "./byName";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
@@ -117,13 +118,19 @@ test("what is written to a group just after a restore leaves, though the app is 
 
   const anna = await startPhone({ relays });
   anna.orvelId = await anna.app.restore(backup);
-  anna.app.writeToGroup(groupId, "one").catch(() => {}); // it waits for an answer
-  await until(async () => (await anna.app.texts(groupId)).includes("one"));
+  // They wait for an answer.
+  for (const text of ["one", "two"]) anna.app.writeToGroup(groupId, text).catch(() => {});
+  await until(async () => (await anna.app.texts(groupId)).includes("two"));
   await anna.kill();
   await relays.jump(HOUR_MS);
   await anna.start();
+  anna.app.writeToGroup(groupId, "three").catch(() => {});
   await ben.start();
-  await until(async () => (await ben.app.texts(groupId)).includes("Anna: one"));
+  await passUntil(relays, async () => (await ben.app.texts(groupId)).includes("Anna: three"));
+  expect(await ben.app.texts(groupId)).toEqual([
+    "Anna: Group created: Hikers",
+    ...["one", "two", "three"].map((text) => `Anna: ${text}`),
+  ]);
 });
 
 /** Nobody has them, and no relay knows them. */

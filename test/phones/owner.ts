@@ -17,6 +17,8 @@ const WAKING_DAYS = 7;
 const DAY_MS = 86_400_000;
 const BINDING_LIMIT_MS = 3_000;
 const TIMER_S = 30;
+/** Nobody has another phone or storage sooner. */
+const SETTING_UP_MS = 40_000;
 /** For what follows from a touch and isn't waited for on screen. */
 const STORING_MS = 100;
 /** Of the phones' time, for a text whose relay can't wake the phone by itself. */
@@ -191,6 +193,7 @@ export class Owner {
     if (!backup) throw new Error("no backup");
     await this.ledger.lose(phone, async () => {
       phone.changeStorage();
+      await this.relays.jump(SETTING_UP_MS);
       await phone.restore();
       await phone.start();
       if (home.onion !== OFFICIAL_ONION) {
@@ -227,6 +230,7 @@ export class Owner {
     if (!copy) throw new Error("no copy");
     await this.ledger.lose(phone, async () => {
       phone.changeStorage(copy);
+      await this.relays.jump(SETTING_UP_MS);
       await phone.start();
       await this.returnToFirstProfile();
     });

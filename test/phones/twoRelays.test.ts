@@ -132,10 +132,10 @@ test("people on different relays hear each other again, though both restore back
   await hears(ben, anna, "again?");
   await hears(anna, ben, "again");
 
-  relays.selfHosted.spoil("prekeys:upload", { delayMs: 3000 });
-  await replace(anna);
+  for (const relay of relays.all) relay.spoil("prekeys:upload", { delayMs: 3000 });
+  await replace(anna, false);
   await replace(ben, false);
-  await anna.scan(ben); // the relay still has the lost phone's prekeys
+  await anna.scan(ben); // the relays still have the prekeys of the lost phones
   await hears(anna, ben, "too early?");
   await hears(ben, anna, "no");
 });

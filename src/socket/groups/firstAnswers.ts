@@ -11,18 +11,23 @@ const LIMIT_MS = 20_000;
 /** What goes on with the answer, by group. */
 const waiting = perProfile(() => new Map<string, () => void>());
 
+/** From then on texts leave at once. Those that wait go first. */
 export async function noteAnswer(groupId: string): Promise<void> {
-  await noteAnswered(groupId);
-  waiting().get(groupId)?.();
-  waiting().delete(groupId);
+  const goOn = waiting().get(groupId);
+  if (goOn) goOn();
+  else await noteAnswered(groupId);
 }
 
-/** The caller holds the lock under which texts to the group follow one another. */
+/** One at a time for each group. */
 export async function untilAnswered(groupId: string): Promise<void> {
   const checkProfile = guardProfile();
-  const answer = new Promise<void>((resolve) => waiting().set(groupId, resolve));
-  if (!(await isUnanswered(groupId))) return; // it has just come
-  await withTimeLimit(LIMIT_MS, "no answer", () => answer).catch(() => {});
-  checkProfile();
-  await noteAnswer(groupId);
+  const all = waiting();
+  const answer = new Promise<void>((resolve) => all.set(groupId, resolve));
+  try {
+    if (!(await isUnanswered(groupId))) return; // it has just come
+    await withTimeLimit(LIMIT_MS, "no answer", () => answer).catch(() => {});
+    checkProfile();
+  } finally {
+    all.delete(groupId);
+  }
 }

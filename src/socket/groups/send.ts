@@ -6,9 +6,12 @@ import {
   enqueueTogether,
   forSentMessages,
   getGroup,
+  guardProfile,
   isUnanswered,
   type JobBatch,
+  loadOrphanedOfChat,
   membershipsOf,
+  noteAnswered,
   perProfile,
   type SentSince,
   tryForProfile,
@@ -26,9 +29,10 @@ import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { sharedWork } from "@/utils/sharedWork";
 import { toGroupText } from "../bodyMarkers";
 import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
-import { steeringJobId } from "../outbox/jobs";
+import { isOutboxJobExpired, steeringJobId } from "../outbox/jobs";
 import { formerPlaceOf, type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
 import { untilAnswered } from "./firstAnswers";
@@ -168,31 +172,62 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
   const { identity, groupId, skipLocalAppend } = message;
   const bubbleId = message.bubbleId ?? randomUuid();
   const bubble = bubbleOf(message, bubbleId);
-  const { append, updateDelivery } = useMessages.getState();
+  const { append } = useMessages.getState();
   if (isDuress()) return skipLocalAppend ? undefined : append(bubble);
-  await runForProfile(identity.secretKey.slot, (checkProfile) =>
+  await runForProfile(identity.secretKey.slot, async () => {
     // Messages keep the order in which they were written.
-    inTurn(locks.sendingTo(groupId), async () => {
-      const store = async (isShown = false) => {
-        const group = await needGroupToWrite(identity, groupId);
-        const { alsoTo } = message;
-        const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
-        if (isShown) await enqueueOutboxBatch(jobs);
-        else await append(bubble, jobs);
-        // Alone in the group: nobody has to get it.
-        if (jobs.jobs.length === 0) await updateDelivery(groupId, bubbleId, "sent");
-      };
-      if (!(await isUnanswered(groupId))) return store(skipLocalAppend);
-      await needGroupToWrite(identity, groupId);
-      if (!skipLocalAppend) await append(bubble);
-      await untilAnswered(groupId);
-      await store(true).catch(() => {
-        checkProfile();
-        return updateDelivery(groupId, bubbleId, "failed");
-      });
-    }),
-  );
+    const hasToWait = await inTurn(locks.sendingTo(groupId), async () => {
+      const group = await needGroupToWrite(identity, groupId);
+      if (await isUnanswered(groupId)) {
+        if (!skipLocalAppend) await append(bubble);
+        return true;
+      }
+      const { alsoTo } = message;
+      const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
+      if (skipLocalAppend) await enqueueOutboxBatch(jobs);
+      else await append(bubble, jobs);
+      await endWithoutJobs(bubble, jobs);
+      return false;
+    });
+    if (hasToWait) await sendOnceAnswered(identity, groupId);
+  });
   sendSoon(identity);
+}
+
+/** Alone in the group: nobody has to get it. */
+async function endWithoutJobs({ chatId, id }: Message, { jobs }: JobBatch): Promise<void> {
+  if (jobs.length === 0) await useMessages.getState().updateDelivery(chatId, id, "sent");
+}
+
+const shareWaiting = sharedWork<void>();
+
+/** All that was written meanwhile, also before the app was closed. */
+const sendOnceAnswered = (identity: Identity, groupId: string): Promise<void> =>
+  shareWaiting(`${identity.orvelId} ${groupId}`, async () => {
+    const checkProfile = guardProfile();
+    await untilAnswered(groupId);
+    await inTurn(locks.sendingTo(groupId), async () => {
+      checkProfile();
+      for (const message of await loadOrphanedOfChat(groupId)) {
+        await sendWaiting(identity, message).catch(() => {
+          checkProfile();
+          return useMessages.getState().updateDelivery(groupId, message.id, "failed");
+        });
+      }
+      await noteAnswered(groupId);
+    });
+  });
+
+async function sendWaiting(identity: Identity, message: Message): Promise<void> {
+  const { id: bubbleId, chatId: groupId, type: msgType, mediaUri = null } = message;
+  const text = textOfSent(message);
+  if (text === null) return; // its files have yet to reach a relay
+  if (isOutboxJobExpired(message.createdAt, Date.now())) throw new Error("too late");
+  const group = await needGroupToWrite(identity, groupId);
+  const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
+  const jobs = await jobsFor(identity, group, contentOf(sent), { bubbleId });
+  await enqueueOutboxBatch(jobs);
+  await endWithoutJobs(message, jobs);
 }
 
 /** For a reply in a notification: Android ends the process soon after it. */

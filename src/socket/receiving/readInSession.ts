@@ -64,6 +64,9 @@ export interface ReadOptions {
   acceptLoss?: boolean;
 }
 
+/** Requests for a repeat are as far apart, and each may open a session. */
+const ANSWER_LIMIT_MS = 60_000;
+
 /** Of the job that asks the peer to write once more what couldn't be read: one for all of it. */
 export const repeatRequestId = (peerId: string): string => `ask ${peerId}`;
 
@@ -98,11 +101,11 @@ export async function readInSession(
   const found = await findSession(received, trial, current);
   if (!found) {
     if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
-    const isOld = current && isFromBefore(sentAt, { readAt, createdAt: current.createdAtMs ?? 0 });
+    const createdAt = current?.createdAtMs ?? 0;
+    const isOld = current && isFromBefore(sentAt, { readAt, createdAt });
     return {
       kind: "lost",
-      // An opening that the peer hasn't answered yet is as good as a new one.
-      endsSession: current !== null && !current.x3dhInit,
+      endsSession: current !== null && !(current.x3dhInit && isAnswerable(createdAt, sentAt)),
       isFromBefore: Boolean(isOld && !trial.isSpentIn(current)),
     };
   }
@@ -140,6 +143,13 @@ export async function readInSession(
     },
   };
 }
+
+/**
+ * An opening that the peer hasn't answered yet is as good as a new one. But who writes long after it in
+ * another session may be unable to read it: it was made for a phone that is lost.
+ */
+const isAnswerable = (openedAt: number, sentAt: number): boolean =>
+  sentAt - openedAt < ANSWER_LIMIT_MS;
 
 /** Reads the message that comes next in the session, and no other. Changes nothing. */
 export function readNext(
