@@ -69,3 +69,27 @@ test.each<[string, FormerPlace, string[]]>([
   expect(stored.map(({ body }) => body)).toEqual(texts);
   expect(stored.every(({ createdAt }) => createdAt <= Date.now())).toBe(true);
 });
+
+test("what is sent once more keeps the order of writing, also beside what a backup has brought", async () => {
+  const at = (minute: number) => NOW + (minute - 100) * MINUTE_MS;
+  const write = (id: string, minute: number): Message => ({
+    id: `order ${id}`,
+    chatId: "order",
+    direction: "in",
+    senderId: "ana",
+    body: id,
+    createdAt: at(minute),
+  });
+  const repeat = (id: string, writtenAt: number, minute: number) => {
+    const formerPlace = { writtenAt: at(writtenAt), after: null };
+    return insertReceivedMessage({ ...write(id, minute), formerPlace }, false, undefined, "end");
+  };
+  await saveMessage(write("4", 40)); // from the backup
+  await repeat("1", 10, 90);
+  await repeat("5", 50, 91);
+  await saveMessage(write("7", 95));
+  await repeat("2", 20, 96);
+  await repeat("6", 60, 97); // the one before it stands under the time at which it came
+  const texts = (await loadMessagesByChat("order")).map(({ body }) => body);
+  expect(texts).toEqual(["1", "2", "4", "5", "6", "7"]);
+});

@@ -14,6 +14,9 @@ const MAX_DIFFERENCE_MS = 5 * 60_000;
 /** What comes later than that has waited, and may have come on another way than what was written after it. */
 const WAITED_MS = 5_000;
 
+/** When its sender sent it: a backup doesn't say that of received ones. */
+const SENT_AT = "coalesce(sent_at, created_at)";
+
 /**
  * The time under which a message is stored. Part of the transaction that stores it, so that of two
  * that come at once the second finds the first.
@@ -51,7 +54,7 @@ async function timeBelow(
   const row = await db.first<{ next: number | null; older: number | null; own: number | null }>(
     `WITH later AS (
        SELECT min(created_at) AS next FROM messages
-       WHERE chat_id = ?1 AND created_at > ?2 AND direction = 'in' AND sent_at > ?2
+       WHERE chat_id = ?1 AND created_at > ?2 AND direction = 'in' AND ${SENT_AT} > ?2
          AND sender_id <> ?3)
      SELECT next,
        (SELECT max(created_at) FROM messages WHERE chat_id = ?1 AND created_at < next) AS older,
@@ -108,11 +111,11 @@ export async function firstSentAt(
   // What had left before it was written is older, also where the writer doesn't have it any more.
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
-       SELECT max(coalesce(sent_at, created_at), ?4) AS before FROM messages
-       WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2)
+       SELECT max(?4, coalesce((SELECT ${SENT_AT} FROM messages
+         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2), 0)) AS before)
      SELECT before,
-       (SELECT sent_at FROM messages
-        WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND sent_at > before
+       (SELECT ${SENT_AT} FROM messages
+        WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND ${SENT_AT} > before
         ORDER BY created_at, rowid LIMIT 1) AS next
      FROM one`,
     [chatId, senderId, after, Math.min(writtenAt, createdAt) - MAX_ERROR_MS],
@@ -130,19 +133,21 @@ export const hasNewerOfSender = async (
 ): Promise<boolean> =>
   (await db.first(
     `SELECT 1 FROM messages
-     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND sent_at > ?2 LIMIT 1`,
+     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND ${SENT_AT} > ?2 LIMIT 1`,
     [chatId, sentAt, senderId],
   )) !== null;
 
-/** The older ones may stand under a later time than their own: then it shares that of the last. */
+/**
+ * The older ones may stand under a later time than their own, even days later where they were sent once
+ * more: then it shares that of the last.
+ */
 async function timeOfLate(
   db: SqliteConnection,
   { chatId, senderId = null, createdAt }: Message,
 ): Promise<number> {
   const row = await db.first<{ older: number | null }>(
     `SELECT max(created_at) AS older FROM messages
-     WHERE chat_id = ?1 AND created_at > ?2 AND created_at <= ?2 + ${2 * MAX_DIFFERENCE_MS}
-       AND sender_id = ?3 AND sent_at <= ?2`,
+     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND ${SENT_AT} <= ?2`,
     [chatId, createdAt, senderId],
   );
   return row?.older ?? createdAt;

@@ -1,8 +1,9 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { getContact, guardProfile, setSessionAside } from "@/db/local";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
-import { saveToldMailboxes } from "@/net/mailboxList";
+import { loadToldMailboxes, saveToldMailboxes } from "@/net/mailboxList";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
+import { relayNow } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
@@ -63,15 +64,19 @@ function revival(contact: Contact): Partial<Contact> {
   return contact.pending ? { pending: false, hidden: false } : {};
 }
 
+/** Relay time is known that well, and the peer may say more at once. */
+const MAX_ERROR_MS = 30_000;
+
 /**
- * As a code tells it. Who reads the code of a known contact again does so because one of the two phones
- * no longer understands the other: then it takes a new session.
+ * As a code tells it, whatever a lost phone has sent before. Who reads the code of a known contact again
+ * does so because one of the two phones no longer understands the other: then it takes a new session.
  */
 async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
   const checkProfile = guardProfile();
   const known = await getContactMailboxRoot(orvelId);
   const isOther = known !== null && toB64(known) !== rootB64;
-  if (isOther) await saveToldMailboxes(orvelId, { at: 0, list: null });
+  const list = isOther ? null : (await loadToldMailboxes(orvelId)).list;
+  await saveToldMailboxes(orvelId, { at: relayNow() - MAX_ERROR_MS, list });
   await setContactMailboxRoot(orvelId, rootB64);
   checkProfile();
   if (known === null) return;
