@@ -108,7 +108,9 @@ export async function firstSentAt(
   { writtenAt, after }: FormerPlace,
   missedAt: number | null,
 ): Promise<number | null> {
-  // What had left before it was written is older, also where the writer doesn't have it any more.
+  // Later than it was written, it may have been missed in an earlier repeat.
+  const sentFirstAt = Math.min(writtenAt, createdAt, missedAt ?? createdAt);
+  // What had left before that is older, also where the writer doesn't have it any more.
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
        SELECT max(?4, coalesce((SELECT ${SENT_AT} FROM messages
@@ -118,11 +120,11 @@ export async function firstSentAt(
         WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND ${SENT_AT} > before
         ORDER BY created_at, rowid LIMIT 1) AS next
      FROM one`,
-    [chatId, senderId, after, Math.min(writtenAt, createdAt) - MAX_ERROR_MS],
+    [chatId, senderId, after, sentFirstAt - MAX_ERROR_MS],
   );
   const { before = 0, next = null } = row ?? {};
   const latest = next === null ? createdAt : next - 1;
-  const sentAt = Math.max(before, Math.min(missedAt ?? writtenAt, latest));
+  const sentAt = Math.max(before, Math.min(sentFirstAt, latest));
   return sentAt > Date.now() - MAX_AGE_MS ? sentAt : null;
 }
 
