@@ -12,6 +12,7 @@ import {
 import i18n from "@/i18n";
 import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
+import { setFault } from "@/platform/faults";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { toB64 } from "@/utils/encoding";
@@ -165,7 +166,12 @@ describe("adding by QR code", () => {
     const root = toB64(new Uint8Array(32).fill(7));
     const { publicKey, signingPublicKey } = ben.identity();
     const { onion } = network.selfHosted;
-    const result = await store().addFromQR(ben.orvelId, publicKey, null, { onion }, root);
+    const add = () => store().addFromQR(ben.orvelId, publicKey, null, { onion }, root);
+    setFault("secureStore.setItem", "fail"); // nobody could write there
+    await expect(add()).rejects.toThrow();
+    setFault("secureStore.setItem", null);
+    expect(await getContact(ben.orvelId)).toBeNull();
+    const result = await add();
     expect(result).toMatchObject({ kind: "added", contact: { verified: true, relayOnion: onion } });
     expect(await getContactMailboxRoot(ben.orvelId)).toEqual(new Uint8Array(32).fill(7));
     await vi.waitFor(() =>

@@ -158,28 +158,25 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       }
 
       const relayOnion = canonicalRelay(relay)?.onion ?? null;
-      const keepRoot = async () => {
-        if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64).catch(() => {});
-      };
       const stored = await getContact(orvelId);
       if (stored && stored.publicKeyB64 !== publicKeyB64) {
         const { publicKeyB64: oldKey } = stored;
         return { kind: "mitm_detected", contact: stored, oldKey, newKey: publicKeyB64 };
       }
+      // First: on another relay, who has no such root can't be written to.
+      if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64);
       if (stored) {
         const verified = await get().changeContact(orvelId, (known) => ({
           ...revival(known),
           verified: true,
           ...(mailboxRootB64 && { relayOnion }),
         }));
-        await keepRoot();
         return { kind: "already_exists", contact: verified ?? stored };
       }
       const contact = makeContact({ orvelId, publicKeyB64, verified: true, relayOnion }, nickname);
       if (!(await get().addContact(contact))) {
         return get().addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
       }
-      await keepRoot();
       void fillSigningKey(contact).catch(() => {});
       return { kind: "added", contact };
     },
