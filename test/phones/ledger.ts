@@ -177,13 +177,17 @@ export class Ledger {
     const phones = [...this.chatIds.keys()];
     const chats = new Map<Phone, Chats>();
     for (const phone of phones) chats.set(phone, await this.read(phone));
-    const faults = this.texts.flatMap((text) => {
+    const faults: string[] = [];
+    for (const text of this.texts) {
       const own = this.copies(chats, text, text.writer)[0];
-      return [
-        this.faultAtWriter(text, own),
-        ...text.readers.map((reader) => this.faultAtReader(text, own, reader, chats)),
-      ].filter((fault) => fault !== null);
-    });
+      const found = [this.faultAtWriter(text, own)];
+      for (const reader of text.readers) {
+        const fault = this.faultAtReader(text, own, reader, chats);
+        const isGone = fault && !own && (await isNotedAsUnreadable(reader, text));
+        found.push(isGone ? null : fault);
+      }
+      faults.push(...found.filter((fault) => fault !== null));
+    }
     return [...this.faultsOnTheWay, ...faults, ...this.faultsOfOrder(chats)];
   }
 
@@ -301,6 +305,11 @@ export class Ledger {
   private hasLeft({ id }: Text): boolean {
     return this.relays.all.some((relay) => relay.hasTaken(id));
   }
+}
+
+/** The reader's phone has asked for it in vain: its writer's was lost by then. */
+async function isNotedAsUnreadable({ app }: Phone, { id, writer }: Text): Promise<boolean> {
+  return (await app.unreadable(writer.orvelId, [id])).length > 0;
 }
 
 const clockOf = (ms: number): string => new Date(ms).toISOString().slice(8, 23);

@@ -89,7 +89,7 @@ test("what is sent once more keeps the order of writing, also beside what a back
   await repeat("5", 50, 91);
   await saveMessage(write("7", 95));
   await repeat("2", 20, 96);
-  await repeat("6", 60, 97); // the one before it stands under the time at which it came
+  await repeat("6", 50.1, 97); // the one before it stands under the time at which it came
   const texts = (await loadMessagesByChat("order")).map(({ body }) => body);
   expect(texts).toEqual(["1", "2", "4", "5", "6", "7"]);
 });

@@ -113,14 +113,14 @@ export async function firstSentAt(
   // What had left before that is older, also where the writer doesn't have it any more.
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
-       SELECT max(?4, coalesce((SELECT ${SENT_AT} FROM messages
-         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2), 0)) AS before)
+       SELECT coalesce((SELECT max(${SENT_AT}, ?4 - ${MAX_ERROR_MS}) FROM messages
+         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2), ?4) AS before)
      SELECT before,
        (SELECT ${SENT_AT} FROM messages
         WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND ${SENT_AT} > before
         ORDER BY created_at, rowid LIMIT 1) AS next
      FROM one`,
-    [chatId, senderId, after, sentFirstAt - MAX_ERROR_MS],
+    [chatId, senderId, after, sentFirstAt],
   );
   const { before = 0, next = null } = row ?? {};
   const latest = next === null ? createdAt : next - 1;
