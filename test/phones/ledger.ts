@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Message } from "@/types/message";
 import type { Phone } from "./phone";
 import type { Relays } from "./relays";
+import { until } from "./until";
 
 /**
  * Every text that people have written, and what has to become of it: whoever it is for has it once, and
@@ -130,7 +131,7 @@ export class Ledger {
     const written = this.texts.length;
     await phone.kill();
     await change();
-    const after = await this.read(phone);
+    const after = await until(() => this.read(phone));
     const gone = new Map<string, Message>();
     for (const [chatId, messages] of before) {
       const kept = new Set(after.get(chatId)?.map(({ id }) => id));

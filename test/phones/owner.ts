@@ -34,6 +34,9 @@ interface ClosedProfile {
   texts: number;
 }
 
+/** Days may pass in the middle of it, and what the phone waits for then times out. */
+const insist = (work: () => Promise<unknown>) => until(() => work().then(() => true));
+
 /** Somebody with friends, who loses phones, closes them for days, and restores old backups. */
 export class Owner {
   readonly friends = new Set<Owner>();
@@ -198,12 +201,12 @@ export class Owner {
       await phone.start();
       if (home.onion !== OFFICIAL_ONION) {
         const relay = { relay: { onion: home.onion }, since: Date.now(), previous: null };
-        await phone.app.homeRelay.setHomeRelay(relay);
+        await insist(() => phone.app.homeRelay.setHomeRelay(relay));
       }
-      await until(() => phone.app.restore(backup)); // days may pass in the middle of it
+      await insist(() => phone.app.restore(backup));
     });
     this.closed = null; // no backup was made of it
-    await this.setUp();
+    await insist(() => this.setUp());
     for (const friend of this.friends) {
       if (friend.home !== home) {
         friend.outOfReach.add(this);
@@ -213,7 +216,7 @@ export class Owner {
       if (isKnown && !this.outOfReach.has(friend)) continue;
       this.meetAgain(friend);
     }
-    await this.copyStorage(); // the copy before was the lost phone's
+    await insist(() => this.copyStorage()); // the copy before was the lost phone's
   }
 
   async copyStorage(): Promise<void> {
@@ -232,7 +235,7 @@ export class Owner {
       phone.changeStorage(copy);
       await this.relays.jump(SETTING_UP_MS);
       await phone.start();
-      await this.returnToFirstProfile();
+      await insist(() => this.returnToFirstProfile());
     });
     this.hasFormerName = true;
     for (const friend of this.outOfReachOfCopy) this.meetAgain(friend);
