@@ -24,6 +24,8 @@ import { type LogEntry, type Spoilt, TestControls } from "./testControls";
 import { turnCredentials } from "./turn/credentials";
 import { startTurn } from "./turn/server";
 
+/** Nothing that a test delays takes longer. */
+const LONG_JUMP_MS = 60_000;
 /** A padded message of 4 MiB, in base64 three times: as payload, as what is signed, as the box. */
 const MAX_EVENT_BYTES = 10 << 20;
 
@@ -190,6 +192,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),
     deliverTwice: () => controls.deliverTwice(),
     jump(ms) {
+      if (ms >= LONG_JUMP_MS) controls.endDelays();
       aheadMs += ms;
     },
     push,

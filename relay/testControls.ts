@@ -49,6 +49,23 @@ export class TestControls {
     this.spoilt.set(name, { times: 1, asked: 0, ...how });
   }
 
+  private readonly waiting = new Set<() => void>();
+
+  private async wait(ms: number): Promise<void> {
+    let goOn = () => {};
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+      this.waiting.add(goOn);
+      setTimeout(goOn, ms);
+    });
+    this.waiting.delete(goOn);
+  }
+
+  /** Time has passed, and all delays with it. */
+  endDelays(): void {
+    for (const goOn of this.waiting) goOn();
+  }
+
   /** Undefined when the answer got lost. */
   async run<T>(
     name: string,
@@ -60,7 +77,7 @@ export class TestControls {
     const how = this.spoilt.get(name);
     if (!how || ++how.asked % (how.every ?? 1) !== 0) return work();
     if (--how.times === 0) this.spoilt.delete(name);
-    if (how.delayMs) await new Promise((resolve) => setTimeout(resolve, how.delayMs));
+    if (how.delayMs) await this.wait(how.delayMs);
     if (how.dropped) return undefined;
     if (how.status !== undefined || how.answer !== undefined) return replace(how);
     const answer = work();

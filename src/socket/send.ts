@@ -153,8 +153,14 @@ export async function sendMessage(message: OutgoingMessage): Promise<void> {
       checkProfile();
       const { job, hints } = await prepareMessage(message, bubble);
       if (isLasting(message)) {
-        const store = isShown ? () => append(bubble, job).then(message.onStored) : undefined;
-        return { sending: storeAndSend(job, identity, hints, store) };
+        let storing: Promise<void> | undefined;
+        const store = () => {
+          storing = append(bubble, job).then(message.onStored);
+          return storing;
+        };
+        const sending = storeAndSend(job, identity, hints, isShown ? store : undefined);
+        await storing?.catch(() => {}); // `sending` fails as well
+        return { sending };
       }
       if (isShown) await append(bubble);
       const copy = () => copyToOwnDevices(identity, bubble, job.payload);
