@@ -23,6 +23,19 @@ async function startGroup() {
   return { relays, groupId, membersOf, anna, ben, carla, dora };
 }
 
+async function talk(one: Phone, other: Phone): Promise<void> {
+  for (const [text, from, to] of [
+    ["Hello", one, other],
+    ["Hi", other, one],
+    ["All well?", one, other],
+    ["Yes", other, one],
+    ["Good", one, other],
+  ] as const) {
+    await from.app.write(to.orvelId, text);
+    await until(async () => (await to.app.texts(from.orvelId)).includes(text));
+  }
+}
+
 /** On a new phone. */
 async function restore(
   lost: Phone,
@@ -92,16 +105,7 @@ test.each(["has blocked the owner", "is blocked by the owner", "is blocked by no
   async (who) => {
     const { relays, groupId, membersOf, anna, ben, carla } = await startGroup();
     await relays.jump(10 * 60_000); // so that no text to the group is written once more, with its list
-    for (const [text, from, to] of [
-      ["Hello", carla, anna],
-      ["Hi", anna, carla],
-      ["All well?", carla, anna],
-      ["Yes", anna, carla],
-      ["Good", carla, anna],
-    ] as const) {
-      await from.app.write(to.orvelId, text);
-      await until(async () => (await to.app.texts(from.orvelId)).includes(text));
-    }
+    await talk(carla, anna);
     if (who === "has blocked the owner") await carla.app.contacts.setBlocked(anna.orvelId, true);
     if (who === "is blocked by the owner") await anna.app.contacts.setBlocked(carla.orvelId, true);
     await carla.app.db.deleteAllSessions(anna.orvelId);
@@ -109,6 +113,22 @@ test.each(["has blocked the owner", "is blocked by the owner", "is blocked by no
     await until(async () => !(await membersOf(carla)).includes(ben.orvelId));
   },
 );
+
+test("whoever has lost a session hears of their own removal, and of nothing later", async () => {
+  const { relays, groupId, anna, carla } = await startGroup();
+  await relays.jump(10 * 60_000);
+  await talk(carla, anna);
+  await carla.app.db.deleteAllSessions(anna.orvelId);
+  await carla.cut();
+  await anna.app.groups.removeMember(groupId, carla.orvelId);
+  await anna.app.groups.renameGroup(groupId, "Without Carla");
+  await carla.restore();
+  const group = await until(async () => {
+    const stored = await carla.app.db.getGroup(groupId);
+    return stored?.removed && stored;
+  });
+  expect(group.name).toBe("Friends");
+});
 
 test.each([
   ["later", 900],
@@ -133,6 +153,27 @@ test.each([
   await until(async () => !(await membersOf(ben)).includes(GHOST));
   const { name, avatarImage: picture } = (await ben.app.db.getGroup(groupId)) ?? {};
   expect({ name, picture }).toEqual({ name: "Friends", picture: undefined });
+});
+
+test("who is in by the word of a former admin alone hears better as soon as they write", async () => {
+  const { groupId, membersOf, anna, ben, carla, dora } = await startGroup();
+  await dora.scan(carla);
+  await anna.app.groups.removeMember(groupId, carla.orvelId);
+  for (const phone of [ben, carla, dora]) {
+    await until(async () => !(await membersOf(phone)).includes(carla.orvelId));
+  }
+  const { members = [], counts } = (await dora.app.db.getGroup(groupId)) ?? {};
+  const people = { ...counts?.people, [carla.orvelId]: 47 };
+  const change = { members: [...members, carla.orvelId], counts: { ...counts, people } };
+  const told = await dora.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  await dora.app.sendPayload(carla.orvelId, told);
+  await until(async () => (await membersOf(carla)).includes(carla.orvelId));
+  await anna.app.groups.setMemberRole(groupId, dora.orvelId, "member");
+  await carla.app.writeToGroup(groupId, "Am I in?");
+  await until(async () => (await carla.app.db.getGroup(groupId))?.removed);
+  for (const { app } of [anna, ben, dora]) {
+    expect((await app.texts(groupId)).join()).not.toContain("Am I in?");
+  }
 });
 
 test("a group whose owner's app ends as soon as it is made reaches its members", async () => {

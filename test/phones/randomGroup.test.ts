@@ -110,6 +110,11 @@ test.each(seeds)(
     let changedNames = 0;
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
     const membersAt = async ({ app }: Phone) => (await app.db.getGroup(groupId))?.members ?? [];
+    /** Whether that phone has it from Mallory that somebody is in the group, or out of it. */
+    const hasLiarsWord = async ({ app }: Phone, orvelId: string) => {
+      const { counts } = (await app.db.getGroup(groupId)) ?? {};
+      return hasTrouble && counts?.changedBy?.[orvelId] === phoneOf(LIAR).orvelId;
+    };
 
     async function add({ app }: Phone): Promise<void> {
       const id = ghost(100 + added.length);
@@ -206,15 +211,12 @@ test.each(seeds)(
       const guest = pick(GUESTS);
       const { orvelId } = phoneOf(guest);
       const isIn = async (one: Phone) => (await membersAt(one)).includes(orvelId);
-      const hasWord = async () => {
-        const { counts } = (await phone.app.db.getGroup(groupId)) ?? {};
-        return counts?.changedBy?.[orvelId] === phoneOf(LIAR).orvelId;
-      };
       if (phone === remover || writer === guest || !(await isIn(remover))) return;
       if (!(await membersAt(remover)).includes(phone.orvelId)) return;
       await remover.restore();
       await phone.restore();
       await remover.app.groups.removeMember(groupId, orvelId);
+      const hasWord = () => hasLiarsWord(phone, orvelId);
       await until(async () => !(await isIn(phone)) || (await isIn(remover)) || (await hasWord()));
       const bubbleId = `without ${guest} ${story.length}`;
       await phone.app.writeToGroup(groupId, "Without you", bubbleId).catch(() => {}); // may be out
@@ -284,20 +286,33 @@ test.each(seeds)(
       if (hasTrouble) await dismiss();
       await relays.jump(11 * 60_000);
       await Promise.all(phones.map((phone) => phone.restart()));
-      await until(async () => {
-        await pause(200); // the phones are busy
-        const group = await stateOf(phoneOf("Owner"), groupId);
-        for (const phone of phones) {
-          if (hasTrouble && phone === phoneOf(LIAR)) continue;
-          const isIn = group?.members.includes(phone.orvelId);
-          expect(await stateOf(phone, groupId)).toEqual(isIn ? group : null);
-        }
-        // Where the owner has to undo something, an admin's removal can go with it.
-        for (const id of hasTrouble ? [] : added) {
-          expect([id, group?.members.includes(id)]).toEqual([id, !removed.has(id)]);
-        }
-        return true;
-      }, 100_000);
+      const agree = (mayBeMisled: boolean) =>
+        until(async () => {
+          await pause(200); // the phones are busy
+          const group = await stateOf(phoneOf("Owner"), groupId);
+          const misled: Phone[] = [];
+          for (const phone of phones) {
+            if (hasTrouble && phone === phoneOf(LIAR)) continue;
+            const isIn = group?.members.includes(phone.orvelId);
+            const state = await stateOf(phone, groupId);
+            if (mayBeMisled && state && !isIn && (await hasLiarsWord(phone, phone.orvelId))) {
+              misled.push(phone);
+            } else expect(state).toEqual(isIn ? group : null);
+          }
+          // Where the owner has to undo something, an admin's removal can go with it.
+          for (const id of hasTrouble ? [] : added) {
+            expect([id, group?.members.includes(id)]).toEqual([id, !removed.has(id)]);
+          }
+          return misled;
+        }, 100_000);
+      // Nobody else knows whom Mallory has told that they are in. They hear better once they write.
+      const misled = await agree(true);
+      for (const { app } of misled) await app.writeToGroup(groupId, "Am I in?").catch(() => {});
+      await agree(false);
+      for (const phone of phones) {
+        if (misled.includes(phone)) continue;
+        expect((await phone.app.texts(groupId)).join()).not.toContain("Am I in?");
+      }
       for (const { guest, writer, bubbleId } of withheld) {
         const [{ app, orvelId }, { orvelId: writerId }] = [phoneOf(guest), phoneOf(writer)];
         const id = groupMessageId(bubbleId, orvelId);

@@ -9,6 +9,7 @@ import {
   guardProfile,
   isUnanswered,
   type JobBatch,
+  loadGroups,
   loadOrphanedOfChat,
   membershipsOf,
   noteAnswered,
@@ -19,7 +20,8 @@ import {
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
 import type { Announcement } from "@/store/groups/announcements";
-import { can } from "@/store/groups/roles";
+import { can, canSignMetadata } from "@/store/groups/roles";
+import { countOf } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
 import { storeOwnVote } from "@/store/polls";
@@ -265,6 +267,26 @@ const repeatList = (identity: Identity, groupId: string, memberId: string): Prom
   });
 
 /**
+ * To somebody whose phone may have missed that they are out. It says nothing of what the group has
+ * become since.
+ */
+const repeatRemoval = (identity: Identity, groupId: string, orvelId: string): Promise<void> =>
+  inTurn(locks.group(groupId), async () => {
+    const group = await tryForProfile(getGroup(groupId));
+    if (!group || group.removed || group.pending || group.members.includes(orvelId)) return;
+    const count = countOf(group, orvelId);
+    const change = { added: [], removed: [orvelId], infoChanged: false };
+    if (count === 0 || !canSignMetadata(group, identity.orvelId, change)) return;
+    const people = { [identity.orvelId]: countOf(group, identity.orvelId), [orvelId]: count };
+    const { id, createdAt, adminId } = group;
+    const members = [identity.orvelId];
+    const rest = { id, createdAt, adminId, name: "", members, counts: { people, info: 0 } };
+    const signed = { ...rest, ...signMetadata(identity, rest) };
+    const onlyTo = [orvelId];
+    await enqueueOutboxBatch(await announce(identity, signed, { kind: "metadata", onlyTo }));
+  });
+
+/**
  * To a member whose phone may be a new one. Nothing that was written before they came. `createdAt`: the
  * place of the jobs among those that wait.
  */
@@ -274,6 +296,7 @@ export async function repeatToMember(
   since: SentSince,
   createdAt: number,
 ): Promise<void> {
+  for (const { id } of await loadGroups()) await repeatRemoval(identity, id, memberId);
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;

@@ -2,7 +2,15 @@ import { expect, test } from "vitest";
 import { GROUP_RIGHTS, type Group } from "@/types/group";
 import { sourceFiles } from "../../../test/sourceFiles";
 import { canSignMetadata, resolveRole } from "./roles";
-import { countChange, countsOf, MAX_COUNT, mergeRoster, parseCounts } from "./roster";
+import {
+  countChange,
+  countsOf,
+  MAX_COUNT,
+  mergeRoster,
+  noteChanges,
+  parseCounts,
+  withoutRevoked,
+} from "./roster";
 
 const group: Group = {
   id: "group_1",
@@ -81,6 +89,13 @@ test("what somebody may not do changes nothing, and the owner takes it back for 
     members: [...without("admin"), "admin"],
     name: "Friends",
   });
+});
+
+test("an admin's removal holds against the owner's older list, also once a moderator repeats it", () => {
+  const removal = listAfter(group, { members: without("ben") });
+  const removed = { ...group, ...removal, counts: noteChanges(group, removal, "admin") };
+  const repeated = { ...removed, counts: noteChanges(removed, removed, "mod") };
+  expect(withoutRevoked(repeated, listAfter(group, {}), "same")).toBe(repeated);
 });
 
 test("counts that don't fit their list are none", () => {

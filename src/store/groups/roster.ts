@@ -82,9 +82,16 @@ export function hasRoomFor(group: Group, orvelId: string, adderId?: string): boo
 const named = ({ people, name, picture }: Omit<GroupCounts, "info">) =>
   ({ ...people, name, picture }) as Record<string, number | undefined>;
 
+/** `what`: somebody in the group, or out of it, by their count; or its name or picture. */
+function mayDecide(group: Group, orvelId: string, what: string, count = 0): boolean {
+  const isInfo = what === "name" || what === "picture";
+  const change = isInfo ? { infoChanged: true } : { [isIn(count) ? "added" : "removed"]: [what] };
+  return canSignMetadata(group, orvelId, { ...NO_CHANGE, ...change });
+}
+
 /**
  * Notes whose word it is that the group is no longer as it was. `list`: what that one has signed, and
- * with it the changes of others that it repeats.
+ * with it the changes of others that it repeats. They stay the others' where that one may not make them.
  */
 export function noteChanges(
   before: Group,
@@ -101,7 +108,7 @@ export function noteChanges(
   const isTheirs = (what: string) =>
     now[what] !== (old[what] ?? 0) ||
     isReplaced(what) ||
-    (what in changedBy && said[what] === now[what]);
+    (what in changedBy && said[what] === now[what] && mayDecide(before, orvelId, what, now[what]));
   const notes = Object.keys(now).filter((what) => isTheirs(what) && changedBy[what] !== orvelId);
   if (notes.length === 0) return counts;
   const changed = Object.fromEntries(notes.map((what) => [what, orvelId]));
@@ -123,11 +130,7 @@ export function withoutRevoked(group: Group, list: Words, picture: Newer | null)
   };
   const mayStay = (what: string, orvelId: string): boolean => {
     if (what === "picture" && !picture) return true; // the list doesn't bring the one that holds
-    const isInfo = what === "name" || what === "picture";
-    const change = isInfo
-      ? { infoChanged: true }
-      : { [isIn(ours[what] ?? 0) ? "added" : "removed"]: [what] };
-    return canSignMetadata(group, orvelId, { ...NO_CHANGE, ...change });
+    return mayDecide(group, orvelId, what, ours[what]);
   };
   const notes = Object.entries(counts.changedBy ?? {});
   const unsaid = notes.filter(([what]) => !isSaid(what));
