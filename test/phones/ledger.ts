@@ -50,6 +50,8 @@ const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 /** A text isn't given up earlier. The phones' clocks differ by minutes. */
 const MIN_AGE_OF_FAILED_MS = 23 * HOUR_MS;
+/** After that a text has been read, and not only taken by a relay. */
+const READING_MS = 5 * MINUTE_MS;
 const SHOWN = 10;
 
 const isUnsent = ({ deliveryStatus }: Message): boolean =>
@@ -298,7 +300,7 @@ export class Ledger {
     const answers = since.filter((one) => one.writer === reader && one.readers.includes(writer));
     return !answers.some((one) =>
       [this.lastSeen(writer, one), ...this.copies(chats, one, writer)].some(
-        (seen) => seen && seen.createdAt < lost.createdAt,
+        (seen) => seen && seen.createdAt < lost.createdAt - READING_MS,
       ),
     );
   }
