@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { PostRow } from "@/types/channel";
+import { passUntil } from "./byName";
 import { type Phone, startPhone } from "./phone";
 import { randomFrom } from "./randomFrom";
 import { type Relays, startRelays } from "./relays";
@@ -314,4 +315,30 @@ test("a scheduled post goes out once, at its time, whatever is lost on the way",
     return rows[0]?.status === "sent";
   });
   await isUpToDate(anna, channelId, ["Now", "Later"]);
+});
+
+test("a post that the relay has lost isn't deleted with the next one of that number", async () => {
+  const relays = await startRelays();
+  const { official } = relays;
+  const { anna, ben, channelId } = await startChannel(relays);
+  await ben.app.openFeed(channelId);
+  const putBack = official.rememberChannels();
+  await ben.app.postToChannel(channelId, "by Ben");
+  await ben.cut();
+  putBack();
+  await until(() => anna.app.postToChannel(channelId, "by Anna", "1")); // her connection was lost too
+  expect(await anna.app.channels.deletePost(channelId, 0)).toEqual({ ok: true });
+
+  official.spoil("pubchannel:pull", { lost: true }); // the relay has told of the deletion by then
+  await ben.restore();
+  await passUntil(relays, async () => channelId in (await ben.app.channels.troubles()));
+  await anna.app.postToChannel(channelId, "and now?");
+  await until(async () => {
+    const posts = await ben.app.feedPosts(channelId);
+    expect(posts.map(({ body, isLost }) => [body, isLost])).toEqual([
+      ["by Ben", true],
+      ["and now?", false],
+    ]);
+    return true;
+  });
 });

@@ -79,8 +79,9 @@ test.each(seeds)(
       const posts = (await olga.app.feedPosts(channelId)).filter(({ isLost }) => !isLost);
       const { seqNum = -1, body = "" } = pick(posts) ?? {};
       if (seqNum < 0) return;
+      deleted.push(body); // the relay can obey without her hearing of it
       const { ok } = await olga.app.channels.deletePost(channelId, seqNum);
-      if (ok) deleted.push(body);
+      if (!ok) deleted.splice(deleted.indexOf(body), 1);
     }
     async function ban(phone: Phone): Promise<void> {
       if (phone === olga || banned.size > 1) return;
@@ -131,6 +132,7 @@ test.each(seeds)(
       [2, "is cut off", (phone) => phone.cut()],
       [6, "is back", (phone) => phone.restore()],
       [1, "loses an answer", () => official.spoil("pubchannel:msg", { lost: true })],
+      [1, "loses an answer to Olga", () => official.spoil("pubchannel:delete", { lost: true })],
       [4, "sees the relay make a backup", () => earlier.push(official.rememberChannels())],
       [3, "sees the relay go back", putBack],
       [1, "waits 20 s", () => relays.jump(20_000)],

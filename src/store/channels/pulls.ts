@@ -176,6 +176,8 @@ async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
   for (;;) {
     const page = await readPage(reader, load).catch(async (failure) => {
       check();
+      // They are of the relay's posts, which may be others than those here. The next load hears them again.
+      toldDeletions(channelId).clear();
       await keep();
       throw failure;
     });
