@@ -92,9 +92,14 @@ export class Owner {
 
   /** Those on another relay of whom it knows no mailbox that they still have. */
   async unreachable(): Promise<Owner[]> {
-    const friends = new Set<Owner>();
-    await this.noteOutOfReach(friends);
-    return [...friends];
+    const { mailbox } = this.phone.app;
+    const friends: Owner[] = [];
+    for (const friend of this.friends) {
+      const root = await mailbox.getContactMailboxRoot(friend.phone.orvelId);
+      const isKnown = root !== null && toB64(root) === friend.root;
+      if (!isKnown && friend.home !== this.home) friends.push(friend);
+    }
+    return friends;
   }
 
   /** The phone is in its owner's hand, with a network and in the first profile. */
@@ -175,19 +180,18 @@ export class Owner {
 
   async backUp(): Promise<void> {
     await this.open();
-    await this.noteOutOfReach(this.outOfReach);
-    this.backup = await this.phone.app.backUp();
+    await this.keep(this.outOfReach, async () => {
+      this.backup = await this.phone.app.backUp();
+    });
   }
 
-  /** A new phone's mailboxes may not be known here yet. */
-  private async noteOutOfReach(friends: Set<Owner>): Promise<void> {
-    const { mailbox } = this.phone.app;
-    friends.clear();
-    for (const friend of this.friends) {
-      const root = await mailbox.getContactMailboxRoot(friend.phone.orvelId);
-      const isKnown = root !== null && toB64(root) === friend.root;
-      if (!isKnown && friend.home !== this.home) friends.add(friend);
-    }
+  /** `outOfReach`: those of whom the backup or copy that `make` makes knows no mailbox that they have. */
+  private async keep(outOfReach: Set<Owner>, make: () => Promise<void>): Promise<void> {
+    const before = [...outOfReach];
+    const unreachable = await this.unreachable();
+    await make();
+    for (const friend of before) outOfReach.delete(friend); // others may have come since
+    for (const friend of unreachable) outOfReach.add(friend);
   }
 
   /** Whom the backup doesn't know is added again, as the new phone asks for. */
@@ -221,10 +225,11 @@ export class Owner {
 
   async copyStorage(): Promise<void> {
     await this.open();
-    await this.noteOutOfReach(this.outOfReachOfCopy);
-    await this.phone.cut(); // or a push could start it
-    await this.phone.stop();
-    this.copy = this.phone.copyStorage();
+    await this.keep(this.outOfReachOfCopy, async () => {
+      await this.phone.cut(); // or a push could start it
+      await this.phone.stop();
+      this.copy = this.phone.copyStorage();
+    });
     await this.open();
   }
 
