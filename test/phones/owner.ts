@@ -48,8 +48,8 @@ export class Owner {
   private root = "";
   private backup: BackupEnvelope | null = null;
   /**
-   * Friends on another relay, where a mailbox is the only way to them, and it names none that they still
-   * have: they hadn't answered yet, or have a new phone since then.
+   * Friends of whom it names no mailbox that they still have: they hadn't answered yet, or have a new
+   * phone since then.
    */
   private readonly outOfReach = new Set<Owner>();
   private copy: string | null = null;
@@ -90,14 +90,14 @@ export class Owner {
     friend.toAdd.add(this);
   }
 
-  /** Those on another relay of whom it knows no mailbox that they still have. */
+  /** Those of whom it knows no mailbox that they still have. */
   async unreachable(): Promise<Owner[]> {
     const { mailbox } = this.phone.app;
     const friends: Owner[] = [];
     for (const friend of this.friends) {
       const root = await mailbox.getContactMailboxRoot(friend.phone.orvelId);
       const isKnown = root !== null && toB64(root) === friend.root;
-      if (!isKnown && friend.home !== this.home) friends.push(friend);
+      if (!isKnown) friends.push(friend);
     }
     return friends;
   }
@@ -185,7 +185,7 @@ export class Owner {
     });
   }
 
-  /** `outOfReach`: those of whom the backup or copy that `make` makes knows no mailbox that they have. */
+  /** `make` makes a backup or a copy, for which the set is then right. */
   private async keep(outOfReach: Set<Owner>, make: () => Promise<void>): Promise<void> {
     const before = [...outOfReach];
     const unreachable = await this.unreachable();
@@ -212,13 +212,12 @@ export class Owner {
     this.closed = null; // no backup was made of it
     await insist(() => this.setUp());
     for (const friend of this.friends) {
-      if (friend.home !== home) {
-        friend.outOfReach.add(this);
-        friend.outOfReachOfCopy.add(this);
-      }
+      friend.outOfReach.add(this);
+      friend.outOfReachOfCopy.add(this);
       const isKnown = await phone.app.contacts.get(friend.phone.orvelId);
-      if (isKnown && !this.outOfReach.has(friend)) continue;
-      this.meetAgain(friend);
+      // A new phone greets by name, which leads to no other relay.
+      const hears = friend.home === home || !this.outOfReach.has(friend);
+      if (!isKnown || !hears) this.meetAgain(friend);
     }
     await insist(() => this.copyStorage()); // the copy before was the lost phone's
   }
