@@ -135,7 +135,7 @@ test("in the place of another identity, it has taken that place or changed nothi
     return phone;
   };
   const names = new Set<string>();
-  for (const moment of await momentsOf(await startCarl(), 8, true)) {
+  for (const moment of await momentsOf(await startCarl(), 12, true)) {
     const phone = await startCarl();
     await dieInRestore(phone, moment, true);
     const name = await phone.app.identity.displayName();
