@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { BackupEnvelope } from "@/crypto/backup";
 import { passUntil } from "./byName";
 import { type Phone, startPhone } from "./phone";
-import { startRelays } from "./relays";
+import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
 test("people on different relays exchange texts and pictures", async () => {
@@ -96,14 +96,16 @@ test("a phone that comes back from a backup is understood again, from relay to r
   await talk("four");
 });
 
+const hearingOn = (relays: Relays) => async (to: Phone, from: Phone, text: string) => {
+  await from.app.write(to.orvelId, text);
+  await passUntil(relays, async () => (await to.app.texts(from.orvelId)).includes(text));
+};
+
 test("people on different relays hear each other again, though both restore backups on new phones", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
   const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
-  const hears = async (to: Phone, from: Phone, text: string) => {
-    await from.app.write(to.orvelId, text);
-    await passUntil(relays, async () => (await to.app.texts(from.orvelId)).includes(text));
-  };
+  const hears = hearingOn(relays);
   await anna.scan(ben);
   await hears(ben, anna, "hello");
   await ben.app.contacts.acceptContact(anna.orvelId);
@@ -144,10 +146,7 @@ test("whose storage went back to a copy is understood by a friend's new phone on
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
   const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
-  const hears = async (to: Phone, from: Phone, text: string) => {
-    await from.app.write(to.orvelId, text);
-    await until(async () => (await to.app.texts(from.orvelId)).includes(text));
-  };
+  const hears = hearingOn(relays);
   await anna.scan(ben);
   await hears(ben, anna, "hello");
   await hears(anna, ben, "hi");
