@@ -2,6 +2,7 @@ import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
 import { startForTask } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
+import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import { isConnected } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { loadProfileStores } from "@/store/identity/profileStores";
@@ -22,7 +23,11 @@ export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
  * this alone.
  */
 
+/** For what comes with the connection. */
 const KEEP_ALIVE_MS = 12_000;
+/** Long enough for a second attempt: no timer runs once the task has ended. */
+const CONNECTING_LIMIT_MS = 120_000;
+const LOOK_AGAIN_MS = 1_000;
 /** Its line in the chat and its notification are still being written then. */
 const CALL_ENDS_MS = 1_000;
 /** A call that rings ends by itself before that. */
@@ -42,6 +47,11 @@ export function wakeKindOf(data: unknown): string | undefined {
   return places.find(isText);
 }
 
+async function untilLetIn(): Promise<void> {
+  const end = Date.now() + CONNECTING_LIMIT_MS;
+  while (!(isConnected() && isMailboxAuthed()) && Date.now() < end) await pause(LOOK_AGAIN_MS);
+}
+
 /** Fetches what waits at the relays, and lets calls ring. Fails when no relay can be reached at all. */
 export async function wakeAndReconnect(): Promise<void> {
   if (!(await startForTask())) return;
@@ -52,6 +62,7 @@ export async function wakeAndReconnect(): Promise<void> {
   await loadProfileStores();
   if (!isConnected()) connect(identity);
   connectMailboxForIdentity(identity);
+  await untilLetIn();
   await pause(KEEP_ALIVE_MS);
   const hasRung = useCall.getState().status === "incoming-ringing";
   // A process that ends now would leave the notification of a call that nobody can take any more.

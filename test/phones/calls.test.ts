@@ -289,7 +289,8 @@ test("a talk that the duress PIN ends stands in both chats, and the other one he
 });
 
 test("the callee's phone tells a caller whose timers stand still that nobody answers", async () => {
-  const relays = await startRelays();
+  // The connection outlasts the jump.
+  const relays = await startRelays({ pingTimeoutMs: 120_000 });
   const [anna, ben] = await startFriends(relays);
   await anna.app.startCall(ben.orvelId, "audio");
   await statusOf(ben, "incoming-ringing");

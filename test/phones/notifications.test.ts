@@ -153,6 +153,20 @@ test.each(["to its mailbox", "by name"])(
   },
 );
 
+test("a woken app isn't done before it has reached its relay", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await letItBeWoken(relays, ben);
+  await ben.stop();
+  await until(() => anna.app.isMailboxAuthed());
+  relays.official.spoil("POST /mailbox/fetch", { dropped: true });
+  relays.official.spoil("mailbox:auth:response", { dropped: true });
+  await anna.app.write(ben.orvelId, "are you there?");
+  await passUntil(relays, () => ben.tray.items.length > 0);
+});
+
 test("mail for a profile that nobody opens doesn't keep the phone from being woken", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

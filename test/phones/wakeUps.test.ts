@@ -62,11 +62,12 @@ test.each(["a text", "a text to a group", "a scheduled text"])(
     );
     await anna.stop();
     letMailboxesIn();
+    relays.official.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
 
     await anna.start("scheduled messages"); // what the system does every quarter of an hour
-    await passUntil(relays, () => wakeUps().length > before);
+    await passUntil(relays, () => ben.tray.items.length > shown);
+    expect(wakeUps().length).toBeGreaterThan(before);
     expect(byName().map(({ id }) => id)).not.toContain(wakeUps().at(-1)?.id);
-    await until(() => ben.tray.items.length > shown);
     const chatId = what === "a text to a group" ? groupId : anna.orvelId;
     await hears(ben, chatId, text);
   },

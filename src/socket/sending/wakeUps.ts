@@ -5,7 +5,7 @@ import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { DAY_MS } from "@/utils/durations";
-import { pause } from "@/utils/pause";
+import { later, pause } from "@/utils/pause";
 import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
 import type { MessagePayload } from "./payload";
 import { hasMailbox } from "./routes";
@@ -23,18 +23,20 @@ const MAX_AGE_MS = 7 * DAY_MS;
 /** Peers. */
 const planned = perProfile(() => new Set<string>());
 
-/** Never fails. Without a mailbox of our own, the next login to it does this. */
-export const planWakeUps = (identity: Identity): Promise<void> =>
+/** Never fails. Without a mailbox of our own, the next login to it does this. `only`: for one peer. */
+export const planWakeUps = (identity: Identity, only?: string): Promise<void> =>
   runForProfile(identity.secretKey.slot, async () => {
     if (!isMailboxAuthed()) return;
     const own = planned();
-    for (const peerId of (await loadWakeUps()).keys()) {
-      if (own.has(peerId)) continue;
+    for (const [peerId, sentAt] of await loadWakeUps()) {
+      if (own.has(peerId) || peerId !== (only ?? peerId)) continue;
       own.add(peerId);
+      // After a failure the text waits as long again as it has so far.
+      const tryAgain = () => later(Date.now() - sentAt, () => void planWakeUps(identity, peerId));
       void pause(Math.random() * WITHIN_MS)
         .finally(() => own.delete(peerId))
         .then(() => wake(peerId, identity))
-        .catch(() => {}); // the next login tries again
+        .catch(tryAgain);
     }
   }).catch(() => {});
 
