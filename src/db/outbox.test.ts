@@ -35,6 +35,7 @@ test("jobs wait for their time, and start over when they are queued again", asyn
     groupId: null,
     bubbleId: "message 1",
     isRepeat: false,
+    holdsOthers: true,
   };
   expect((await loadDueOutboxJobs(0))[0]).toEqual(fresh);
 

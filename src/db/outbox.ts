@@ -26,6 +26,7 @@ type OutboxRow = {
   payload_id: string | null;
   is_repeat: number;
   failing_since: number | null;
+  holds_others: number;
 };
 
 const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
@@ -40,6 +41,7 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
   createdAt: row.created_at,
   attempts: row.attempts,
   nextAttemptAt: row.next_attempt_at ?? 0,
+  holdsOthers: row.holds_others === 1,
   failingSince: row.failing_since ?? undefined,
   bubbleId: row.bubble_id,
   isRepeat: row.is_repeat === 1,

@@ -263,8 +263,8 @@ describe("a flush", () => {
   });
 
   test("holds back what follows a message that is refused, but not for long", async () => {
-    for (const id of ["one", "two", "three"])
-      await waiting(id, ana, { createdAt: Date.now() - 15_000 });
+    for (const id of ["one", "two", "three"]) await waiting(id);
+    await withDb((db) => db.execute("UPDATE outbox SET attempts = 9")); // no relay was reached
     const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
     for (const refusals of [1, 2, 3]) {
       await flushOutbox(me);
@@ -272,7 +272,10 @@ describe("a flush", () => {
       expect(envelopes().map(({ id }) => id)).toEqual(Array(refusals).fill("one"));
       await withDb((db) => db.execute("UPDATE outbox SET next_attempt_at = 0"));
     }
+    const now = Date.now() + 15_000;
+    vi.spyOn(Date, "now").mockReturnValue(now);
     await flushOutbox(me);
+    vi.mocked(Date.now).mockRestore();
     expect(
       envelopes()
         .slice(3)
@@ -281,22 +284,21 @@ describe("a flush", () => {
   });
 
   test("sends old messages before a new one, but none that is refused again holds it up", async () => {
-    for (const id of ["one", "two"]) await waiting(id, ana, { createdAt: Date.now() - 15_000 });
-    await withDb((db) => db.execute("UPDATE outbox SET attempts = 3 WHERE msg_id = 'one'"));
+    for (const id of ["one", "two"]) await waiting(id);
+    await withDb((db) => db.execute("UPDATE outbox SET holds_others = 0 WHERE msg_id = 'one'"));
     const { envelopes } = logInToFakeRelay(({ id }) => ({ ok: id !== "one" }));
     expect(await storeAndSend(directJob("new", ana, "{}"), me, {})).toBe("sent");
     expect(envelopes().map(({ id }) => id)).toEqual(["one", "two", "new"]);
-    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 4 }]);
+    expect(await loadOutboxJobs()).toMatchObject([{ msgId: "one", attempts: 1 }]);
   });
 
   test.each([
     ["a text holds up the next one", 10, ["old"]],
     ["what may be too long for the time limit doesn't", 200_001, ["old", "next"]],
   ])("where no answer has come again and again, %s", async (_, length, tried) => {
-    const createdAt = Date.now() - 15_000;
-    await waiting("old", ana, { createdAt, payload: `{"text":"${"x".repeat(length)}"}` });
+    await waiting("old", ana, { payload: `{"text":"${"x".repeat(length)}"}` });
     await waiting("next");
-    await withDb((db) => db.execute("UPDATE outbox SET attempts = 3 WHERE msg_id = 'old'"));
+    await withDb((db) => db.execute("UPDATE outbox SET holds_others = 0 WHERE msg_id = 'old'"));
     const { envelopes } = logInToFakeRelay(({ id }) => {
       if (id === "old") throw new Error("operation has timed out");
       return { ok: true };

@@ -14,6 +14,8 @@ export interface OutboxJob {
   attempts: number;
   /** 0: due now. */
   nextAttemptAt: number;
+  /** Later ones for the same recipient don't leave before it. */
+  holdsOthers: boolean;
   /** Epoch ms: when it was first tried in vain, or waited for one that was. */
   failingSince?: number;
   /** The local message that the job belongs to. */
@@ -22,7 +24,8 @@ export interface OutboxJob {
   isRepeat?: boolean;
 }
 
-export interface NewJob extends Omit<OutboxJob, "attempts" | "nextAttemptAt" | "isRepeat"> {
+export interface NewJob
+  extends Omit<OutboxJob, "attempts" | "nextAttemptAt" | "holdsOthers" | "isRepeat"> {
   /** Epoch ms: no attempt before then, and the others don't wait for it. */
   notBefore?: number;
 }

@@ -78,6 +78,7 @@ test("texts to somebody whose own relay was away for minutes arrive in order", a
       await pause(100);
     }
   }
+  relays.selfHosted.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
   await relays.selfHosted.restart();
   await until(async () => {
     await relays.jump(MOMENT_MS / 10);

@@ -57,10 +57,10 @@ const LANES = 8;
 /** A refusal comes sooner. Who hasn't answered by then won't answer the next message either. */
 const REFUSAL_LIMIT_MS = 5000;
 /**
- * So often, and for so long, a message that is refused is tried before later ones may overtake it. Each
- * new one tries the old ones as well, so that the attempts alone are soon used up.
+ * So often, and for so long, a message may be refused before later ones overtake it. Each new one tries
+ * the old ones as well, so that the attempts alone are soon used up.
  */
-const HOLDING_ATTEMPTS = 3;
+const HOLDING_REFUSALS = 3;
 const HOLDING_MS = 15_000;
 /** A longer payload may need more time than a relay is given for its answer, and never get through. */
 const LONG_PAYLOAD = 200_000;
@@ -249,6 +249,16 @@ function failsAlone(payload: string, error: unknown): boolean {
   return hasLeft && payload.length > LONG_PAYLOAD;
 }
 
+/** By job: how often it has failed alone, and since when. */
+const refusals = new Map<string, { count: number; since: number }>();
+
+/** Also after a restart, if it was so before. */
+function mayBeOvertaken({ jobId, holdsOthers }: OutboxJob, refusedAt: number): boolean {
+  const { count, since } = refusals.get(jobId) ?? { count: 0, since: refusedAt };
+  refusals.set(jobId, { count: count + 1, since });
+  return !holdsOthers || (count >= HOLDING_REFUSALS && refusedAt - since >= HOLDING_MS);
+}
+
 /**
  * One after another: the relay's time of arrival is what orders them at the peer. The rest waits
  * with a message that fails, but is not held up by one that is refused again and again. Fails when
@@ -271,6 +281,7 @@ async function runPass(
     const begunAt = Date.now();
     try {
       await deliverAsOfNow({ ...job, payload }, message, identity, own?.hints);
+      refusals.delete(job.jobId);
       if (own) own.hasLeft = true;
     } catch (error) {
       checkProfile();
@@ -284,8 +295,7 @@ async function runPass(
         await endJob(job, "sent"); // to all who can be reached
         continue;
       }
-      const isNew = job.attempts < HOLDING_ATTEMPTS || begunAt - job.createdAt < HOLDING_MS;
-      const holdsOthers = isNew || !failsAlone(payload, error);
+      const holdsOthers = !(failsAlone(payload, error) && mayBeOvertaken(job, begunAt));
       const isPutOff = await postpone(job, holdsOthers ? jobs.slice(at + 1) : null);
       if (!isPutOff) notPutOffAtMs = performance.now();
       if (holdsOthers || Date.now() - begunAt > REFUSAL_LIMIT_MS) throw error;
