@@ -134,6 +134,7 @@ test.each(["to its mailbox", "by name"])(
       await anna.app.write(ben.orvelId, "are you there?").catch(() => {});
       await passPatience(relays);
       await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
+      relays.official.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
       letMailboxesIn();
     } else {
       await anna.restart();

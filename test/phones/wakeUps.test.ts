@@ -62,7 +62,6 @@ test.each(["a text", "a text to a group", "a scheduled text"])(
     );
     await anna.stop();
     letMailboxesIn();
-    relays.official.spoil("envelope:mb", { answer: { ok: false, error: "busy" } });
 
     await anna.start("scheduled messages"); // what the system does every quarter of an hour
     await passUntil(relays, () => ben.tray.items.length > shown);
