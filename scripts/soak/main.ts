@@ -90,13 +90,12 @@ async function settle({ relays, ledger }: World, people: readonly Person[]): Pro
   await relays.jump(11 * MINUTE_MS);
   await Promise.all(people.map((person) => person.restart("restart")));
   const end = Date.now() + SETTLING_MS;
-  for (let round = 1; ; round++) {
+  for (;;) {
     await Promise.all(people.map(({ phone }) => ledger.retryFailed(phone)));
     const faults = await ledger.faults();
     if (faults.length === 0 || Date.now() > end) return faults;
     await pause(3000);
-    // New keys wait for hours where several answers got lost.
-    await relays.jump(round % 8 === 0 ? 60 * MINUTE_MS : MINUTE_MS / 2);
+    await relays.jump(MINUTE_MS / 2);
   }
 }
 

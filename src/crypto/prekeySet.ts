@@ -107,6 +107,10 @@ export function reconstructPreKeySetFromSecrets(
   return withOneTimeKeys({ signedPreKey, pqSignedPreKey }, oneTimeKeys);
 }
 
+/** In base64. */
+export const publicKeyOf = (slot: string, stored: StoredSecret): string =>
+  toB64(closed(vault.openStored(slot, "x25519prekey", stored)).publicKey);
+
 /** The raw secret of a signed prekey, for another device of the same user. */
 export function exportSpkForLinkedDevice(slot: string, stored: StoredSecret): string {
   const { key } = vault.openStored(slot, "x25519prekey", stored);

@@ -45,8 +45,8 @@ beforeEach(async () => {
   emitted.length = 0;
   answer = { ok: true };
   preKeyRelay.register(() => ({
-    async request(_event, body) {
-      uploads.push(body as Upload);
+    async request(event, body) {
+      if (event === "prekeys:upload") uploads.push(body as Upload);
       if (!answer) throw new Error("operation has timed out");
       return answer;
     },
@@ -142,6 +142,21 @@ describe("an upload", () => {
     expect(emitted).toHaveLength(2);
   });
 
+  it.each([
+    ["has it, needs no other", 1, [1]],
+    ["hasn't, gets it once more", 2, [1, 1]],
+  ])("without an answer, of which the relay says that it %s", async (_, offered, sent) => {
+    answer = null;
+    await expect(uploadPreKeys(own, "phone")).rejects.toThrow("timed out");
+    const [upload] = uploads;
+    const another = { ...upload?.signedPreKey, publicKeyB64: "of another phone" };
+    answer = { ok: true, bundle: { signedPreKey: offered === 1 ? upload?.signedPreKey : another } };
+    await uploadPreKeys(own, "phone");
+    expect(uploads.map(({ signedPreKey }) => signedPreKey.keyId)).toEqual(sent);
+    expect(await db.getAcceptedSpkKeyId()).toBe(1);
+    expect(emitted).toHaveLength(1);
+  });
+
   it("without an answer isn't repeated, and the next one waits, longer each time", async () => {
     let now = Date.now();
     vi.spyOn(Date, "now").mockImplementation(() => now);
@@ -165,6 +180,7 @@ describe("an upload", () => {
     await uploadPreKeys(own, "phone");
     expect(await preKeyWaitMs()).toBe(0);
     expect(await db.prekeyIds("spk")).toEqual([9, 8, 7, 6, 5, 4, 3, 2, 1]); // any may be in use
+    expect(await db.getAcceptedSpkKeyId()).toBe(9);
   });
 
   it("counts as the newest, whatever was made after it", async () => {

@@ -1,6 +1,7 @@
 import * as db from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { inTurn } from "@/utils/inTurn";
+import { isRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { envelopeForOwnDevices } from "./envelope";
 import type { Identity } from "./identity";
@@ -20,6 +21,7 @@ import {
   generatePqPreKey,
   generatePreKeys,
   type PreKeySet,
+  publicKeyOf,
   publicPart,
   reconstructPreKeySetFromSecrets,
   type SignedPreKey,
@@ -36,7 +38,7 @@ export { exportSpkForLinkedDevice, type PreKeySet } from "./prekeySet";
 /** The relay socket, registered by its owner; null while there is none. */
 export interface PreKeyRelay {
   /** Fails when no answer comes in time. */
-  request(event: string, body: object): Promise<{ ok?: boolean; error?: string }>;
+  request(event: string, body: object): Promise<{ ok?: boolean; error?: string; bundle?: unknown }>;
   emit(event: string, body: object): void;
 }
 export const preKeyRelay = hook<() => PreKeyRelay | null>(() => null);
@@ -172,21 +174,47 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
   await dropMirroredBefore(identity.secretKey.slot, oldest, expired);
 }
 
+/**
+ * After lost answers the relay is asked which keys it hands out. Gives whether they are this phone's;
+ * else they never got there, and may be offered again.
+ */
+async function settleUnanswered(relay: PreKeyRelay, identity: Identity): Promise<boolean> {
+  const { slot } = identity.secretKey;
+  const checkProfile = db.guardProfile(slot);
+  const unanswered = [...(await db.loadUnansweredSets()).keys()];
+  if (unanswered.length === 0) return false;
+  const { ok, error, bundle } = await relay.request("prekeys:fetch", { orvelId: identity.orvelId });
+  checkProfile();
+  if (!ok && error !== "not_found") return false;
+  const offered = isRecord(bundle) && isRecord(bundle.signedPreKey) ? bundle.signedPreKey : {};
+  for (const keyId of unanswered) {
+    const secretStored = await db.loadSpkSecret(keyId);
+    if (!secretStored || publicKeyOf(slot, secretStored) !== offered.publicKeyB64) continue;
+    await notePreKeysAccepted(identity, keyId);
+    tellOwnDevices(relay, identity, { keyId, secretStored });
+    return true;
+  }
+  for (const keyId of unanswered) await db.noteSetRefused(keyId);
+  return false;
+}
+
 /** How long nothing is uploaded, since answers got lost. */
 export const preKeyWaitMs = async (): Promise<number> =>
   waitForNextSet([...(await db.loadUnansweredSets()).values()], Date.now());
 
 /**
  * Publishes a set over the relay socket: the last one, if the relay has refused it, else a new one.
- * When the answer is lost, nobody knows whether its keys are handed out. They stay, but aren't
- * offered again, and the next set has to wait.
+ * When the answer is lost, nobody knows whether its keys are handed out. They stay, but aren't offered
+ * again, and the next set has to wait, until the relay says it.
  */
 export function uploadPreKeys(identity: Identity, deviceId: string): Promise<void> {
   const checkProfile = db.guardProfile(identity.secretKey.slot);
   return inTurn(locks.prekeys(identity.secretKey.slot), async () => {
     checkProfile();
     const relay = preKeyRelay();
-    if (!relay || (await preKeyWaitMs()) > 0) return;
+    if (!relay || (await settleUnanswered(relay, identity).catch(() => false))) return;
+    checkProfile();
+    if ((await preKeyWaitMs()) > 0) return;
     const unpublished = await db.tryForProfile(loadUnpublishedSet(identity));
     const { set, hasPqSpk } = unpublished
       ? { set: unpublished, hasPqSpk: true }
@@ -206,11 +234,7 @@ export function uploadPreKeys(identity: Identity, deviceId: string): Promise<voi
       throw new Error(answer.error || "failed to upload prekeys");
     }
     await db.tryForProfile(notePreKeysAccepted(identity, keyId));
-    try {
-      sendToOwnDevices(relay, identity, set.signedPreKey);
-    } catch {
-      // They get the next one.
-    }
+    tellOwnDevices(relay, identity, set.signedPreKey);
   });
 }
 
@@ -239,12 +263,16 @@ async function createSetForUpload(
 }
 
 /** So that each of them can answer a session that was opened with the new signed prekey. */
-function sendToOwnDevices(
+function tellOwnDevices(
   relay: PreKeyRelay,
   identity: Identity,
-  { keyId, secretStored }: SignedPreKey,
+  { keyId, secretStored }: Pick<SignedPreKey, "keyId" | "secretStored">,
 ): void {
-  const spkSecretB64 = exportSpkForLinkedDevice(identity.secretKey.slot, secretStored);
-  const deviceSync = { type: "spk", spkId: keyId, spkSecretB64 } as const;
-  relay.emit("envelope", envelopeForOwnDevices(identity, { deviceSync }));
+  try {
+    const spkSecretB64 = exportSpkForLinkedDevice(identity.secretKey.slot, secretStored);
+    const deviceSync = { type: "spk", spkId: keyId, spkSecretB64 } as const;
+    relay.emit("envelope", envelopeForOwnDevices(identity, { deviceSync }));
+  } catch {
+    // They get the next one.
+  }
 }

@@ -48,6 +48,26 @@ test("an identity on a new phone gets what contacts and strangers write, also in
   }
 });
 
+test("friends hear of a new phone within minutes, though its relay takes no keys at first", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  await lost.scan(ben);
+  await ben.scan(lost);
+  await lost.app.write(ben.orvelId, "hello");
+  await seesTexts(ben, lost, "hello");
+  const backup = await lost.app.backUp();
+  await lost.stop();
+  await ben.app.write(lost.orvelId, "are you there?");
+
+  relays.official.spoil("prekeys:upload", { dropped: true, times: 3 });
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  const restoredAtMs = relays.aheadMs;
+  const hasText = async () => (await anna.app.texts(ben.orvelId)).includes("are you there?");
+  await passUntil(relays, hasText);
+  expect(relays.aheadMs - restoredAtMs).toBeLessThan(5 * 60_000);
+});
+
 test("what was written to a group since the phone was lost arrives, but nothing from before one came", async () => {
   const relays = await startRelays();
   const [ben, lost, carl] = await startPhones(relays, "Ben", "Anna", "Carl");

@@ -15,6 +15,8 @@ import { getSocket, isConnected, type RelaySocket } from "../relaySocket";
 
 export const SPK_ROTATION_INTERVAL_MS = 7 * DAY_MS;
 const MIN_ONE_TIME_PREKEYS = 20;
+/** So often the relay is asked whether it has those whose answer got lost. */
+const ASKING_MS = 15_000;
 
 const timers = namedTimers<"upload">();
 
@@ -45,7 +47,7 @@ async function upload(socket: RelaySocket, identity: Identity, deviceId: string)
     const { size } = await runForProfile(slot, loadUnansweredSets);
     if (size > 0 && isConnected()) await upload(socket, identity, deviceId);
   };
-  timers.set("upload", waitMs, () => void repeat().catch(() => {}));
+  timers.set("upload", Math.min(waitMs, ASKING_MS), () => void repeat().catch(() => {}));
 }
 
 /** As after the identity was brought over: nobody can open a session with this phone then. */
