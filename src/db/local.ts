@@ -40,7 +40,7 @@ export { missedName } from "./sessions/handledEnvelopes";
 export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
-export { forgetUnheard, loadHearing, noteUnheard } from "./sessions/unheard";
+export { forgetUnheard, loadHearing, loadUnheard, noteUnheard } from "./sessions/unheard";
 export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
 export { endWakeUp, loadWakeUps, saveWakeUp } from "./wakeUps";
 export * from "./wipe";

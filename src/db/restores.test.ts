@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { endRestore, loadUnfinishedRestore, noteItemsStored, saveRestored } from "@/db/local";
 
-const NOTHING = { contacts: [], groups: [], messages: [], timers: {} };
+const NOTHING = { contacts: [], groups: [], messages: [], timers: {}, unheard: {} };
 
 test("a restore that ends late leaves the one that has begun since", async () => {
   await saveRestored(null, NOTHING, "first");

@@ -10,6 +10,7 @@ import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
 import { addMissingMessages } from "./messages/wholeChats";
 import { replaceRow } from "./rows";
+import { writeUnheard } from "./sessions/unheard";
 import { getActiveDbSlot } from "./slots";
 
 /**
@@ -24,6 +25,8 @@ export interface RestoredRows {
   messages: readonly Message[];
   /** In seconds, by chat id. */
   timers: Readonly<Record<string, number>>;
+  /** Who may have missed what was written since, epoch ms, by Orvel ID. */
+  unheard: Readonly<Record<string, number>>;
 }
 
 /** What is left to do once the rows are there. */
@@ -37,7 +40,7 @@ interface UnfinishedRestore {
 /** Into the active profile, whose own rows stay. `identity` is null where it has that one already. */
 export function saveRestored(
   identity: StoredIdentity | null,
-  { contacts, groups, messages, timers }: RestoredRows,
+  { contacts, groups, messages, timers, unheard }: RestoredRows,
   items: string,
 ): Promise<void> {
   const slot = getActiveDbSlot();
@@ -59,6 +62,10 @@ export function saveRestored(
         db,
         Object.fromEntries(Object.entries(timers).filter(([chatId]) => ids.has(chatId))),
       );
+      for (const [peerId, since] of Object.entries(unheard)) {
+        const isKnown = ids.has(peerId) && !written.includes(peerId);
+        if (!isKnown) await writeUnheard(db, peerId, since);
+      }
       if (identity) await writeIdentityRow(db, slot, identity);
       const left = { slot, contacts: JSON.stringify(written), items };
       await replaceRow(db, "unfinished_restores", left);

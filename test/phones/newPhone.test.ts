@@ -68,6 +68,35 @@ test("friends hear of a new phone within minutes, though its relay takes no keys
   expect(relays.aheadMs - restoredAtMs).toBeLessThan(5 * 60_000);
 });
 
+test("what a friend's new phone has missed comes, though the one that was to repeat it is lost as well", async () => {
+  const relays = await startRelays();
+  const [firstAnna, firstBen] = await startPhones(relays, "Anna", "Ben");
+  await firstAnna.scan(firstBen);
+  await firstBen.scan(firstAnna);
+  await firstAnna.app.write(firstBen.orvelId, "hello");
+  await seesTexts(firstBen, firstAnna, "hello");
+  const backupOfBen = await firstBen.app.backUp();
+  await firstBen.stop();
+  await firstAnna.app.write(firstBen.orvelId, "where are you?");
+
+  const { official } = relays;
+  const isBusy = { answer: { ok: false, error: "busy" }, times: Number.POSITIVE_INFINITY };
+  official.spoil("envelope:mb", isBusy);
+  const ben = await startPhone({ relays });
+  ben.orvelId = await ben.app.restore(backupOfBen);
+  await until(() => ben.app.mailbox.getContactMailboxRoot(firstAnna.orvelId)); // she has answered
+  const backupOfAnna = await firstAnna.app.backUp();
+  await firstAnna.stop();
+  official.spoil("envelope:mb", {});
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backupOfAnna);
+  await passUntil(relays, async () => {
+    expect(await ben.app.texts(anna.orvelId)).toEqual(["hello", "where are you?"]);
+    return true;
+  });
+});
+
 test("what was written to a group since the phone was lost arrives, but nothing from before one came", async () => {
   const relays = await startRelays();
   const [ben, lost, carl] = await startPhones(relays, "Ben", "Anna", "Carl");

@@ -1,3 +1,4 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
 
 /**
@@ -12,13 +13,33 @@ import { withDb } from "../core";
 export const latestReadAt = (): number => Date.now() + 10 * 60_000;
 
 /** What it may have missed first counts. */
+export async function writeUnheard(
+  db: SqliteConnection,
+  peerId: string,
+  since: number,
+): Promise<void> {
+  await db.run(
+    `INSERT INTO unheard_peers (orvel_id, since) VALUES (?, ?)
+     ON CONFLICT (orvel_id) DO UPDATE SET since = min(since, excluded.since)`,
+    [peerId, since],
+  );
+}
+
 export const noteUnheard = (peerId: string, since: number): Promise<void> =>
+  withDb((db) => writeUnheard(db, peerId, since));
+
+/** With the peers to whom something has yet to be repeated: a new phone of ours wouldn't know of it. */
+export const loadUnheard = (): Promise<Record<string, number>> =>
   withDb(async (db) => {
-    await db.run(
-      `INSERT INTO unheard_peers (orvel_id, since) VALUES (?, ?)
-       ON CONFLICT (orvel_id) DO UPDATE SET since = min(since, excluded.since)`,
-      [peerId, since],
+    const rows = await db.all<{ orvel_id: string; since: number }>(
+      `SELECT orvel_id, min(since) AS since FROM
+         (SELECT orvel_id, since FROM unheard_peers
+          UNION ALL SELECT recipient_orvel_id, messages.created_at
+          FROM outbox JOIN messages ON messages.id = bubble_id
+          WHERE delivery_status IN ('sent', 'delivered'))
+       GROUP BY orvel_id`,
     );
+    return Object.fromEntries(rows.map(({ orvel_id, since }) => [orvel_id, since]));
   });
 
 export const forgetUnheard = (peerId: string): Promise<void> =>

@@ -52,8 +52,8 @@ export async function keepAddress(
   const hasMoved = relayOnion !== (contact.relayOnion ?? null) || hasOtherMailbox;
   const { readAt, heardAt, unheardSince } = await loadHearing(orvelId);
   const isLatest = sentAtOf(envelope) >= readAt;
-  // Another profile of this phone may have been told before.
-  const isFirstWord = known !== null && root !== null && unheardSince !== null && isLatest;
+  // Another profile of this phone may have been told before, or our own phone is a new one.
+  const isFirstWord = root !== null && unheardSince !== null && isLatest;
   if (hasMoved || isFirstWord) {
     if (isTogether) throw new Error("has to be read alone");
     await repeatAfterMove(contact, identity, unheardSince ?? heardAt);

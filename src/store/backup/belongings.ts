@@ -17,6 +17,7 @@ import {
   toGroup,
   toMessage,
   toTimers,
+  toUnheard,
 } from "./fromRecords";
 import type { RestoredItems } from "./restoredItems";
 
@@ -27,7 +28,7 @@ export interface Belongings {
 }
 
 export const NO_BELONGINGS: Belongings = {
-  rows: { contacts: [], groups: [], messages: [], timers: {} },
+  rows: { contacts: [], groups: [], messages: [], timers: {}, unheard: {} },
   items: { look: null, profileStatus: null, preferences: null, mailboxRoots: {} },
 };
 
@@ -47,6 +48,7 @@ export async function readBelongings(
       groups: await readGroups(backup, ownId, isOther),
       messages: await readMessages(backup),
       timers: toTimers(backup.timers),
+      unheard: toUnheard(backup.unheard),
     },
     items: {
       ...(await readProfile(backup, isOther)),

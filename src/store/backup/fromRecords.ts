@@ -109,6 +109,9 @@ export async function toGroup(record: unknown): Promise<RestoredGroup | null> {
   };
 }
 
+export const toUnheard = (record: unknown): Record<string, number> =>
+  Object.fromEntries(Object.entries(timesOf(record)).filter(([id]) => isPersonId(id)));
+
 /** The longest that one can choose. */
 const MAX_TIMER_S = 30 * 86_400;
 

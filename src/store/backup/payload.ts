@@ -1,6 +1,6 @@
 import { BACKUP_VERSION } from "@/crypto/backup";
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
-import { getAllChatEphemeralTimers, loadMembersSince } from "@/db/local";
+import { getAllChatEphemeralTimers, loadMembersSince, loadUnheard } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
@@ -47,6 +47,8 @@ export interface BackupPayload {
   mailboxRoots: Record<string, string>;
   /** Of disappearing messages, in seconds, by chat id. */
   timers: Record<string, number>;
+  /** By Orvel ID, epoch ms: since when somebody may have missed what was written. */
+  unheard: Record<string, number>;
 }
 
 function exportIdentity(identity: Identity): BackupIdentity {
@@ -120,6 +122,7 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       messages,
       mailboxRoots,
       timers,
+      unheard: isDuress() ? {} : await loadUnheard(),
     },
     unread: finish(),
   };
