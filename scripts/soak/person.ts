@@ -76,7 +76,7 @@ export class Person extends Owner {
       .flatMap(([weight, ...rest]) => Array<typeof rest>(weight).fill(rest));
     while (!isOver()) {
       await pause(this.random() * 3000);
-      if (this.toAdd.size > 0) await this.open();
+      if (this.toAdd.size > 0) await this.open().catch((error: unknown) => this.forgive(error));
       const [name, run] = all[Math.floor(this.random() * all.length)] ?? ["", async () => {}];
       this.note(name);
       await run().catch((error: unknown) => this.forgive(error));
