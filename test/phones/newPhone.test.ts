@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { passUntil } from "./byName";
 import { type Phone, startPhone, startPhones } from "./phone";
-import { startRelays } from "./relays";
+import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
 const HOUR_MS = 3_600_000;
@@ -12,6 +12,15 @@ const seesTexts = (phone: Phone, peer: Phone, ...texts: string[]) =>
     expect(await phone.app.texts(peer.orvelId)).toEqual(texts);
     return true;
   });
+
+async function startFriends(relays: Relays): Promise<[anna: Phone, ben: Phone]> {
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "hello");
+  await seesTexts(ben, anna, "hello");
+  return [anna, ben];
+}
 
 test("an identity on a new phone gets what contacts and strangers write, also in the week before", async () => {
   const relays = await startRelays();
@@ -50,11 +59,7 @@ test("an identity on a new phone gets what contacts and strangers write, also in
 
 test("friends hear of a new phone within minutes, though its relay takes no keys at first", async () => {
   const relays = await startRelays();
-  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
-  await lost.scan(ben);
-  await ben.scan(lost);
-  await lost.app.write(ben.orvelId, "hello");
-  await seesTexts(ben, lost, "hello");
+  const [lost, ben] = await startFriends(relays);
   const backup = await lost.app.backUp();
   await lost.stop();
   await ben.app.write(lost.orvelId, "are you there?");
@@ -70,11 +75,7 @@ test("friends hear of a new phone within minutes, though its relay takes no keys
 
 test("what a friend's new phone has missed comes, though the one that was to repeat it is lost as well", async () => {
   const relays = await startRelays();
-  const [firstAnna, firstBen] = await startPhones(relays, "Anna", "Ben");
-  await firstAnna.scan(firstBen);
-  await firstBen.scan(firstAnna);
-  await firstAnna.app.write(firstBen.orvelId, "hello");
-  await seesTexts(firstBen, firstAnna, "hello");
+  const [firstAnna, firstBen] = await startFriends(relays);
   const backupOfBen = await firstBen.app.backUp();
   await firstBen.stop();
   await firstAnna.app.write(firstBen.orvelId, "where are you?");

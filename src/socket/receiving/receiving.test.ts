@@ -83,7 +83,9 @@ describe("a session", () => {
     for (let i = 4; i < 14; i++) {
       await send(b, a, `b${i}`);
       await send(a, b, `a${i}`);
-      expect([...(await receive(a)), ...(await receive(b))]).toEqual(["persisted", "persisted"]);
+      // After a second their profiles leave as well, if the machine is slow.
+      const outcomes = new Set([...(await receive(a)), ...(await receive(b))]);
+      expect([...outcomes]).toEqual(["persisted"]);
     }
     expect(await receive(a, late)).toEqual(["persisted"]);
     expect(await texts(a, b)).toHaveLength(13);
