@@ -123,7 +123,7 @@ test.each([2 * MINUTE_MS, -2 * MINUTE_MS])(
     relay.spoil("auth:response", { dropped: true, times: Number.POSITIVE_INFINITY });
     await ben.restore();
     await ben.jump(20_000);
-    await until(() => ben.app.isMailboxAuthed());
+    await ben.hasMailbox();
     const busy = { answer: { ok: false, error: "busy" }, times: Number.POSITIVE_INFINITY };
     relay.spoil("envelope:mb", busy);
     void anna.app.write(ben.orvelId, "two").catch(() => {});

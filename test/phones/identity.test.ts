@@ -80,7 +80,7 @@ test("identity, profiles, contacts and chats survive a restart, and a kill in mi
 test("the push endpoint is withdrawn when the profile is left", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   await anna.app.identity.switchSlot(await anna.app.identity.createSlot());
   const told = await until(() =>
     relays.official.log.find(({ name }) => name === "mailbox:push:endpoint"),

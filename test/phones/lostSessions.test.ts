@@ -34,6 +34,7 @@ async function copyStorage(phone: Phone): Promise<() => Promise<void>> {
   const copy = `${phone.folder}-copy`;
   cpSync(phone.folder, copy, { recursive: true });
   await phone.start();
+  await phone.hasMailbox();
   return async () => {
     await phone.stop();
     rmSync(phone.folder, { recursive: true });
@@ -148,7 +149,7 @@ test.each(ways)(
     const id = await peer.app.write(loser.orvelId, "read me");
     await relays.jump(HOUR_MS);
     await peer.restart();
-    await until(() => peer.app.isMailboxAuthed());
+    await peer.hasMailbox();
     const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
     for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
     await loser.start();
@@ -204,6 +205,7 @@ async function startStory(relays: Relays, isGreater: boolean) {
   await seesTexts(reader, writer, known);
   await relays.jump(50_000);
   await putBack();
+  await writer.hasMailbox();
   return { writer, reader, known, tell };
 }
 

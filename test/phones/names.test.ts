@@ -91,7 +91,7 @@ test("a relay that keeps quiet gets the name after minutes, and not whose mailbo
   }
 
   letMailboxesIn();
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   await isSeen(anna, ben);
 });
 
@@ -111,7 +111,7 @@ test("such a relay doesn't get the names of all contacts with a new status, whic
   expect(await anna.app.db.countOutboxJobs()).toBe(1);
 
   letMailboxesIn();
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   for (const _ of "12") await passPatience(relays); // after many failures it is tried again within minutes
   await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
   expect((await ben.app.contacts.get(anna.orvelId))?.status).toBe("at the lake");

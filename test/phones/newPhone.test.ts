@@ -253,8 +253,8 @@ test.each([
     anna.orvelId = await anna.app.restoreFromPhrase(phrase);
     await anna.isOnline();
     await until(async () => (await anna.app.db.getAcceptedSpkKeyId()) !== null);
-    await until(() => anna.app.isMailboxAuthed());
-    await until(() => ben.app.isMailboxAuthed());
+    await anna.hasMailbox();
+    await ben.hasMailbox();
     await anna.app.contacts.addByOrvelId(ben.orvelId);
     await anna.app.write(ben.orvelId, "I am back"); // faster than what tells her mailboxes
     await until(async () => (await ben.app.texts(anna.orvelId)).includes("I am back"));

@@ -131,6 +131,7 @@ test.each(["to its mailbox", "by name"])(
 
     if (way === "by name") {
       const letMailboxesIn = await withholdMailbox(relays, anna);
+      await ben.kill(); // something that was sent before may have woken it
       await anna.app.write(ben.orvelId, "are you there?").catch(() => {});
       await passPatience(relays);
       await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
@@ -138,7 +139,7 @@ test.each(["to its mailbox", "by name"])(
       letMailboxesIn();
     } else {
       await anna.restart();
-      await until(() => anna.app.isMailboxAuthed());
+      await anna.hasMailbox();
       await anna.app.write(ben.orvelId, "are you there?");
     }
     await passUntil(relays, () => ben.tray.items.length > 0);
@@ -161,7 +162,7 @@ test("a woken app isn't done before it has reached its relay", async () => {
   await ben.scan(anna);
   await letItBeWoken(relays, ben);
   await ben.stop();
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   relays.official.spoil("POST /mailbox/fetch", { dropped: true });
   relays.official.spoil("mailbox:auth:response", { dropped: true });
   await anna.app.write(ben.orvelId, "are you there?");
@@ -184,7 +185,7 @@ test("mail for a profile that nobody opens doesn't keep the phone from being wok
   await ben.app.identity.switchSlot(first);
   await ben.isOnline();
   await letItBeWoken(relays, ben);
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   await anna.app.write(second, "are you there?");
 
   await relays.jump(32 * DAY_MS);
@@ -192,7 +193,7 @@ test("mail for a profile that nobody opens doesn't keep the phone from being wok
   await ben.stop();
   await relays.jump(2 * DAY_MS);
   await anna.restart();
-  await until(() => anna.app.isMailboxAuthed());
+  await anna.hasMailbox();
   await anna.app.write(ben.orvelId, "hello");
   await until(() => ben.tray.items.length > 0);
 });
