@@ -53,13 +53,10 @@ async function writeMessage(
   const createdAt = await timeInChat(db, message, place);
   await replaceRow(db, "messages", { ...row, created_at: createdAt });
   await noteMediaUses(db, message);
-  if (job && "jobs" in job) await writeOutboxBatch(db, { ...job, jobs: job.jobs.map(asNewest) });
-  else if (job) await writeOutboxJob(db, asNewest(job));
+  if (job && "jobs" in job) await writeOutboxBatch(db, job);
+  else if (job) await writeOutboxJob(db, job);
   return { ...message, createdAt };
 }
-
-/** The jobs that wait may have begun anew since this one was made, and it comes after them. */
-const asNewest = (job: NewJob): NewJob => ({ ...job, createdAt: Date.now() });
 
 export interface MessageWithJob {
   message: Message;
@@ -122,13 +119,14 @@ export const loadOrphanedOfChat = (chatId: string): Promise<Message[]> =>
     return toMessages(await readMessageRows(db, where, [chatId]));
   });
 
-/** Those older than `before`. */
+/** Those older than `before`, oldest first. */
 export const findOrphanedPendingMessages = (
   before: number,
 ): Promise<{ id: string; chatId: string }[]> =>
   withDb((db) =>
     db.all<{ id: string; chatId: string }>(
-      `SELECT id, chat_id AS chatId FROM messages WHERE created_at < ? AND ${IS_ORPHANED}`,
+      `SELECT id, chat_id AS chatId FROM messages WHERE created_at < ? AND ${IS_ORPHANED}
+       ORDER BY created_at, rowid`,
       [before],
     ),
   );

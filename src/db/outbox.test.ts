@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { NewJob } from "@/types/queue";
 import {
   countOutboxJobsForBubble,
   deleteOutboxJob,
@@ -67,17 +68,14 @@ test("a payload that can't be opened is told apart", async () => {
   expect((await loadOutboxJobs())[0]?.payload).toBe("[DECRYPTION_ERROR]");
 });
 
-test("a new message comes after those that begin anew while it is being written", async () => {
-  const message = (id: string) => ({
-    ...{ id, chatId: "peer", direction: "out" as const, body: id, createdAt: Date.now() },
-    deliveryStatus: "pending" as const,
-  });
-  const jobOf = (id: string) => ({ ...job(id), msgId: id, createdAt: Date.now() });
-  await saveMessage(message("1"), jobOf("1"));
-  const second = jobOf("2");
+test("a new job comes after those that begin anew while it is being made", async () => {
+  const made = (msgId: string): NewJob => ({ ...job(msgId), msgId, createdAt: undefined });
+  const message = { id: "1", chatId: "peer", direction: "out" as const, body: "1", createdAt: 1 };
+  await saveMessage({ ...message, deliveryStatus: "pending" }, made("1"));
+  const second = made("2");
   await new Promise((resolve) => setTimeout(resolve, 5));
   await restartJobsTo("peer");
-  await saveMessage(message("2"), second);
+  await enqueueOutboxJob(second);
   const waiting = (await loadOutboxJobs()).map(({ msgId }) => msgId);
   expect(waiting.filter((id) => ["1", "2"].includes(id))).toEqual(["1", "2"]);
 });

@@ -61,7 +61,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     payload_id: job.payloadId ?? null,
     kind: job.kind,
     group_id: job.groupId ?? null,
-    created_at: job.createdAt,
+    created_at: job.createdAt ?? Date.now(),
     attempts: 0,
     next_attempt_at: job.notBefore ?? 0,
     bubble_id: job.bubbleId ?? job.msgId,

@@ -25,7 +25,9 @@ export interface OutboxJob {
 }
 
 export interface NewJob
-  extends Omit<OutboxJob, "attempts" | "nextAttemptAt" | "holdsOthers" | "isRepeat"> {
+  extends Omit<OutboxJob, "createdAt" | "attempts" | "nextAttemptAt" | "holdsOthers" | "isRepeat"> {
+  /** Its place among those that wait. Unset, it comes after all of them: they may begin anew meanwhile. */
+  createdAt?: number;
   /** Epoch ms: no attempt before then, and the others don't wait for it. */
   notBefore?: number;
 }

@@ -111,7 +111,7 @@ async function jobsFor(
   identity: Identity,
   group: Group,
   content: GroupContent,
-  { bubbleId = randomUuid(), alsoTo = [], onlyTo, createdAt = Date.now() }: Recipients,
+  { bubbleId = randomUuid(), alsoTo = [], onlyTo, createdAt }: Recipients,
 ): Promise<JobBatch> {
   const { id: groupId, members } = group;
   const isSteering = isControlBody(content.body);
@@ -140,7 +140,7 @@ async function jobsFor(
     bubbleId,
   });
   const jobs = await Promise.all(Array.from(recipients, jobOf));
-  return { payloadId: `${bubbleId} ${createdAt}`, payload, jobs };
+  return { payloadId: randomUuid(), payload, jobs };
 }
 
 /** Doesn't wait for the network. */

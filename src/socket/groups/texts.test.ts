@@ -20,6 +20,8 @@ import {
   use,
 } from "../../../test/people";
 import { flushOutbox } from "../outbox";
+import { setLoggedIn } from "../relaySocket";
+import { noteAnswer } from "./firstAnswers";
 import { type GroupContent, groupPayload } from "./payload";
 import { repeatToMember, sendGroupMessage } from "./send";
 
@@ -226,4 +228,31 @@ it("what a member gets once more names the text before it as that member knows i
   const payloads = await Promise.all(jobs.map(db.loadJobPayload));
   const places = payloads.map((payload) => JSON.parse(payload ?? "").formerPlace.after);
   expect(places).toEqual([null, jobs[0]?.msgId, "poll"]);
+});
+
+it("texts that were kept back until a member had answered leave in their order, whatever begins anew", async () => {
+  await use(own);
+  setLoggedIn(false);
+  const { identity } = own;
+  const restored = { ...group, id: "group_restored" };
+  await db.withDb((connection) => db.addMissingGroups(connection, [restored]));
+  const texts = numbered("text", 8);
+  const writing = texts.map((plaintext) =>
+    sendGroupMessage({ identity, groupId: restored.id, plaintext, bubbleId: plaintext }),
+  );
+  await expect
+    .poll(async () => (await db.loadOrphanedOfChat(restored.id)).length)
+    .toBe(texts.length);
+  await noteAnswer(restored.id);
+  const { orvelId } = owner.identity;
+  let isSent = false;
+  const sending = Promise.all(writing).then(() => {
+    isSent = true;
+  });
+  while (!isSent) await db.restartJobsTo(orvelId);
+  await sending;
+  const jobs = (await db.loadDueOutboxJobs(Date.now())).filter(
+    ({ groupId, recipientOrvelId }) => groupId === restored.id && recipientOrvelId === orvelId,
+  );
+  expect(jobs.map(({ bubbleId }) => bubbleId)).toEqual(texts);
 });

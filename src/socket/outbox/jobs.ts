@@ -51,7 +51,6 @@ export const directJob = (
   payload,
   kind: "direct",
   groupId: null,
-  createdAt: Date.now(),
 });
 
 /** One for all changes that wait: it is written when it leaves. */
