@@ -167,3 +167,40 @@ test("whose storage went back to a copy is understood by a friend's new phone on
   await hears(anna, ben, "mine is broken");
   await hears(ben, anna, "what a pity");
 });
+
+test("whose storage went back to before a new phone's first login is heard once their code is read", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
+  const hears = hearingOn(relays);
+  await anna.scan(ben);
+  await hears(ben, anna, "hello");
+  await ben.app.contacts.acceptContact(anna.orvelId);
+  await hears(anna, ben, "hi");
+  const backups = [await anna.app.backUp(), await ben.app.backUp()] as const;
+  for (const phone of [anna, ben]) {
+    await phone.stop();
+    phone.changeStorage();
+  }
+  await anna.start();
+  await anna.app.restore(backups[0]);
+  await ben.cut();
+  await ben.start();
+  const relay = { onion: relays.selfHosted.onion };
+  await ben.app.homeRelay.setHomeRelay({ relay, since: Date.now(), previous: null });
+  await ben.app.restore(backups[1]);
+  await ben.app.ownCode();
+  await ben.stop();
+  const copy = ben.copyStorage();
+  await ben.restore();
+  await ben.start();
+  await anna.scan(ben);
+  await hears(ben, anna, "I have a new phone");
+  await hears(anna, ben, "so have I");
+  await ben.stop();
+  ben.changeStorage(copy);
+  await ben.start();
+  await anna.scan(ben);
+  await hears(ben, anna, "do you hear me?");
+  await hears(anna, ben, "yes");
+});

@@ -159,7 +159,6 @@ async function giveBack(
     payload: await groupPayload(identity, asSigned, content, false),
     kind: "group",
     groupId,
-    createdAt: Date.now(),
   });
   sendAnnouncementsSoon(identity);
 }

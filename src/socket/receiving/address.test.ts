@@ -1,15 +1,18 @@
+import { setImmediate as pause } from "node:timers/promises";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { endOutboxJob, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
 import { epochFor, generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
 import { LIST_DAYS, type MailboxList } from "@/net/mailboxList";
+import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { DAY_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { addPeer } from "../../../test/fakeRelay";
+import { withSessionLock } from "../sessions/lock";
 import { keepAddress } from "./address";
 import type { ReceivedEnvelope } from "./readInSession";
 
@@ -117,4 +120,27 @@ test("a peer that moves all the time isn't sent a whole month again each time", 
     sent += await sendAll();
   }
   expect(sent).toBeLessThanOrEqual(20 * 10);
+});
+
+test("what a lost phone has told doesn't take the place of a code that is read meanwhile", async () => {
+  const relay = { onion: `${"b".repeat(56)}.onion` };
+  const tell = (ageMs: number) => {
+    const envelope = { createdAt: Date.now() - ageMs };
+    const received = { contact: ana, identity: me, envelope } as ReceivedEnvelope;
+    const mailboxRoot = toB64(generateMailboxRoot());
+    return withSessionLock(ana.orvelId, () => keepAddress(received, { mailboxRoot }));
+  };
+  for (let turns = 0; turns < 8; turns++) {
+    ana = await addPeer();
+    await tell(120_000);
+    for (let i = 0; i < 10; i++) await write(`m${turns} ${i}`, Date.now());
+    const root = generateMailboxRoot();
+    const { orvelId, publicKeyB64 } = ana;
+    const { addFromQR } = useContacts.getState();
+    const scanning = addFromQR(orvelId, publicKeyB64, null, relay, toB64(root));
+    for (let i = 0; i < turns; i++) await pause();
+    await tell(60_000);
+    await scanning;
+    expect(await getContactMailboxRoot(orvelId)).toEqual(root);
+  }
 });

@@ -1,13 +1,12 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { getContact, guardProfile, setSessionAside } from "@/db/local";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
-import { loadToldMailboxes, saveToldMailboxes } from "@/net/mailboxList";
+import { saveToldMailboxes } from "@/net/mailboxList";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
 import { relayNow } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
-import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { WordedError } from "@/utils/wordedError";
@@ -68,19 +67,20 @@ function revival(contact: Contact): Partial<Contact> {
 const MAX_ERROR_MS = 30_000;
 
 /**
- * As a code tells it, whatever a lost phone has sent before. Who reads the code of a known contact again
- * does so because one of the two phones no longer understands the other: then it takes a new session.
+ * As a code tells it, whatever a lost phone has sent before; where that is being read, it comes first. Who
+ * reads the code of a known contact again does so because one of the two phones no longer understands the
+ * other: then it takes a new session, and the mailboxes told last may be nobody's.
  */
 async function keepMailboxRoot(orvelId: string, rootB64: string): Promise<void> {
   const checkProfile = guardProfile();
-  const known = await getContactMailboxRoot(orvelId);
-  const isOther = known !== null && toB64(known) !== rootB64;
-  const list = isOther ? null : (await loadToldMailboxes(orvelId)).list;
-  await saveToldMailboxes(orvelId, { at: relayNow() - MAX_ERROR_MS, list });
-  await setContactMailboxRoot(orvelId, rootB64);
-  checkProfile();
-  if (known === null) return;
+  const keep = async () => {
+    checkProfile();
+    await saveToldMailboxes(orvelId, { at: relayNow() - MAX_ERROR_MS, list: null });
+    await setContactMailboxRoot(orvelId, rootB64);
+  };
+  if ((await getContactMailboxRoot(orvelId)) === null) return keep();
   await inTurn(locks.sessionWith(orvelId), async () => {
+    await keep();
     checkProfile();
     await setSessionAside(orvelId);
   });
