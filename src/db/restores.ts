@@ -1,6 +1,6 @@
 import type { StoredIdentity } from "@/crypto/identity";
 import type { Contact } from "@/types/contact";
-import type { Message } from "@/types/message";
+import type { KeptMessage } from "@/types/message";
 import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { addMissingContacts } from "./contacts";
@@ -22,7 +22,7 @@ import { getActiveDbSlot } from "./slots";
 export interface RestoredRows {
   contacts: readonly Contact[];
   groups: readonly RestoredGroup[];
-  messages: readonly Message[];
+  messages: readonly KeptMessage[];
   /** In seconds, by chat id. */
   timers: Readonly<Record<string, number>>;
   /** Who may have missed what was written since, epoch ms, by Orvel ID. */

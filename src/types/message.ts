@@ -46,6 +46,12 @@ export interface FormerPlace {
   after: string | null;
 }
 
+/** As it goes into a backup, and comes back. */
+export interface KeptMessage extends Message {
+  /** When its sender first sent it; it may stand under another time. Unset where nothing tells. */
+  sentAt?: number;
+}
+
 /** Of a peer. */
 export interface ArrivingMessage extends Message {
   formerPlace?: FormerPlace | null;

@@ -26,6 +26,7 @@ export type MessageRow = {
   delivery_status: string | null;
   expires_at: number | null;
   lifetime_ms: number | null;
+  sent_at: number | null;
   attachments: string | null;
   sender_id: string | null;
 };

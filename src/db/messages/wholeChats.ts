@@ -1,18 +1,23 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import type { Message } from "@/types/message";
+import type { KeptMessage } from "@/types/message";
 import { pause } from "@/utils/pause";
 import { withDb } from "../core";
 import { insertNewRow } from "../rows";
 import { IS_CLEARED } from "./clearedChats";
-import { type MessageRow, toMessageRow, toMessages } from "./rows";
+import { type MessageRow, toMessage, toMessageRow } from "./rows";
 
 /** Chats of any length, in steps. */
 
 const ROWS_A_STEP = 250;
 
+const toKept = async (row: MessageRow): Promise<KeptMessage> => ({
+  ...(await toMessage(row)),
+  ...(row.sent_at !== null && { sentAt: row.sent_at }),
+});
+
 /** Every message of the chat, oldest first, also what has expired but isn't deleted yet. */
-export async function loadWholeChat(chatId: string): Promise<Message[]> {
-  const messages: Message[] = [];
+export async function loadWholeChat(chatId: string): Promise<KeptMessage[]> {
+  const messages: KeptMessage[] = [];
   for (let after = [Number.MIN_SAFE_INTEGER, 0]; ; ) {
     const step = await withDb(async (db) => {
       const rows = await db.all<MessageRow & { place: number }>(
@@ -21,7 +26,7 @@ export async function loadWholeChat(chatId: string): Promise<Message[]> {
          ORDER BY created_at, rowid LIMIT ${ROWS_A_STEP}`,
         [chatId, ...after],
       );
-      return { last: rows.at(-1), messages: await toMessages(rows) };
+      return { last: rows.at(-1), messages: await Promise.all(rows.map(toKept)) };
     });
     messages.push(...step.messages);
     if (!step.last || step.messages.length < ROWS_A_STEP) return messages;
@@ -33,10 +38,14 @@ export async function loadWholeChat(chatId: string): Promise<Message[]> {
 /** Of a backup, without media. One whose id is there already stays as it is. */
 export async function addMissingMessages(
   db: SqliteConnection,
-  messages: readonly Message[],
+  messages: readonly KeptMessage[],
 ): Promise<void> {
+  const toRow = async (message: KeptMessage) => ({
+    ...(await toMessageRow(message)),
+    sent_at: message.sentAt ?? null,
+  });
   for (let at = 0; at < messages.length; at += ROWS_A_STEP) {
-    const rows = await Promise.all(messages.slice(at, at + ROWS_A_STEP).map(toMessageRow));
+    const rows = await Promise.all(messages.slice(at, at + ROWS_A_STEP).map(toRow));
     for (const row of rows) await insertNewRow(db, "messages", row);
     await pause();
   }

@@ -3,7 +3,7 @@ import { countAtLeaving, type RestoredGroup, type RestoredRows } from "@/db/loca
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
-import type { Message } from "@/types/message";
+import type { KeptMessage } from "@/types/message";
 import { isRecord, isText } from "@/utils/json";
 import { takeTurns } from "@/utils/takeTurns";
 import { countOf } from "../groups/roster";
@@ -79,10 +79,10 @@ async function readGroups(
   return restored;
 }
 
-async function readMessages({ messages, createdAt }: OpenedBackup): Promise<Message[]> {
+async function readMessages({ messages, createdAt }: OpenedBackup): Promise<KeptMessage[]> {
   const note = translate("backup.attachmentNotIncluded");
   const backupAt = timeOr(createdAt, Date.now());
-  const restored: Message[] = [];
+  const restored: KeptMessage[] = [];
   const takeTurn = takeTurns();
   for (const record of listOf(messages)) {
     const message = toMessage(record, note, backupAt);

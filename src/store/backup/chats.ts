@@ -1,5 +1,5 @@
 import { loadWholeChat, ProfileChangedError } from "@/db/local";
-import type { Message } from "@/types/message";
+import type { KeptMessage } from "@/types/message";
 import { TimeLimitError, withTimeLimit } from "@/utils/timeLimit";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
@@ -9,7 +9,7 @@ import { isDuress, rememberShownData } from "../shownData";
 /** Far longer than the longest chat takes on a slow phone. */
 const CHAT_LIMIT_MS = 120_000;
 
-const readChat = (chatId: string): Promise<Message[]> =>
+const readChat = (chatId: string): Promise<KeptMessage[]> =>
   withTimeLimit(CHAT_LIMIT_MS, "the storage hangs", () =>
     isDuress() ? useMessages.getState().loadChat(chatId) : loadWholeChat(chatId),
   );
@@ -21,7 +21,7 @@ export function chatReader() {
   let hangs = false;
   return {
     /** Oldest first. Never fails: see `finish`. */
-    read: async (chatId: string): Promise<Message[]> => {
+    read: async (chatId: string): Promise<KeptMessage[]> => {
       try {
         if (!isStillShown()) return [];
         if (!hangs) return await readChat(chatId);

@@ -4,7 +4,7 @@ import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { files } from "@/platform/files";
 import type { Contact } from "@/types/contact";
 import type { Group, GroupCounts } from "@/types/group";
-import { DELIVERY_STATUSES, type Message } from "@/types/message";
+import { DELIVERY_STATUSES, type KeptMessage } from "@/types/message";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, isTime } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
@@ -127,7 +127,11 @@ export function toTimers(record: unknown): Record<string, number> {
  * `note` stands where an attachment was. `backupAt` is by the clock of the phone before, epoch ms: this
  * one's may be behind.
  */
-export function toMessage(record: unknown, note: string, backupAt = Date.now()): Message | null {
+export function toMessage(
+  record: unknown,
+  note: string,
+  backupAt = Date.now(),
+): KeptMessage | null {
   if (!isRecord(record)) return null;
   const { id, chatId, direction, createdAt, expiresAt } = record as Partial<BackupMessage>;
   if (!isText(id) || !isText(chatId) || !isTime(createdAt)) return null;
@@ -141,6 +145,7 @@ export function toMessage(record: unknown, note: string, backupAt = Date.now()):
     direction,
     body: hadAttachment ? [text, note].filter(Boolean).join("\n") : text,
     createdAt: Math.min(createdAt, backupAt), // one of tomorrow would stay below all others
+    sentAt: isTime(record.sentAt) ? Math.min(record.sentAt, backupAt) : undefined,
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),

@@ -1,7 +1,7 @@
 import type { RestoredGroup } from "@/db/local";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
-import type { Message } from "@/types/message";
+import type { KeptMessage, Message } from "@/types/message";
 import { PREFERENCE_KEYS, PREFERENCE_ROWS } from "../preferenceRows";
 import type { Preferences } from "../preferences";
 import { withoutMedia } from "./mediaMarkers";
@@ -75,7 +75,10 @@ export const toBackupGroup = (group: Group): BackupGroup => ({
 });
 
 export interface BackupMessage
-  extends Pick<Message, "id" | "chatId" | "direction" | "body" | "createdAt" | "reactions"> {
+  extends Pick<
+    KeptMessage,
+    "id" | "chatId" | "direction" | "body" | "createdAt" | "sentAt" | "reactions"
+  > {
   type: string;
   senderId: string | null;
   replyToId: string | null;
@@ -90,8 +93,8 @@ export interface BackupMessage
 }
 
 /** Undefined for one that has expired. */
-export function toBackupMessage(message: Message): BackupMessage | undefined {
-  const { expiresAt = null, lifetimeMs, deleted, reactions } = message;
+export function toBackupMessage(message: KeptMessage): BackupMessage | undefined {
+  const { expiresAt = null, lifetimeMs, deleted, reactions, createdAt, sentAt } = message;
   if (expiresAt && expiresAt <= Date.now()) return undefined;
   const { text, hadMedia } = withoutMedia(message.body);
   const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
@@ -100,7 +103,8 @@ export function toBackupMessage(message: Message): BackupMessage | undefined {
     chatId: message.chatId,
     direction: message.direction,
     body: deleted ? "" : text,
-    createdAt: message.createdAt,
+    createdAt,
+    ...(sentAt !== undefined && sentAt !== createdAt && { sentAt }),
     type: message.type ?? "text",
     senderId: message.senderId ?? null,
     replyToId: message.replyToId ?? null,
