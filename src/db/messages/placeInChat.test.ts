@@ -93,3 +93,25 @@ test("what is sent once more keeps the order of writing, also beside what a back
   const texts = (await loadMessagesByChat("order")).map(({ body }) => body);
   expect(texts).toEqual(["1", "2", "4", "5", "6", "7"]);
 });
+
+test("late texts keep their order where a later one has found its place first", async () => {
+  const at = (minute: number) => NOW + (minute - 100) * MINUTE_MS;
+  const arrive = (id: string, writtenAt: number, minute: number) => {
+    const text: Message = {
+      ...{ id: `late ${id}`, chatId: "late", direction: "in", senderId: "ana", body: id },
+      createdAt: at(minute),
+    };
+    const formerPlace = { writtenAt: at(writtenAt), after: null };
+    return insertReceivedMessage({ ...text, formerPlace }, false, undefined, "end");
+  };
+  await arrive("1", 10, 80);
+  await arrive("2", 11, 80);
+  await arrive("8", 85, 85);
+  await arrive("6", 79.9, 86);
+  await arrive("3", 12, 87);
+  await arrive("4", 13, 87);
+  await arrive("7", 79.95, 88);
+  await arrive("5", 14, 89);
+  const texts = (await loadMessagesByChat("late")).map(({ body }) => body);
+  expect(texts).toEqual(["1", "2", "3", "4", "5", "6", "7", "8"]);
+});

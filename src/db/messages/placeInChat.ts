@@ -141,16 +141,23 @@ export const hasNewerOfSender = async (
 
 /**
  * The older ones may stand under a later time than their own, even days later where they were sent once
- * more: then it shares that of the last.
+ * more: then it follows the last. Those between the two that come later still share the time of that one.
  */
 async function timeOfLate(
   db: SqliteConnection,
   { chatId, senderId = null, createdAt }: Message,
 ): Promise<number> {
-  const row = await db.first<{ older: number | null }>(
-    `SELECT max(created_at) AS older FROM messages
-     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND ${SENT_AT} <= ?2`,
+  const row = await db.first<{ older: number | null; next: number | null }>(
+    `WITH own AS (
+       SELECT created_at AS place, ${SENT_AT} AS sent_first_at FROM messages
+       WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3),
+     before AS (SELECT max(place) AS older FROM own WHERE sent_first_at <= ?2)
+     SELECT older,
+       (SELECT min(place) FROM own WHERE place > older AND sent_first_at > ?2) AS next
+     FROM before`,
     [chatId, createdAt, senderId],
   );
-  return row?.older ?? createdAt;
+  const { older = null, next = null } = row ?? {};
+  if (older === null) return createdAt;
+  return next !== null && next > older + 1 ? older + 1 : older;
 }
