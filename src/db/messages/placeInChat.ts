@@ -45,11 +45,13 @@ export async function timeInChat(
  */
 async function timeBelow(
   db: SqliteConnection,
-  { chatId, senderId = null, createdAt }: Message,
+  message: Message,
   newest: number | null,
 ): Promise<number> {
+  const { chatId, senderId = null, createdAt } = message;
   const end = timeAtEnd(createdAt, newest);
   const isOfMember = senderId !== null && senderId !== chatId;
+  if (newest !== null && end < newest) return timeOfLate(db, message);
   if (end === createdAt || !isOfMember || Date.now() - createdAt < WAITED_MS) return end;
   const row = await db.first<{ next: number | null; older: number | null; own: number | null }>(
     `WITH later AS (
@@ -139,6 +141,9 @@ export const hasNewerOfSender = async (
     [chatId, sentAt, senderId],
   )) !== null;
 
+/** Leaves room for what was written before, and comes later still. */
+const GAP_MS = 64;
+
 /**
  * The older ones may stand under a later time than their own, even days later where they were sent once
  * more: then it follows the last. Those between the two that come later still share the time of that one.
@@ -159,5 +164,6 @@ async function timeOfLate(
   );
   const { older = null, next = null } = row ?? {};
   if (older === null) return createdAt;
-  return next !== null && next > older + 1 ? older + 1 : older;
+  const roomMs = next === null ? GAP_MS : Math.floor((next - older) / 2);
+  return older + Math.min(GAP_MS, roomMs);
 }

@@ -1,0 +1,124 @@
+import { expect, test } from "vitest";
+import { insertReceivedMessage, loadMessagesByChat, withDb } from "@/db/local";
+import type { SqlRow } from "@/platform/sqlite/types";
+import type { ArrivingMessage } from "@/types/message";
+import { randomFrom } from "../../../test/phones/randomFrom";
+import { insertNewRow } from "../rows";
+
+/**
+ * One writes, and texts get lost and are sent once more; the other restores older backups. What then comes
+ * by several ways in any order stands in the order of writing. ORDER_SEED=<number> begins elsewhere,
+ * ORDER_RUNS=<number> plays longer.
+ */
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 1440 * MINUTE_MS;
+const TEXTS = 14;
+const STEPS = 60;
+const { ORDER_SEED = "1", ORDER_RUNS = "100" } = process.env;
+
+interface Sent {
+  number: number;
+  createdAt: number;
+  isRepeat: boolean;
+}
+
+class Chat {
+  private now = Date.now() - 20 * DAY_MS;
+  private readonly writtenAt: number[] = [];
+  /** On each way they keep their order. */
+  private ways: Sent[][] = [[]];
+  private readAt = 0;
+  private backup: SqlRow[] = [];
+
+  constructor(
+    private readonly id: string,
+    private readonly random: () => number,
+  ) {}
+
+  write(): void {
+    if (this.writtenAt.length === TEXTS) return;
+    const number = this.writtenAt.push(this.now) - 1;
+    const isLost = this.random() < 0.4;
+    if (!isLost) this.ways[0]?.push({ number, createdAt: this.now + 20, isRepeat: false });
+  }
+
+  async repeat(): Promise<void> {
+    const arrived = await this.texts();
+    const way: Sent[] = [];
+    for (const number of this.writtenAt.keys()) {
+      this.pass(100);
+      if (!arrived.includes(number)) way.push({ number, createdAt: this.now, isRepeat: true });
+    }
+    this.ways.push(way);
+  }
+
+  async deliver(): Promise<void> {
+    const sent = this.ways[Math.floor(this.random() * this.ways.length)]?.shift();
+    this.ways = this.ways.filter((way, i) => i === 0 || way.length > 0);
+    if (!sent) return;
+    const { number, createdAt, isRepeat } = sent;
+    const nameOf = (one: number) => `${this.id} ${one}`;
+    const after = number > 0 ? nameOf(number - 1) : null;
+    const text: ArrivingMessage = {
+      ...{ id: nameOf(number), chatId: this.id, direction: "in", senderId: "ana", createdAt },
+      body: String(number),
+      formerPlace: isRepeat ? { writtenAt: this.writtenAt[number] ?? 0, after } : null,
+    };
+    const isLate = !isRepeat && createdAt < this.readAt;
+    this.readAt = Math.max(this.readAt, createdAt);
+    await insertReceivedMessage(text, false, undefined, isLate ? "late" : "end");
+  }
+
+  async backUp(): Promise<void> {
+    this.backup = await withDb((db) =>
+      db.all("SELECT * FROM messages WHERE chat_id = ?", [this.id]),
+    );
+  }
+
+  async restore(): Promise<void> {
+    await withDb(async (db) => {
+      await db.run("DELETE FROM messages WHERE chat_id = ?", [this.id]);
+      for (const row of this.backup) await insertNewRow(db, "messages", row);
+    });
+    this.readAt = 0;
+    if (this.random() < 0.7) this.ways = [[]]; // what was on its way went to the lost phone
+  }
+
+  pass(limitMs: number): void {
+    this.now += Math.ceil(this.random() * limitMs);
+  }
+
+  async settle(): Promise<void> {
+    await this.repeat();
+    while (this.ways.some((way) => way.length > 0)) await this.deliver();
+  }
+
+  async texts(): Promise<number[]> {
+    return (await loadMessagesByChat(this.id)).map(({ body }) => Number(body));
+  }
+}
+
+async function play(seed: number): Promise<number[]> {
+  const random = randomFrom(seed);
+  const chat = new Chat(`chat ${seed}`, random);
+  for (let step = 0; step < STEPS; step++) {
+    chat.pass(random() < 0.8 ? 500 : random() < 0.5 ? MINUTE_MS : DAY_MS / 2);
+    const what = random();
+    if (what < 0.35) chat.write();
+    else if (what < 0.8) await chat.deliver();
+    else if (what < 0.87) await chat.repeat();
+    else if (what < 0.93) await chat.backUp();
+    else await chat.restore();
+  }
+  await chat.settle();
+  return chat.texts();
+}
+
+test("texts stand in the order of writing, however they come", async () => {
+  for (let run = 0; run < Number(ORDER_RUNS); run++) {
+    const seed = Number(ORDER_SEED) + run;
+    const texts = await play(seed);
+    expect(texts, `ORDER_SEED=${seed}`).toEqual([...texts].sort((one, other) => one - other));
+  }
+}, 120_000);
