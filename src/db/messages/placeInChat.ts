@@ -141,12 +141,12 @@ export const hasNewerOfSender = async (
     [chatId, sentAt, senderId],
   )) !== null;
 
-/** Leaves room for what was written before, and comes later still. */
+/** Room for what was written before it, and comes later still. */
 const GAP_MS = 64;
 
 /**
  * The older ones may stand under a later time than their own, even days later where they were sent once
- * more: then it follows the last. Those between the two that come later still share the time of that one.
+ * more: then it follows the last of them.
  */
 async function timeOfLate(
   db: SqliteConnection,
