@@ -33,6 +33,7 @@ class Chat {
 
   constructor(
     private readonly id: string,
+    private readonly writerId: string,
     private readonly random: () => number,
   ) {}
 
@@ -61,7 +62,13 @@ class Chat {
     const nameOf = (one: number) => `${this.id} ${one}`;
     const after = number > 0 ? nameOf(number - 1) : null;
     const text: ArrivingMessage = {
-      ...{ id: nameOf(number), chatId: this.id, direction: "in", senderId: "ana", createdAt },
+      ...{
+        id: nameOf(number),
+        chatId: this.id,
+        direction: "in",
+        senderId: this.writerId,
+        createdAt,
+      },
       body: String(number),
       formerPlace: isRepeat ? { writtenAt: this.writtenAt[number] ?? 0, after } : null,
     };
@@ -101,7 +108,8 @@ class Chat {
 
 async function play(seed: number): Promise<number[]> {
   const random = randomFrom(seed);
-  const chat = new Chat(`chat ${seed}`, random);
+  const id = `chat ${seed}`;
+  const chat = new Chat(id, seed % 2 === 0 ? id : "member", random);
   for (let step = 0; step < STEPS; step++) {
     chat.pass(random() < 0.8 ? 500 : random() < 0.5 ? MINUTE_MS : DAY_MS / 2);
     const what = random();
