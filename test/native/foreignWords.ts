@@ -62,8 +62,8 @@ const NO_WORDS = [
   /\b[\dA-Z]{3}-[\dA-Z]{4}(-[\dA-Z]{4})?\b/g, // of people, and the names that they begin with
   /\b[\da-hjkmnp-tv-z]{11}\b/g,
   /\b([\dA-Z]{4} ){4}[\dA-Z]{4}\b/g, // fingerprints
-  /\b[\da-f]{4}\b/g,
   /[\w+/]{4}-[\w+/]{4}/g,
+  /\b[\da-f]{4}\b/g,
   /[\w+/]{20,}=*/g,
   /#[\da-f]{6}/g,
   /\b(Corvane|Android|E2EE|Mesh|SRTP|Curve25519|GIF|QR|UTC|EN|IT|ES)\b/gi,

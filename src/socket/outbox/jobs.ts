@@ -53,6 +53,15 @@ export const directJob = (
   groupId: null,
 });
 
+/**
+ * What a peer needs to understand us. It leaves before all that is sent once more from now on: a relay may
+ * refuse that for long.
+ */
+export const answerTo = (contact: Contact, payload: string): NewJob => ({
+  ...directJob(randomUuid(), contact, payload),
+  createdAt: Date.now(),
+});
+
 /** One for all changes that wait: it is written when it leaves. */
 export const unaskedProfile = (contact: Contact): NewJob => ({
   ...directJob(randomUuid(), contact, UNASKED_PROFILE),

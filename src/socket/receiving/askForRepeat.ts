@@ -1,9 +1,8 @@
-import { randomUuid } from "@/crypto/uuid";
 import { loadWaitingAnswer, perProfile, saveReceipt } from "@/db/local";
 import { inRelayTime } from "@/net/relayClock";
 import { parseRecord } from "@/utils/json";
 import { armOutboxScheduler } from "../outbox/flush";
-import { directJob } from "../outbox/jobs";
+import { answerTo } from "../outbox/jobs";
 import { repeatUnheard } from "../outbox/repeatMessages";
 import { profileAskingFor } from "../profile/ownProfile";
 import { parseRepeatRequest } from "../sending/payload";
@@ -69,7 +68,7 @@ export async function askForRepeat(
   const isFirst = Math.abs(Date.now() - lastAt) >= PAUSE_MS;
   const request = await requestFor(received);
   const answer = request && {
-    ...directJob(randomUuid(), contact, profileAskingFor(request)),
+    ...answerTo(contact, profileAskingFor(request)),
     jobId: repeatRequestId(senderId),
     kind: "group" as const, // also to those who are no contacts
     ...(!isFirst && { notBefore: lastAt + PAUSE_MS }),

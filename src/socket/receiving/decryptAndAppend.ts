@@ -1,7 +1,6 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
-import { randomUuid } from "@/crypto/uuid";
 import { guardProfile, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
@@ -11,7 +10,7 @@ import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
 import { takeTurns } from "@/utils/takeTurns";
 import { armOutboxScheduler } from "../outbox/flush";
-import { directJob } from "../outbox/jobs";
+import { answerTo } from "../outbox/jobs";
 import { repeatMessages, repeatUnheard } from "../outbox/repeatMessages";
 import { PROFILE_FOR_LATER } from "../profile/ownProfile";
 import { withSessionLock } from "../sessions/lock";
@@ -129,7 +128,7 @@ async function take(
   const endsSession = asksForOtherSession(payload, received);
   if (endsSession) await repeatUnheard(contact, identity);
   const isAnswered = endsSession || (opened && !contact.blocked);
-  const answer = directJob(randomUuid(), contact, PROFILE_FOR_LATER);
+  const answer = answerTo(contact, PROFILE_FOR_LATER);
   const receipt = { ...reading.receipt, endsSession, ...(isAnswered && { answer }) };
   if (endsSession) await saveReceipt(receipt);
   else if (contact.blocked) await applyOfBlocked(payload, received, receipt);
