@@ -215,6 +215,7 @@ test.each(seeds)(
       if (!(await membersAt(remover)).includes(phone.orvelId)) return;
       await remover.restore();
       await phone.restore();
+      if (writer === ON_OTHER_RELAY) await phoneOf("Owner").restore(); // who passes it on
       await remover.app.groups.removeMember(groupId, orvelId);
       const hasWord = () => hasLiarsWord(phone, orvelId);
       await until(async () => !(await isIn(phone)) || (await isIn(remover)) || (await hasWord()));
