@@ -101,7 +101,7 @@ const hearingOn = (relays: Relays) => async (to: Phone, from: Phone, text: strin
   await passUntil(relays, async () => (await to.app.texts(from.orvelId)).includes(text));
 };
 
-test("people on different relays hear each other again, though both restore backups on new phones", async () => {
+async function startFriends() {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
   const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
@@ -110,6 +110,11 @@ test("people on different relays hear each other again, though both restore back
   await hears(ben, anna, "hello");
   await ben.app.contacts.acceptContact(anna.orvelId);
   await hears(anna, ben, "hi");
+  return { relays, anna, ben, hears };
+}
+
+test("people on different relays hear each other again, though both restore backups on new phones", async () => {
+  const { relays, anna, ben, hears } = await startFriends();
   const backups = new Map([
     [anna, await anna.app.backUp()],
     [ben, await ben.app.backUp()],
@@ -169,14 +174,7 @@ test("whose storage went back to a copy is understood by a friend's new phone on
 });
 
 test("whose storage went back to before a new phone's first login is heard once their code is read", async () => {
-  const relays = await startRelays();
-  const anna = await startPhone({ relays, name: "Anna" });
-  const ben = await startPhone({ relays, name: "Ben", home: relays.selfHosted });
-  const hears = hearingOn(relays);
-  await anna.scan(ben);
-  await hears(ben, anna, "hello");
-  await ben.app.contacts.acceptContact(anna.orvelId);
-  await hears(anna, ben, "hi");
+  const { relays, anna, ben, hears } = await startFriends();
   const backups = [await anna.app.backUp(), await ben.app.backUp()] as const;
   for (const phone of [anna, ben]) {
     await phone.stop();
