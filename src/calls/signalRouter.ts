@@ -1,10 +1,9 @@
 import { MAILBOX_ENABLED } from "@/config";
 import { isForeign } from "@/net/homeRelay";
 import { relayNow } from "@/net/relayClock";
-import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import type { RelaySocket } from "@/socket/relaySocket";
 import { sendMessage } from "@/socket/send";
-import { hasMailbox } from "@/socket/sending/routes";
+import { isMailboxOpen } from "@/socket/sending/routes";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -155,9 +154,7 @@ export function routeCallSignal(
       ...callRingFor(event, signal),
     });
   afterEarlier(recipientId, async () => {
-    const hasMailboxNow = async () =>
-      isMailboxAuthed() && (await hasMailbox(recipientId).catch(() => false));
-    const hasWay = isElsewhere || (await hasMailboxNow());
+    const hasWay = isElsewhere || (await isMailboxOpen(recipientId).catch(() => false));
     await (hasWay ? sendSealed() : sendPlain());
   });
   return true;

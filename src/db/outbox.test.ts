@@ -79,3 +79,18 @@ test("a new job comes after those that begin anew while it is being made", async
   const waiting = (await loadOutboxJobs()).map(({ msgId }) => msgId);
   expect(waiting.filter((id) => ["1", "2"].includes(id))).toEqual(["1", "2"]);
 });
+
+test("a new job leaves after those of the same peer that a clock ahead has dated", async () => {
+  const made = (msgId: string, createdAt?: number, recipientOrvelId = "late"): NewJob => ({
+    ...job(msgId),
+    ...{ msgId, createdAt, recipientOrvelId },
+  });
+  const ahead = Date.now() + 3_600_000;
+  await enqueueOutboxJob(made("11", ahead));
+  await enqueueOutboxJob(made("12"));
+  await enqueueOutboxJob(made("13"));
+  await enqueueOutboxJob(made("14", undefined, "other"));
+  await enqueueOutboxJob(made("15", Date.now())); // to leave before all of them
+  const waiting = (await loadOutboxJobs()).map(({ msgId }) => msgId);
+  expect(waiting.slice(-5)).toEqual(["14", "15", "11", "12", "13"]);
+});

@@ -50,6 +50,16 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
 const JOB_COLUMNS = `outbox.*, EXISTS (SELECT 1 FROM messages
   WHERE id = bubble_id AND delivery_status IN ('sent', 'delivered', 'read')) AS is_repeat`;
 
+/** Behind all that waits for the recipient, also what was written before the clock was put back. */
+async function lastPlace(db: SqliteConnection, recipientOrvelId: string): Promise<number> {
+  const now = Date.now();
+  const row = await db.first<{ last: number | null }>(
+    "SELECT max(created_at) AS last FROM outbox WHERE created_at > ? AND recipient_orvel_id = ?",
+    [now, recipientOrvelId],
+  );
+  return row?.last ?? now;
+}
+
 /** A job id that exists starts over. Without a bubble the job belongs to the message of its own id. */
 export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise<void> =>
   replaceRow(db, "outbox", {
@@ -61,7 +71,7 @@ export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise
     payload_id: job.payloadId ?? null,
     kind: job.kind,
     group_id: job.groupId ?? null,
-    created_at: job.createdAt ?? Date.now(),
+    created_at: job.createdAt ?? (await lastPlace(db, job.recipientOrvelId)),
     attempts: 0,
     next_attempt_at: job.notBefore ?? 0,
     bubble_id: job.bubbleId ?? job.msgId,

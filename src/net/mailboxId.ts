@@ -15,6 +15,7 @@ import {
   type MailboxList,
   mailboxListText,
 } from "./mailboxList";
+import { relayNow } from "./relayClock";
 
 /**
  * Everyone has another mailbox each day; to the relay they look unrelated. They come from a root, and
@@ -175,6 +176,14 @@ export async function getContactCurrentMailboxId(
   const { list } = await loadToldMailboxes(orvelId);
   if (list && !isElsewhere) return listedMailboxId(list, epochFor(time));
   return mailboxIdOf(await getContactMailboxRoot(orvelId), list, time);
+}
+
+/** By either clock: the relay may lie about the time, and ours be wrong. */
+export async function hasListedToday(orvelId: string): Promise<boolean> {
+  const { list } = await loadToldMailboxes(orvelId);
+  const isListed = (time: number) =>
+    list !== null && listedMailboxId(list, epochFor(time)) !== null;
+  return isListed(relayNow()) || isListed(Date.now());
 }
 
 /** By the list, or else by the root. */

@@ -6,7 +6,8 @@ import { startRelays } from "./relays";
 import { until } from "./until";
 
 const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
 /** Until a phone that looks for it each second has asked the relay. */
 const NOTICING_MS = 2_500;
 
@@ -77,6 +78,42 @@ test("somebody puts the clock days ahead and back, and texts go on as if nobody 
   await relays.jump(10 * MINUTE_MS);
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 0);
 });
+
+test.each(["open", "closed"])(
+  "texts go on in order when the clock is put back by an hour, with the app %s",
+  async (app) => {
+    const relays = await startRelays();
+    const [anna, ben, carla] = await startPhones(relays, "Anna", "Ben", "Carla");
+    for (const peer of [ben, carla]) await Promise.all([anna.scan(peer), peer.scan(anna)]);
+    const arrives = (to: Phone, from: Phone, text: string) =>
+      until(async () => (await to.app.texts(from.orvelId)).includes(text));
+    const write = (to: Phone, text: string) => anna.app.write(to.orvelId, text).catch(() => {});
+    await write(carla, "hi");
+    await write(ben, "one");
+    await arrives(ben, anna, "one");
+    await ben.app.write(anna.orvelId, "two");
+    await arrives(anna, ben, "two");
+
+    await anna.cut();
+    await write(ben, "three");
+    if (app === "closed") await anna.stop();
+    await anna.setClock(-HOUR_MS);
+    if (app === "closed") await anna.start();
+    await write(ben, "four");
+    await ben.app.write(anna.orvelId, "five");
+    await anna.restore();
+    await anna.jump(20_000);
+    await arrives(anna, ben, "five");
+    await arrives(ben, anna, "four");
+    expect(await anna.app.texts(ben.orvelId)).toEqual(["one", "two", "three", "four", "five"]);
+    expect(await ben.app.texts(anna.orvelId)).toEqual(["one", "two", "five", "three", "four"]);
+
+    await write(carla, "are you there?");
+    const previews = await anna.app.db.loadChatPreviews();
+    const shownAt = ({ orvelId }: Phone) => previews[orvelId]?.createdAt ?? 0;
+    expect(shownAt(carla)).toBeGreaterThan(shownAt(ben));
+  },
+);
 
 test.each(["with", "without"])(
   "a clock that is days ahead for four seconds takes no text with it, %s a network",

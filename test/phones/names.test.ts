@@ -95,6 +95,28 @@ test("a relay that keeps quiet gets the name after minutes, and not whose mailbo
   await isSeen(anna, ben);
 });
 
+test("a relay that lies about its time gets no name for it, and the text leaves with the right one", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const { official } = relays;
+  const before = official.log.length;
+  const now = Date.now() + 70 * 24 * HOUR_MS;
+  const lie = { status: 401, answer: { error: "stale_signature", now } };
+  official.spoil("GET /turn/credentials", { ...lie, times: Number.POSITIVE_INFINITY });
+  await anna.restart();
+  await anna.hasMailbox();
+  await anna.app.identity.updateStatus("at the lake");
+  void anna.app.write(ben.orvelId, "hello?").catch(() => {});
+  const hasFailed = async () =>
+    (await anna.app.db.loadOutboxJobs()).every((job) => job.failingSince);
+  await until(async () => (await anna.app.db.countOutboxJobs()) === 2 && (await hasFailed()));
+
+  official.spoil("GET /turn/credentials", {});
+  official.dropConnections();
+  await passUntil(relays, async () => (await anna.app.db.countOutboxJobs()) === 0);
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("hello?"));
+  expect(envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId))).toEqual([]);
+});
+
 test("such a relay doesn't get the names of all contacts with a new status, which holds up no text", async () => {
   const { relays, anna, ben } = await startFriends();
   const letMailboxesIn = await withholdMailbox(relays, anna);

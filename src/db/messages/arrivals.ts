@@ -1,3 +1,4 @@
+import { inOwnTime, inRelayTime } from "@/net/relayClock";
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { ArrivingMessage, Message } from "@/types/message";
 import { inTransaction } from "../connection/transaction";
@@ -21,7 +22,8 @@ import {
 import { toMessageRow } from "./rows";
 
 async function toReceivedRow(message: Message, isUnread: boolean) {
-  return { ...(await toMessageRow(message)), sent_at: message.createdAt, unread: flag(isUnread) };
+  const sentAt = inRelayTime(message.createdAt);
+  return { ...(await toMessageRow(message)), sent_at: sentAt, unread: flag(isUnread) };
 }
 
 /**
@@ -38,7 +40,7 @@ async function insertInPlace(
   const sentAt = formerPlace ? await firstSentAt(db, message, formerPlace, missedAt) : missedAt;
   const isLate = sentAt !== null && (await hasNewerOfSender(db, message, sentAt));
   const createdAt = isLate
-    ? await timeInChat(db, { ...message, createdAt: sentAt }, "late")
+    ? await timeInChat(db, { ...message, createdAt: inOwnTime(sentAt) }, "late")
     : await timeInChat(db, message, place);
   const times = { created_at: createdAt, ...(sentAt !== null && { sent_at: sentAt }) };
   const isNew = await insertNewRow(db, "messages", { ...row, ...times });

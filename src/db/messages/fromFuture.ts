@@ -23,14 +23,21 @@ export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
         [now + MARGIN_MS],
       );
       for (const { chatId, latest } of chats) {
-        // What seems to be of the present may be of that clock, too, and is older.
+        // What seems to be of the present may be of that clock, too, and is older. An own one that has left
+        // since then stands behind those of the future, and has its end by the right clock.
         await db.run(
-          `UPDATE messages SET created_at = max(created_at - ?1, ?2), sent_at = sent_at - ?1,
-             expires_at = expires_at - ?1
+          `UPDATE messages SET created_at = max(created_at - ?1, ?2),
+             sent_at = CASE WHEN sent_at > ?4 THEN sent_at - ?1 ELSE sent_at END,
+             expires_at = CASE WHEN direction = 'out' AND sent_at <= ?4 THEN expires_at
+               ELSE expires_at - ?1 END
            WHERE chat_id = ?3 AND created_at > ?4`,
           [aheadMs, latest ?? 0, chatId, now + MARGIN_MS],
         );
       }
+      await db.run("UPDATE outbox SET created_at = created_at - ?1 WHERE created_at > ?2", [
+        aheadMs,
+        now + MARGIN_MS,
+      ]);
       await db.run("UPDATE group_members SET known_since = ?1 WHERE known_since > ?1", [
         now + MARGIN_MS,
       ]);

@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { insertReceivedMessage, loadMessagesByChat, saveMessage } from "@/db/local";
+import { inOwnTime, learnRelayTime } from "@/net/relayClock";
 import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
 
 const NOW = Date.now();
 const MINUTE_MS = 60_000;
@@ -114,4 +116,30 @@ test("late texts keep their order where a later one has found its place first", 
   await arrive("5", 14, 89);
   const texts = (await loadMessagesByChat("late")).map(({ body }) => body);
   expect(texts).toEqual(["1", "2", "3", "4", "5", "6", "7", "8"]);
+});
+
+test.each([
+  ["after the clock was put back", -60 * MINUTE_MS, 60 * MINUTE_MS],
+  ["while a relay lies about the time", 0, 70 * DAY_MS],
+])("texts of a group keep their order %s", async (name, clockAheadMs, relayAheadMs) => {
+  const write = (id: string, senderId: string, createdAt: number): Message => ({
+    ...{ id: `${name} ${id}`, chatId: name, direction: "in", senderId, body: id, createdAt },
+  });
+  const arrive = (message: Message) => insertReceivedMessage(message, false, undefined, "end");
+  const clock = vi.spyOn(Date, "now").mockReturnValue(NOW);
+  await arrive(write("1", "ana", NOW - 2 * MINUTE_MS));
+  await arrive(write("2", "ben", NOW - MINUTE_MS));
+  clock.mockReturnValue(NOW + clockAheadMs);
+  const now = NOW + clockAheadMs + relayAheadMs;
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+  for (const number of [3, 5, 4, 6]) {
+    const sentAt = inOwnTime(NOW - MINUTE_MS + number * 1_000);
+    await arrive(write(String(number), number % 2 ? "ana" : "ben", sentAt));
+  }
+  const own = { ...write("7", "", Date.now()), direction: "out", senderId: null } as const;
+  await saveMessage(own, undefined, "end");
+  const texts = (await loadMessagesByChat(name)).map(({ body }) => body);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
+  clock.mockRestore();
+  expect(texts).toEqual(["1", "2", "3", "4", "5", "6", "7"]);
 });

@@ -1,3 +1,4 @@
+import { inRelayTime, relayNow } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { FormerPlace, Message } from "@/types/message";
 import { DAY_MS } from "@/utils/durations";
@@ -14,7 +15,10 @@ const MAX_DIFFERENCE_MS = 5 * 60_000;
 /** What comes later than that has waited, and may have come on another way than what was written after it. */
 const WAITED_MS = 5_000;
 
-/** When its sender sent it: a backup doesn't say that of received ones. */
+/**
+ * When its sender sent it, in relay time: the clock by which messages stand may have been set meanwhile.
+ * A backup doesn't say that of all received ones.
+ */
 const SENT_AT = "coalesce(sent_at, created_at)";
 
 /**
@@ -29,14 +33,26 @@ export async function timeInChat(
   if (place === "own_time") return message.createdAt;
   if (place === "late") return timeOfLate(db, message);
   const { id, chatId } = message;
-  const row = await db.first<{ known: number | null; newest: number | null }>(
-    `SELECT (SELECT created_at FROM messages WHERE id = ?) AS known,
-            (SELECT max(created_at) FROM messages WHERE chat_id = ?) AS newest`,
-    [id, chatId],
+  const known = await db.first<{ time: number }>(
+    "SELECT created_at AS time FROM messages WHERE id = ?",
+    [id],
   );
-  const { known = null, newest = null } = row ?? {};
-  return known ?? timeBelow(db, message, newest);
+  return known?.time ?? timeBelow(db, message, await newestBeside(db, chatId));
 }
+
+/** The times of the newest messages, null for none. */
+interface Newest {
+  ofChat: number | null;
+  /** Of all chats, if that lies in the future: then the clock has been put back. */
+  inFuture: number | null;
+}
+
+const newestBeside = async (db: SqliteConnection, chatId: string): Promise<Newest> =>
+  (await db.first<{ ofChat: number | null; inFuture: number | null }>(
+    `SELECT (SELECT max(created_at) FROM messages WHERE chat_id = ?) AS ofChat,
+            (SELECT max(created_at) FROM messages WHERE created_at > ?) AS inFuture`,
+    [chatId, Date.now() + MAX_DIFFERENCE_MS],
+  )) ?? { ofChat: null, inFuture: null };
 
 /**
  * At the end, unless other members of the group have written there since: relays put the time to all
@@ -46,33 +62,41 @@ export async function timeInChat(
 async function timeBelow(
   db: SqliteConnection,
   message: Message,
-  newest: number | null,
+  { ofChat: newest, inFuture }: Newest,
 ): Promise<number> {
   const { chatId, senderId = null, createdAt } = message;
-  const end = timeAtEnd(createdAt, newest);
+  const end = timeAtEnd(message, newest);
   const isOfMember = senderId !== null && senderId !== chatId;
   if (newest !== null && end < newest) return timeOfLate(db, message);
-  if (end === createdAt || !isOfMember || Date.now() - createdAt < WAITED_MS) return end;
+  // The list of chats goes by these times, too: there the chat comes before the others.
+  const last = timeAtEnd({ ...message, createdAt: end }, inFuture);
+  if (end === createdAt || !isOfMember || Date.now() - createdAt < WAITED_MS) return last;
   const row = await db.first<{ next: number | null; older: number | null; own: number | null }>(
     `WITH later AS (
        SELECT min(created_at) AS next FROM messages
-       WHERE chat_id = ?1 AND created_at > ?2 AND direction = 'in' AND ${SENT_AT} > ?2
+       WHERE chat_id = ?1 AND created_at > ?2 AND direction = 'in' AND ${SENT_AT} > ?4
          AND sender_id <> ?3)
      SELECT next,
        (SELECT max(created_at) FROM messages WHERE chat_id = ?1 AND created_at < next) AS older,
        (SELECT max(created_at) FROM messages
         WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3) AS own
      FROM later`,
-    [chatId, createdAt, senderId],
+    [chatId, createdAt, senderId, inRelayTime(createdAt)],
   );
   const { next = null, older = null, own = null } = row ?? {};
-  return next === null ? end : Math.max(own ?? 0, older ?? 0, Math.min(createdAt, next - 1));
+  return next === null ? last : Math.max(own ?? 0, older ?? 0, Math.min(createdAt, next - 1));
 }
 
-/** `newest`: of the chat's messages. */
-function timeAtEnd(createdAt: number, newest: number | null): number {
-  const isBefore = newest !== null && createdAt <= newest;
-  return isBefore && newest - createdAt <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
+/**
+ * Since the `newest` one the clock may have been put back: the relay's goes on. Before a relay has told its
+ * time, what the user is writing now comes last all the same, and what seems to come from the future.
+ */
+function timeAtEnd({ direction, createdAt }: Message, newest: number | null): number {
+  if (newest === null || createdAt > newest) return createdAt;
+  const ageMs = Date.now() - createdAt;
+  const isNew = direction === "out" ? ageMs < WAITED_MS : ageMs < -MAX_DIFFERENCE_MS / 2;
+  const latest = Math.max(createdAt, inRelayTime(createdAt));
+  return isNew || newest - latest <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
 }
 
 /** New messages of one chat, under the times at which they are stored: each after those before it. */
@@ -81,15 +105,11 @@ export async function placeAtEnd(
   chatId: string,
   messages: readonly Message[],
 ): Promise<Message[]> {
-  const row = await db.first<{ newest: number | null }>(
-    "SELECT max(created_at) AS newest FROM messages WHERE chat_id = ?",
-    [chatId],
-  );
-  let newest = row?.newest ?? null;
+  const newest = await newestBeside(db, chatId);
   const placed: Message[] = [];
   for (const message of messages) {
     const createdAt = await timeBelow(db, message, newest);
-    newest = Math.max(newest ?? createdAt, createdAt);
+    newest.ofChat = Math.max(newest.ofChat ?? createdAt, createdAt);
     placed.push({ ...message, createdAt });
   }
   return placed;
@@ -101,8 +121,14 @@ const MAX_AGE_MS = 30 * DAY_MS;
 const MAX_ERROR_MS = 30_000;
 
 /**
- * When a message was sent first that its sender sends once more: between those that the same one had
- * sent before and after it, whatever time is told. Null for what is too old to be repeated.
+ * So much earlier than it was sent, in relay time, a message may stand: the clock is slow, or was so when
+ * the message came.
+ */
+const maxEarlyMs = (): number => DAY_MS + Math.max(0, inRelayTime(0));
+
+/**
+ * When a message was sent first that its sender sends once more, in relay time: between those that the
+ * same one had sent before and after it, whatever time is told. Null for what is too old to be repeated.
  */
 export async function firstSentAt(
   db: SqliteConnection,
@@ -110,8 +136,9 @@ export async function firstSentAt(
   { writtenAt, after }: FormerPlace,
   missedAt: number | null,
 ): Promise<number | null> {
+  const sentAgainAt = inRelayTime(createdAt);
   // Later than it was written, it may have been missed in an earlier repeat.
-  const sentFirstAt = Math.min(writtenAt, createdAt, missedAt ?? createdAt);
+  const sentFirstAt = Math.min(inRelayTime(writtenAt), sentAgainAt, missedAt ?? sentAgainAt);
   // What had left before that is older, also where the writer doesn't have it any more.
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
@@ -119,17 +146,19 @@ export async function firstSentAt(
          WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2), ?4) AS before)
      SELECT before,
        (SELECT ${SENT_AT} FROM messages
-        WHERE chat_id = ?1 AND created_at > before AND sender_id = ?2 AND ${SENT_AT} > before
+        WHERE chat_id = ?1 AND created_at > before - ${maxEarlyMs()} AND sender_id = ?2
+          AND ${SENT_AT} > before
         ORDER BY created_at, rowid LIMIT 1) AS next
      FROM one`,
     [chatId, senderId, after, sentFirstAt],
   );
   const { before = 0, next = null } = row ?? {};
-  const latest = next === null ? createdAt : next - 1;
+  const latest = next === null ? sentAgainAt : next - 1;
   const sentAt = Math.max(before, Math.min(sentFirstAt, latest));
-  return sentAt > Date.now() - MAX_AGE_MS ? sentAt : null;
+  return sentAt > relayNow() - MAX_AGE_MS ? sentAt : null;
 }
 
+/** `sentAt`: in relay time. */
 export const hasNewerOfSender = async (
   db: SqliteConnection,
   { chatId, senderId = null }: Message,
@@ -137,7 +166,8 @@ export const hasNewerOfSender = async (
 ): Promise<boolean> =>
   (await db.first(
     `SELECT 1 FROM messages
-     WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3 AND ${SENT_AT} > ?2 LIMIT 1`,
+     WHERE chat_id = ?1 AND created_at > ?2 - ${maxEarlyMs()} AND sender_id = ?3
+       AND ${SENT_AT} > ?2 LIMIT 1`,
     [chatId, sentAt, senderId],
   )) !== null;
 
@@ -146,7 +176,7 @@ const GAP_MS = 64;
 
 /**
  * The older ones may stand under a later time than their own, even days later where they were sent once
- * more: then it follows the last of them.
+ * more: then it follows the last of them. The newer ones may stand under an earlier one.
  */
 async function timeOfLate(
   db: SqliteConnection,
@@ -155,15 +185,17 @@ async function timeOfLate(
   const row = await db.first<{ older: number | null; next: number | null }>(
     `WITH own AS (
        SELECT created_at AS place, ${SENT_AT} AS sent_first_at FROM messages
-       WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3),
+       WHERE chat_id = ?1 AND created_at > ?2 - ${maxEarlyMs()} AND sender_id = ?3),
      before AS (SELECT max(place) AS older FROM own WHERE sent_first_at <= ?2)
      SELECT older,
-       (SELECT min(place) FROM own WHERE place > older AND sent_first_at > ?2) AS next
+       (SELECT min(place) FROM own WHERE (older IS NULL OR place > older) AND sent_first_at > ?2) AS next
      FROM before`,
-    [chatId, createdAt, senderId],
+    [chatId, inRelayTime(createdAt), senderId],
   );
   const { older = null, next = null } = row ?? {};
-  if (older === null) return createdAt;
+  const isBelowOlder = older === null || older <= createdAt;
+  if (isBelowOlder && (next === null || next > createdAt)) return createdAt;
+  if (older === null) return (next ?? createdAt) - 1;
   const roomMs = next === null ? GAP_MS : Math.floor((next - older) / 2);
   return older + Math.min(GAP_MS, roomMs);
 }

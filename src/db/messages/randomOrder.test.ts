@@ -1,18 +1,20 @@
 import { expect, test } from "vitest";
 import { insertReceivedMessage, loadMessagesByChat, withDb } from "@/db/local";
+import { inOwnTime, learnRelayTime } from "@/net/relayClock";
 import type { SqlRow } from "@/platform/sqlite/types";
 import type { ArrivingMessage } from "@/types/message";
 import { randomFrom } from "../../../test/phones/randomFrom";
 import { insertNewRow } from "../rows";
 
 /**
- * One writes, and texts get lost and are sent once more; the other restores older backups. What then comes
- * by several ways in any order stands in the order of writing. ORDER_SEED=<number> begins elsewhere,
+ * One writes, and texts get lost and are sent once more; the other restores older backups, and puts the
+ * clock back. What then comes by several ways in any order stands in the order of writing. ORDER_SEED=<number> begins elsewhere,
  * ORDER_RUNS=<number> plays longer.
  */
 
 const MINUTE_MS = 60_000;
-const DAY_MS = 1440 * MINUTE_MS;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
 const TEXTS = 14;
 const STEPS = 60;
 const { ORDER_SEED = "1", ORDER_RUNS = "100" } = process.env;
@@ -67,10 +69,10 @@ class Chat {
         chatId: this.id,
         direction: "in",
         senderId: this.writerId,
-        createdAt,
+        createdAt: inOwnTime(createdAt),
       },
       body: String(number),
-      formerPlace: isRepeat ? { writtenAt: this.writtenAt[number] ?? 0, after } : null,
+      formerPlace: isRepeat ? { writtenAt: inOwnTime(this.writtenAt[number] ?? 0), after } : null,
     };
     const isLate = !isRepeat && createdAt < this.readAt;
     this.readAt = Math.max(this.readAt, createdAt);
@@ -90,6 +92,12 @@ class Chat {
     });
     this.readAt = 0;
     if (this.random() < 0.7) this.ways = [[]]; // what was on its way went to the lost phone
+  }
+
+  /** To the right time, or hours behind it. */
+  setClock(): void {
+    const behindMs = this.random() < 0.4 ? 0 : this.random() * 5 * HOUR_MS;
+    learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + behindMs }));
   }
 
   pass(limitMs: number): void {
@@ -116,7 +124,8 @@ async function play(seed: number): Promise<number[]> {
     if (what < 0.35) chat.write();
     else if (what < 0.8) await chat.deliver();
     else if (what < 0.87) await chat.repeat();
-    else if (what < 0.93) await chat.backUp();
+    else if (what < 0.91) await chat.backUp();
+    else if (what < 0.95) chat.setClock();
     else await chat.restore();
   }
   await chat.settle();

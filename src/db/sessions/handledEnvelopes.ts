@@ -1,3 +1,4 @@
+import { inRelayTime } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 
 /**
@@ -48,7 +49,7 @@ export async function noteHandledEnvelopes(
 /** Under this name it is noted when something was sent that couldn't be read, and will come once more. */
 export const missedName = (envelopeId: string): string => `missed ${envelopeId}`;
 
-/** `sentAt`: epoch ms. The first time counts. */
+/** `sentAt`: by this phone's clock, which may be set until it comes once more. The first time counts. */
 export async function noteMissed(
   db: SqliteConnection,
   senderId: string,
@@ -57,10 +58,11 @@ export async function noteMissed(
   await db.run(
     `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at) VALUES (?, ?, ?)
      ON CONFLICT DO NOTHING`,
-    [senderId, missedName(id), sentAt],
+    [senderId, missedName(id), inRelayTime(sentAt)],
   );
 }
 
+/** In relay time. */
 export async function missedSince(
   db: SqliteConnection,
   senderId: string,

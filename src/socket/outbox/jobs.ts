@@ -7,6 +7,7 @@ import {
   postponeOutboxJob,
   tryForProfile,
 } from "@/db/local";
+import { hasListedToday } from "@/net/mailboxId";
 import { NotReachedError } from "@/net/notReached";
 import { inRelayTime } from "@/net/relayClock";
 import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
@@ -137,7 +138,8 @@ async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<Jo
   const recipientPublicKeyB64 = contact?.publicKeyB64 ?? job.recipientPubkeyB64;
   const message = { id: msgId, recipientOrvelId, recipientPublicKeyB64, payload };
   // With a new profile, a relay that lets nobody into mailboxes would get the names of all contacts.
-  const transmission = { ...message, ...how, mayGoByName: !how.isUnasked && mayGoByName(job) };
+  const isForMailbox = how.isUnasked === true && (await hasListedToday(recipientOrvelId));
+  const transmission = { ...message, ...how, mayGoByName: !isForMailbox && mayGoByName(job) };
   const route = await encryptAndDeliver(transmission, identity);
   return { needsWakeUp: needsWakeUp(route, payload, how.hints?.wakeHint) };
 }

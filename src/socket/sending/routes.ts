@@ -6,7 +6,12 @@ import type { RatchetSession } from "@/crypto/ratchet";
 import { guardProfile } from "@/db/local";
 import { sendViaForeignRelay } from "@/net/foreignRelays";
 import { getHomeRelay, isForeign, resolveRelay } from "@/net/homeRelay";
-import { getContactCurrentMailboxId, getOwnMailboxRootB64 } from "@/net/mailboxId";
+import {
+  getContactCurrentMailboxId,
+  getContactMailboxRoot,
+  getOwnMailboxRootB64,
+} from "@/net/mailboxId";
+import { loadToldMailboxes } from "@/net/mailboxList";
 import { NotReachedError } from "@/net/notReached";
 import { relayNow } from "@/net/relayClock";
 import { findPeer } from "@/store/contacts";
@@ -76,12 +81,20 @@ export function needsWakeUp(
   return wakeHint || isCallSignal(payload) ? undefined : route === "relay_socket";
 }
 
-/** At our own relay. It doesn't learn who writes to whom there. */
+/**
+ * At our own relay. It doesn't learn who writes to whom there. Also where the day's isn't known: a list
+ * seems to have run out to whoever believes a relay that lies about the time.
+ */
 export async function hasMailbox(recipientOrvelId: string): Promise<boolean> {
   const contact = await findPeer(recipientOrvelId);
   if (!MAILBOX_ENABLED || !contact || isForeign(contact)) return false;
-  return (await getContactCurrentMailboxId(recipientOrvelId, relayNow())) !== null;
+  const { list } = await loadToldMailboxes(recipientOrvelId);
+  return list !== null || (await getContactMailboxRoot(recipientOrvelId)) !== null;
 }
+
+/** Of somebody who has one: whether an envelope can be put there now. */
+export const isMailboxOpen = async (recipientOrvelId: string): Promise<boolean> =>
+  isMailboxAuthed() && (await getContactCurrentMailboxId(recipientOrvelId, relayNow())) !== null;
 
 /** Our own login may be under way. */
 export async function awaitMailboxRoute(recipientOrvelId: string): Promise<void> {

@@ -11,7 +11,6 @@ import { CAP_INNER_IDS, contactHasCap, notifyKeyFromCaps } from "@/utils/caps";
 import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import { awaitClock } from "../connection/clockWatch";
-import { isMailboxAuthed } from "../mailboxSocket";
 import { getOrCreateSession, saveSessionState, withSessionLock } from "../sessions";
 import { isProfileUpdate } from "./payload";
 import {
@@ -19,6 +18,7 @@ import {
   buildOutgoingEnvelope,
   deliverEnvelope,
   hasMailbox,
+  isMailboxOpen,
   NoMailboxError,
   OldTokenError,
   type OutgoingEnvelope,
@@ -88,6 +88,7 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const peerKeyB64 = transmission.recipientPublicKeyB64;
     await awaitWay(peerId, identity);
     const isForMailbox = await goesToMailbox(transmission);
+    const isOpen = isForMailbox && (await isMailboxOpen(peerId));
     checkProfile();
     const attempt = async (toMailbox: boolean): Promise<Route> => {
       // One id in a mailbox and by name would tell the relay whose mailbox that is.
@@ -113,7 +114,7 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
       return deliverEnvelope(peerId, envelope, innerId ? randomUuid() : id, allHints);
     };
     try {
-      if (isForMailbox && !isMailboxAuthed()) throw new NoMailboxError("no_mailbox");
+      if (isForMailbox && !isOpen) throw new NoMailboxError("no_mailbox");
       return await attempt(isForMailbox);
     } catch (error) {
       checkProfile();
