@@ -43,22 +43,28 @@ interface Invite {
 export function sealCallInvite(invite: Invite): { wire: SealedEnvelope; callKey: Uint8Array } {
   const { recipientPublicKey, from, signingKey, offer, ts } = invite;
   const callKey = invite.callKey?.length === KEY_BYTES ? invite.callKey : newCallKey();
-  const payload = JSON.stringify({ v: CALL_SESSION_VERSION, offer, k: toB64(callKey) });
+  const toKey = toB64(recipientPublicKey);
+  const payload = JSON.stringify({ v: CALL_SESSION_VERSION, offer, k: toB64(callKey), toKey });
   return { wire: sealEnvelope(recipientPublicKey, from, signingKey, payload, ts), callKey };
 }
 
-/** Null for whatever the invite is to blame for; a locked vault is an error. */
+/**
+ * Null for whatever the invite is to blame for; a locked vault is an error. `namesCallee`: an older app's
+ * doesn't, and may have been sealed for somebody who has passed it on.
+ */
 export function openCallInvite(
   sealed: SealedEnvelope,
   ownSecretKey: VaultKey,
   signingKeyOf: SigningKeyResolver,
   now: number,
-): OpenedInvite | null {
+): (OpenedInvite & { namesCallee: boolean }) | null {
   const opened = openEnvelope(sealed, ownSecretKey, signingKeyOf, now);
-  const { v, offer, k } = parseRecord(opened?.payload) ?? {};
+  const { v, offer, k, toKey } = parseRecord(opened?.payload) ?? {};
   const callKey = tryFromB64(k, KEY_BYTES);
   if (!opened || v !== CALL_SESSION_VERSION || !isText(offer) || !offer || !callKey) return null;
-  return { from: opened.from, offer, callKey, ts: opened.ts };
+  const namesCallee = toKey !== undefined;
+  if (namesCallee && toKey !== toB64(ownSecretKey.publicKey)) return null;
+  return { from: opened.from, offer, callKey, ts: opened.ts, namesCallee };
 }
 
 export function sealWithCallKey(callKey: Uint8Array, text: string): SealedText {

@@ -149,6 +149,7 @@ export function encryptMessageV2(
   const inner: InnerEnvelope = {
     v: 2,
     from,
+    toKey: toB64(recipientPublicKey),
     ...(id && { id }),
     ratchet,
     ...(firstContact && session.x3dhInit && { x3dh: session.x3dhInit }),

@@ -34,6 +34,11 @@ export interface InnerEnvelope {
   v: 2;
   /** The sender's Orvel ID. */
   from: string;
+  /**
+   * The recipient's X25519 identity key, in sealed envelopes: whoever opens one could seal the same signed
+   * words for somebody else. Older apps don't name it.
+   */
+  toKey?: string;
   /** The message's own, where the envelope bears another one. */
   id?: string;
   /** Absent only beside `deviceSync`. */
@@ -77,9 +82,10 @@ const isDeviceSync = (value: unknown): value is DeviceSync =>
 /** Null unless it can be read as a message or as a device sync of the user's own devices. */
 export function parseInnerEnvelope(record: Record<string, unknown> | null): InnerEnvelope | null {
   if (record?.v !== 2 || !isText(record.from)) return null;
-  const { from, id, ratchet, x3dh, deviceSync, fc } = record;
+  const { from, toKey, id, ratchet, x3dh, deviceSync, fc } = record;
   const selfCopy = record.selfCopy === true;
   const inner: InnerEnvelope = { v: 2, from, ...(selfCopy && { selfCopy }) };
+  if (isText(toKey)) inner.toKey = toKey;
   if (isText(id)) inner.id = id;
   if (selfCopy && isDeviceSync(deviceSync)) inner.deviceSync = deviceSync;
   if (isRatchetMessage(ratchet)) inner.ratchet = ratchet;

@@ -8,10 +8,13 @@ const CAP_SEALED_FIRST_CONTACT = "sealed-first-contact";
 export const CAP_MAILBOX_LIST = "mailbox-list";
 /** Reads a message's id inside its envelope, which may bear another one. */
 export const CAP_INNER_IDS = "inner-ids";
+/** Says in all that it seals for whom that is. */
+export const CAP_NAMES_RECIPIENT = "names-recipient";
 export const OWN_CAPS: readonly string[] = [
   CAP_SEALED_CALLS,
   CAP_SEALED_FIRST_CONTACT,
   CAP_INNER_IDS,
+  CAP_NAMES_RECIPIENT,
 ];
 
 /** Begins the token that carries a 32-byte X25519 key for sealed notification previews. */

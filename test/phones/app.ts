@@ -428,3 +428,4 @@ export * from "./appCalls";
 export * from "./appChannels";
 export * from "./appFloods";
 export { countWrites, dieAfter, fillDiskAfter, sayFreeBytes } from "./lastWrite";
+export * from "./passingOn";

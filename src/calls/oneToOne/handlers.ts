@@ -3,6 +3,7 @@ import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { CAP_NAMES_RECIPIENT, contactHasCap } from "@/utils/caps";
 import { tryFromB64 } from "@/utils/encoding";
 import { isText } from "@/utils/json";
 import { openCallInvite, openWithCallKey } from "../sealing";
@@ -34,6 +35,10 @@ function signingKeyOf(orvelId: string, isSealed: boolean): Uint8Array | null {
   return tryFromB64(key, KEY_BYTES);
 }
 
+/** The caller's app names whom it calls, and this invite doesn't. */
+const mayBePassedOn = ({ from, namesCallee }: { from: string; namesCallee: boolean }): boolean =>
+  !namesCallee && contactHasCap(useContacts.getState().get(from), CAP_NAMES_RECIPIENT);
+
 function receiveInvite({ callId, media, ...wire }: CallSignal, senderId?: string): void {
   const { ciphertext, nonce, epk } = wire;
   const { identity } = useIdentity.getState();
@@ -41,7 +46,8 @@ function receiveInvite({ callId, media, ...wire }: CallSignal, senderId?: string
   const sealed = { ciphertext: String(ciphertext), nonce: String(nonce), epk: String(epk) };
   const keyOf = (orvelId: string) => signingKeyOf(orvelId, senderId === orvelId);
   const invite = openCallInvite(sealed, identity.secretKey, keyOf, relayNow());
-  if (!invite || (senderId !== undefined && senderId !== invite.from)) return;
+  if (!invite || (senderId === undefined ? mayBePassedOn(invite) : senderId !== invite.from))
+    return;
   takeInvite({ ...invite, callId: String(callId), media: mediaOf(media) }, identity);
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
+import { sealEnvelope } from "@/crypto/sealedSender";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat } from "@/db/local";
@@ -8,6 +9,8 @@ import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { Contact } from "@/types/contact";
+import { CAP_NAMES_RECIPIENT } from "@/utils/caps";
+import { toB64 } from "@/utils/encoding";
 import { createPeer } from "@/webrtc/callPeer";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
@@ -201,4 +204,26 @@ it.each([
   const { wire } = sealCallInvite({ recipientPublicKey, from, signingKey, offer, ts });
   const opened = openCallInvite(wire, anna.secretKey, () => anna.signingPublicKey, ts);
   expect(opened !== null).toBe(isOpened);
+});
+
+it.each<[string, boolean, () => string | undefined, string[]]>([
+  ["names the callee", true, () => anna.publicKeyB64, [CAP_NAMES_RECIPIENT]],
+  ["names somebody else", false, () => createIdentity("self").publicKeyB64, []],
+  ["names nobody, though the caller's app does", false, () => undefined, [CAP_NAMES_RECIPIENT]],
+  ["names nobody, as an older app", true, () => undefined, []],
+])("an invite that %s rings: %s", (_, rings, toKey, caps) => {
+  const { orvelId, signingPublicKeyB64, signingSecretKey } = createIdentity("self");
+  const change = (contact: Contact) => ({
+    ...contact,
+    ...(contact.orvelId === carla && { orvelId, provenSigningKeyB64: signingPublicKeyB64, caps }),
+  });
+  useContacts.setState(({ contacts }) => ({ contacts: contacts.map(change) }));
+  endCall();
+  const socket = new FakeSocket("", {});
+  setRelaySocket(socket.asSocket());
+  attachCallHandlers();
+  const payload = JSON.stringify({ v: 1, offer: "{}", k: toB64(newCallKey()), toKey: toKey() });
+  const wire = sealEnvelope(anna.publicKey, orvelId, signingSecretKey, payload, Date.now());
+  socket.come("call:invite:v2", { callId: randomUuid(), media: "audio", ...wire });
+  expect(stateOf()).toEqual(rings ? ["incoming-ringing", orvelId] : ["ended", ben]);
 });

@@ -11,6 +11,7 @@ const SPACE = 0x20;
 const PERMITTED_KEYS: ReadonlySet<string> = new Set([
   "v",
   "from",
+  "toKey",
   "id",
   "senderPubB64",
   "ratchet",

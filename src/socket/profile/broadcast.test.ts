@@ -121,7 +121,7 @@ test("offline, a single profile waits in the outbox", async () => {
     ["mailboxRoot", expect.any(String)],
     ["mailboxes", expect.any(String)],
     ["mailboxRelay", null],
-    ["caps", ["sealed-calls", "sealed-first-contact", "inner-ids"]],
+    ["caps", ["sealed-calls", "sealed-first-contact", "inner-ids", "names-recipient"]],
   ]);
 });
 

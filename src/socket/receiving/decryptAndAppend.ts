@@ -21,6 +21,7 @@ import { tryWaitingMessages, waitForEarlier } from "./farAhead";
 import { keepIntroducedAddress, keepSender } from "./introduction";
 import { giveUpMissing, noteMissing } from "./missingMessages";
 import { afterRest, mustRest, noteOpening } from "./openings";
+import { mayBeForAnybody, showOurselves } from "./passedOn";
 import { parseReceivedPayload, type ReceivedPayload } from "./payload";
 import {
   type ReadMessage,
@@ -99,6 +100,10 @@ async function decryptAndAppendLocked(
       });
       return "retry";
     case "lost":
+      if (await mayBeForAnybody(received)) {
+        await showOurselves(received);
+        return "dropped";
+      }
       if (inner.tofuSigningKeyB64) return "retry"; // written by anyone
       if (isRepeatExpected(received, reading.isFromBefore)) throw new Error("may come once more");
       if (!reading.isFromBefore) await keepIntroducedAddress(received);

@@ -32,6 +32,7 @@ import { fetchMailboxOverTor } from "../mailboxSocket";
 import { handleSelfCopy } from "../sending/selfCopies";
 import { decryptAndAppend } from "./decryptAndAppend";
 import { introducedContact } from "./introduction";
+import { isForSomebodyElse } from "./passedOn";
 
 /** Where every envelope of a peer arrives. Here it is decided who sent it, and whether it passes. */
 
@@ -85,6 +86,7 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
   const opened = await openSealed(envelope, identity);
   if (!opened) return isForNobody(envelope, identity) ? "dropped" : "retry";
+  if (isForSomebodyElse(opened, identity)) return "dropped";
   const sender = await admit(opened);
   if (typeof sender === "string") return sender;
   const outcome = await decryptAndAppend(envelope, opened, sender, identity);
