@@ -41,6 +41,7 @@ export * from "./sessions/prekeySets";
 export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
 export { forgetUnheard, loadHearing, loadUnheard, noteUnheard } from "./sessions/unheard";
+export { noteUnreadable, unreadableSince } from "./sessions/unreadable";
 export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
 export { endWakeUp, loadWakeUps, saveWakeUp } from "./wakeUps";
 export * from "./wipe";

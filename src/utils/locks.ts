@@ -31,6 +31,8 @@ export const locks = {
   messagesOf: (chatId: string) => ownLock("messages of", chatId),
   changesIn: (chatId: string) => ownLock("changes in", chatId),
   mediaOf: (chatId: string) => ownLock("media of", chatId),
+  /** Until the next download of what nobody has asked for begins: all chats share the room. */
+  unaskedMedia: () => ownLock("unasked media"),
 
   /** While one is on its way, the next waits: it names the one before. */
   postsTo: (channelId: string) => ownLock("posts to", channelId),

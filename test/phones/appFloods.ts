@@ -1,3 +1,4 @@
+import { nacl } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
 import {
   buildOutgoingEnvelope,
@@ -8,7 +9,7 @@ import { encryptInSession } from "@/socket/sending/transmit";
 import { endSessions } from "@/socket/sessions";
 import { findPeer } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { fromB64 } from "@/utils/encoding";
+import { fromB64, toB64 } from "@/utils/encoding";
 
 /** As a modified app can: all at once, if it likes each in a session of its own. Gives their ids. */
 export async function flood(
@@ -37,5 +38,20 @@ export async function flood(
   }
   const ids = envelopes.map(() => randomUuid());
   await Promise.all(envelopes.map((one, i) => deliverEnvelope(orvelId, one, ids[i] ?? "")));
+  return ids;
+}
+
+/** Random bytes for that person's mailbox. Gives their ids. */
+export async function sendRubbish(
+  orvelId: string,
+  { count, bytes }: { count: number; bytes: number },
+): Promise<string[]> {
+  const ids = Array.from({ length: count }, randomUuid);
+  for (const id of ids) {
+    const ciphertext = toB64(new Uint8Array(bytes).fill(Math.random() * 256));
+    const [nonce, epk] = [24, 32].map((length) => toB64(nacl.randomBytes(length)));
+    const wire = { ciphertext, nonce: nonce ?? "", epk };
+    await deliverEnvelope(orvelId, { event: "envelope:v2", wire }, id);
+  }
   return ids;
 }

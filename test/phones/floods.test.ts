@@ -104,6 +104,28 @@ test("a stranger's random bytes are dropped one at a time, and a stranger's word
   socket.disconnect();
 });
 
+test("the rubbish of somebody blocked is fetched once, and not at every start", async () => {
+  const { relays, anna, ben, eve } = await startThree();
+  await ben.app.contacts.setBlocked(eve.orvelId, true);
+  const attack = () => eve.app.sendRubbish(ben.orvelId, { count: 20, bytes: 1 << 20 });
+  const ids = new Set(await startAfter(attack, anna, ben));
+  /** What the relay was told to forget, on either way. */
+  const forgotten = () =>
+    relays.official.log
+      .flatMap(({ name, body }) => {
+        const { id, ackIds = [] } = body as { id?: string; ackIds?: string[] };
+        return name === "envelope:ack" ? [id ?? ""] : ackIds;
+      })
+      .filter((id) => ids.has(id));
+  await until(() => new Set(forgotten()).size === ids.size);
+  const before = forgotten().length;
+  await ben.stop();
+  await anna.app.write(ben.orvelId, "still there?");
+  await ben.start();
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("still there?"));
+  expect(forgotten()).toHaveLength(before);
+});
+
 test("one text can't fill the phone: the rest of what it names comes when somebody looks", async () => {
   const { relays, ben, eve } = await startThree();
   const download = "GET /blob/download/:id";

@@ -1,14 +1,20 @@
 import { withDb } from "../core";
 
-/** What the media of a chat have taken up on a day before anybody had looked at them. */
+/** What the media of chats have taken up on a day before anybody had looked at them. */
 
-export const getUnaskedBytes = (chatId: string, day: number): Promise<number> =>
+type UnaskedBytes = {
+  ofChat: number;
+  ofAll: number;
+};
+
+export const getUnaskedBytes = (chatId: string, day: number): Promise<UnaskedBytes> =>
   withDb(async (db) => {
-    const row = await db.first<{ bytes: number }>(
-      "SELECT bytes FROM unasked_media WHERE chat_id = ? AND day = ?",
+    const row = await db.first<UnaskedBytes>(
+      `SELECT coalesce(sum(bytes * (chat_id = ?)), 0) AS ofChat, coalesce(sum(bytes), 0) AS ofAll
+       FROM unasked_media WHERE day = ?`,
       [chatId, day],
     );
-    return row?.bytes ?? 0;
+    return row ?? { ofChat: 0, ofAll: 0 };
   });
 
 export const addUnaskedBytes = (chatId: string, day: number, bytes: number): Promise<void> =>

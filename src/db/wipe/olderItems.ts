@@ -25,7 +25,7 @@ const identityItems = (slot: string, ownId: string): string[] => [
 const FORMER_PEERS = [
   "SELECT contact_id AS id FROM call_history",
   "SELECT orvel_id AS id FROM former_sessions",
-  "SELECT DISTINCT sender_id AS id FROM handled_envelopes",
+  "SELECT DISTINCT sender_id AS id FROM handled_envelopes WHERE sender_id <> ''",
 ];
 
 async function findNames(db: SqliteConnection, slot: string): Promise<string[]> {

@@ -30,6 +30,7 @@ import {
   readInSession,
   sentAtOf,
 } from "./readInSession";
+import { isKnownRubbish, judgeUnreadable } from "./rubbish";
 import { joinWaiting } from "./together";
 
 export { useTyping } from "@/store/typing";
@@ -55,7 +56,7 @@ export async function decryptAndAppend(
 ): Promise<ReceiveOutcome> {
   const envelope = inner.id ? { ...outer, id: inner.id } : outer;
   const senderId = contact.orvelId;
-  if (inner.from !== senderId) return "retry";
+  if (inner.from !== senderId) return judgeUnreadable(outer);
   const checkProfile = guardProfile();
   const place = joinWaiting(locks.sessionWith(senderId), { envelope, inner, contact, identity });
   const read = async (): Promise<ReceiveOutcome> => {
@@ -94,6 +95,7 @@ async function decryptAndAppendLocked(
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
       return (await take(reading, received)) ? "persisted" : "retry";
     case "too_far_ahead":
+      if (await isKnownRubbish(envelope)) return "dropped";
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
         read: (acceptLoss) => readLater(received, acceptLoss),
@@ -104,7 +106,7 @@ async function decryptAndAppendLocked(
         await showOurselves(received);
         return "dropped";
       }
-      if (inner.tofuSigningKeyB64) return "retry"; // written by anyone
+      if (inner.tofuSigningKeyB64) return judgeUnreadable(envelope); // written by anyone
       if (isRepeatExpected(received, reading.isFromBefore)) throw new Error("may come once more");
       if (!reading.isFromBefore) await keepIntroducedAddress(received);
       // Also somebody who is blocked: it may be a change of a group.
@@ -163,8 +165,9 @@ const asksForOtherSession = (
 
 const readLater = (received: ReceivedEnvelope, acceptLoss: boolean): Promise<boolean> =>
   runForProfile(received.identity.secretKey.slot, () =>
-    withSessionLock(
-      received.contact.orvelId,
-      async () => (await decryptAndAppendLocked(received, { acceptLoss })) !== "retry",
-    ),
+    withSessionLock(received.contact.orvelId, async () => {
+      const outcome = await decryptAndAppendLocked(received, { acceptLoss });
+      if (outcome === "dropped") await judgeUnreadable(received.envelope); // the relay still has it
+      return outcome !== "retry";
+    }),
   );

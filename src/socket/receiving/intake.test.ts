@@ -122,7 +122,7 @@ it("drops what a blocked contact sends, and reads nothing behind the duress PIN"
   usePreferences.setState({ duressActive: false });
 });
 
-it("is rid of what can never be opened, but not in a mailbox, which profiles share", async () => {
+it("is rid of what can never be opened", async () => {
   const other = await newPerson();
   await introduce(peer, other);
   const { wire } = encryptMessageV2(
@@ -134,10 +134,7 @@ it("is rid of what can never be opened, but not in a mailbox, which profiles sha
     Date.now(),
   );
   const to = (name: string): WireEnvelope => ({ id: name, to: name, ...wire });
-  expect(await receive(own, [to(own.identity.orvelId), to("mailbox")])).toEqual([
-    "dropped",
-    "retry",
-  ]);
+  expect(await receive(own, [to(own.identity.orvelId)])).toEqual(["dropped"]);
   const malformed = { ...to(own.identity.orvelId), epk: "AAAA" };
   expect(await take(own, malformed)).toBe("dropped");
   vault.lock(own.slot);

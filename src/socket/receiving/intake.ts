@@ -8,18 +8,17 @@ import {
 import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { nacl } from "@/crypto/primitives";
-import { VaultKeyUnavailableError, vault } from "@/crypto/vault";
-import {
-  guardProfile,
-  membershipsOf,
-  perProfile,
-  replacedSigningKeys,
-  tryForProfile,
-} from "@/db/local";
+import { VaultKeyUnavailableError } from "@/crypto/vault";
+import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
 import { relayNow } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
-import { findMember, findPeer, NoAnswerError, useContacts } from "@/store/contacts";
+import {
+  findMember,
+  findPeer,
+  NoAnswerError,
+  UnreachableMemberError,
+  useContacts,
+} from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
@@ -33,6 +32,7 @@ import { handleSelfCopy } from "../sending/selfCopies";
 import { decryptAndAppend } from "./decryptAndAppend";
 import { introducedContact } from "./introduction";
 import { isForSomebodyElse } from "./passedOn";
+import { judgeUnopened, judgeUnreadable } from "./rubbish";
 
 /** Where every envelope of a peer arrives. Here it is decided who sent it, and whether it passes. */
 
@@ -85,29 +85,13 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   const { id, nonce } = envelope;
   if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
   const opened = await openSealed(envelope, identity);
-  if (!opened) return isForNobody(envelope, identity) ? "dropped" : "retry";
+  if (!opened) return judgeUnopened(envelope, identity);
   if (isForSomebodyElse(opened, identity)) return "dropped";
   const sender = await admit(opened);
   if (typeof sender === "string") return sender;
   const outcome = await decryptAndAppend(envelope, opened, sender, identity);
   if (outcome === "persisted") markEnvelopePersisted(id, nonce);
   return outcome;
-}
-
-/**
- * Addressed to this identity, but sealed for another key: it will never open. All profiles of the
- * phone share the mailboxes, so what lies there may be for another one. Fails when the vault does.
- */
-function isForNobody(
-  { to, ciphertext, nonce, epk }: WireEnvelope,
-  { orvelId, secretKey }: Identity,
-): boolean {
-  if (to !== orvelId) return false;
-  const box = tryFromB64(ciphertext);
-  const boxNonce = tryFromB64(nonce, nacl.box.nonceLength);
-  const senderKey = tryFromB64(epk, nacl.box.publicKeyLength);
-  if (!box || !boxNonce || !senderKey) return true;
-  return vault.boxOpen(secretKey, box, boxNonce, senderKey) === null;
 }
 
 /** The sender is named inside, so whom to look up is known only after a first try. */
@@ -147,11 +131,16 @@ async function openSealed(
 /**
  * Somebody in a group of the user's, who has written to this phone before its storage went back to an
  * older copy. The relay knows who is in groups: asked for others, it would learn who writes to whom.
+ * Fails without its answer.
  */
 const findForgotten = (orvelId: string, identity: Identity): Promise<Contact | null> =>
-  shareLookUps(`${identity.orvelId} ${orvelId}`, async () =>
-    (await membershipsOf(orvelId)).length > 0 ? tryForProfile(findMember(orvelId)) : null,
-  );
+  shareLookUps(`${identity.orvelId} ${orvelId}`, async () => {
+    if ((await membershipsOf(orvelId)).length === 0) return null;
+    return findMember(orvelId).catch((error: unknown) => {
+      if (error instanceof UnreachableMemberError) return null;
+      throw error;
+    });
+  });
 
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {
@@ -201,7 +190,8 @@ export const handleIncoming = (
       if (inner) return take(inner, contact);
     }
     if (added === "not_now") throw new Error("the sender can't be added now");
-    return added === "has_not_written" && isLoaded ? "dropped" : "retry";
+    if (!isLoaded) return "retry";
+    return added === "has_not_written" ? "dropped" : judgeUnreadable(envelope);
   });
 
 function senderOf({ from, senderPublicKeyB64 }: WireEnvelope): string | null {

@@ -1,5 +1,11 @@
 import { keptBytesOf, MAX_SEALED_BYTES, persistEncryptedBlob } from "@/crypto/media";
-import { addUnaskedBytes, getUnaskedBytes, guardProfile, isMediaShown } from "@/db/local";
+import {
+  addUnaskedBytes,
+  getUnaskedBytes,
+  guardProfile,
+  isMediaShown,
+  perProfile,
+} from "@/db/local";
 import { files } from "@/platform/files";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
@@ -13,6 +19,8 @@ import { locks } from "@/utils/locks";
 /** Of one message, which can name thousands: those of others wait behind them. */
 const MAX_FETCHED = 100;
 const MAX_BYTES_A_DAY = 200 * (1 << 20);
+/** Of all chats: anybody can make new groups. */
+const MAX_BYTES_OF_ALL = 500 * (1 << 20);
 const MIN_FREE_BYTES = 500 * (1 << 20);
 
 /** One after another for each chat. One that fails is fetched when it is looked at. */
@@ -24,15 +32,43 @@ export function fetchInBackground(chatId: string, blobs: readonly string[]): voi
   }
 }
 
+/** Under way, of all chats. How big each is shows only at its end. */
+const underWay = perProfile(() => new Set<Promise<void>>());
+
 async function fetchIfRoom(chatId: string, blob: string, checkProfile: () => void): Promise<void> {
   checkProfile();
   if (!(await isMediaShown(blob))) return; // deleted while it waited for the others
   const day = Math.floor(Date.now() / DAY_MS);
-  const taken = await getUnaskedBytes(chatId, day);
-  if (taken + MAX_SEALED_BYTES > MAX_BYTES_A_DAY) return;
-  if ((await keptBytesOf(blob)) > 0 || (await files.freeBytes()) < MIN_FREE_BYTES) return;
-  await persistEncryptedBlob(blob);
-  const bytes = await keptBytesOf(blob);
-  checkProfile();
-  await addUnaskedBytes(chatId, day, bytes);
+  const fetch = async () => {
+    if ((await keptBytesOf(blob)) > 0 || (await files.freeBytes()) < MIN_FREE_BYTES) return;
+    await persistEncryptedBlob(blob);
+    const bytes = await keptBytesOf(blob);
+    checkProfile();
+    await addUnaskedBytes(chatId, day, bytes);
+  };
+  const begun = await inTurn(locks.unaskedMedia(), async () => {
+    if (!(await waitForRoom(chatId, day, checkProfile))) return null;
+    const all = underWay();
+    const fetching = fetch().finally(() => all.delete(fetching));
+    all.add(fetching);
+    return { fetching };
+  });
+  await begun?.fetching;
+}
+
+/** False when there is none left for today. */
+async function waitForRoom(
+  chatId: string,
+  day: number,
+  checkProfile: () => void,
+): Promise<boolean> {
+  for (;;) {
+    checkProfile();
+    const others = [...underWay()]; // asked first: one that ends now counts twice, and not never
+    const { ofChat, ofAll } = await getUnaskedBytes(chatId, day);
+    if (ofChat + MAX_SEALED_BYTES > MAX_BYTES_A_DAY) return false;
+    if (ofAll + MAX_SEALED_BYTES > MAX_BYTES_OF_ALL) return false;
+    if (ofAll + (others.length + 1) * MAX_SEALED_BYTES <= MAX_BYTES_OF_ALL) return true;
+    await Promise.race(others).catch(() => {});
+  }
 }

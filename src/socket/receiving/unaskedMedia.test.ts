@@ -1,0 +1,41 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { keptBytesOf, persistEncryptedBlob } from "@/crypto/media";
+import { randomUuid } from "@/crypto/uuid";
+import * as db from "@/db/local";
+import { locksInUse } from "@/utils/inTurn";
+import { pause } from "@/utils/pause";
+import { fetchInBackground } from "./unaskedMedia";
+
+vi.mock("@/crypto/media", { spy: true });
+
+const MIB = 1 << 20;
+
+afterEach(() => db.withDb((connection) => connection.execute("DELETE FROM unasked_media")));
+
+/** One message in each of so many new chats. Gives how many of their files are fetched. */
+async function fetchForChats(count: number, bytes: number): Promise<number> {
+  const kept = new Set<string>();
+  vi.mocked(keptBytesOf).mockImplementation(async (uri) => (kept.has(uri) ? bytes : 0));
+  vi.mocked(persistEncryptedBlob).mockImplementation(async (uri) => {
+    await pause(20);
+    kept.add(uri);
+    return "ok";
+  });
+  for (let i = 0; i < count; i++) {
+    const [chatId, id] = [randomUuid(), randomUuid()];
+    const blob = `blob:${randomUuid()}:key:nonce:token`;
+    const message = { id, chatId, direction: "in", createdAt: i } as const;
+    await db.saveMessage({ ...message, body: "", mediaUri: blob });
+    fetchInBackground(chatId, [blob]);
+  }
+  await vi.waitFor(() => expect(locksInUse()).toEqual([]));
+  return kept.size;
+}
+
+it("takes only so much a day for all chats together, also side by side", async () => {
+  expect(await fetchForChats(14, 50 * MIB)).toBe(9);
+});
+
+it("fetches small files of however many chats", async () => {
+  expect(await fetchForChats(14, MIB)).toBe(14);
+});
