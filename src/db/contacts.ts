@@ -4,6 +4,7 @@ import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { deleteExpiredMessages, withDb } from "./core";
 import { hideMessages } from "./messages/clearedChats";
+import { noteUnblocked } from "./messages/textGaps";
 import { dropJobsOfChat } from "./outbox";
 import { forgetRemoved, keepKeysOfRemoved } from "./removedContacts";
 import { flag, replaceRow } from "./rows";
@@ -100,6 +101,7 @@ const toRow = (contact: Contact): SqlRow => ({
 /** Writes the whole row: a field that the record lacks goes back to its default. */
 export const saveContact = (contact: Contact): Promise<void> =>
   withDb(async (db) => {
+    if (!contact.blocked) await noteUnblocked(db, contact.orvelId);
     await replaceRow(db, "contacts", toRow(contact));
     await forgetRemoved(db, contact.orvelId);
   });
@@ -170,6 +172,7 @@ export async function deleteContactMessages(chatId: string): Promise<void> {
   await withDb((db) =>
     inTransaction(db, async () => {
       await dropJobsOfChat(db, chatId);
+      await db.run("DELETE FROM text_gaps WHERE chat_id = ?", [chatId]);
       await hideMessages(db, chatId);
     }),
   );

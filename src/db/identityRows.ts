@@ -39,6 +39,7 @@ async function forgetOtherIdentity(
     DELETE FROM former_sessions;
     DELETE FROM answered_openings;
     DELETE FROM unheard_peers;
+    DELETE FROM text_gaps;
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;
     DELETE FROM wake_ups;

@@ -17,6 +17,13 @@ export * from "./messages/pages";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";
 export * from "./messages/sentMessages";
+export {
+  askForGaps,
+  findMissingTexts,
+  loadGaps,
+  loadSendersOfGaps,
+  type NamedText,
+} from "./messages/textGaps";
 export * from "./messages/unaskedMedia";
 export {
   countSinceUnread,

@@ -82,6 +82,17 @@ CREATE TABLE IF NOT EXISTS handled_envelopes (
   handled_at INTEGER NOT NULL,
   PRIMARY KEY (sender_id, envelope_id)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS text_gaps (
+  id INTEGER PRIMARY KEY,
+  sender_id TEXT NOT NULL,
+  chat_id TEXT NOT NULL,
+  names TEXT NOT NULL,
+  since INTEGER NOT NULL,
+  noted_at INTEGER NOT NULL,
+  requests_left INTEGER NOT NULL,
+  asked_at INTEGER,
+  UNIQUE (sender_id, names)
+);
 CREATE TABLE IF NOT EXISTS unheard_peers (
   orvel_id TEXT PRIMARY KEY,
   since INTEGER NOT NULL

@@ -19,7 +19,7 @@ const WAITED_MS = 5_000;
  * When its sender sent it, in relay time: the clock by which messages stand may have been set meanwhile.
  * A backup doesn't say that of all received ones.
  */
-const SENT_AT = "coalesce(sent_at, created_at)";
+export const SENT_AT = "coalesce(sent_at, created_at)";
 
 /**
  * The time under which a message is stored. Part of the transaction that stores it, so that of two

@@ -5,6 +5,7 @@ import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { getActiveDbSlot, withDb } from "../core";
 import { decryptBody, decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { type NamedText, noteMissingTexts } from "../messages/textGaps";
 import { writeOutboxJob } from "../outbox";
 import {
   findHandledEnvelopes,
@@ -31,6 +32,7 @@ export const forgetOldMail = (): Promise<void> =>
   withDb(async (db) => {
     const now = Date.now();
     await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [now - ENVELOPES_KEPT_MS]);
+    await db.run("DELETE FROM text_gaps WHERE noted_at < ?", [now - ENVELOPES_KEPT_MS]);
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", [now - KEPT_MS]);
   });
 
@@ -77,6 +79,8 @@ export interface Receipt {
   usedOpening?: X3dhInit;
   /** A message to the peer, which no end of the process can keep back. */
   answer?: NewJob;
+  /** Named by its text, and to be looked for. */
+  missingTexts?: readonly NamedText[];
 }
 
 async function readCurrent(db: SqliteConnection, peerId: string): Promise<CurrentSession | null> {
@@ -96,6 +100,7 @@ export interface JointReceipt {
   senderId: string;
   envelopeIds: readonly string[];
   session: ReadSession;
+  missingTexts?: readonly NamedText[];
 }
 
 /** `names`: see `isEnvelopeHandled`. */
@@ -231,8 +236,9 @@ export const loadWaitingAnswer = (jobId: string): Promise<string | null> =>
 /** Part of a transaction. */
 export async function writeReceipt(
   db: SqliteConnection,
-  { senderId, envelopeId, nonce, missed, session, endsSession, usedOpening, answer }: Receipt,
+  { senderId, envelopeId, nonce, missed, missingTexts = [], ...receipt }: Receipt,
 ): Promise<void> {
+  const { session, endsSession, usedOpening, answer } = receipt;
   if (session) await saveRead(db, senderId, session, await encryptBody(session.text));
   if (endsSession) {
     await setAside(db, senderId);
@@ -251,6 +257,7 @@ export async function writeReceipt(
   }
   if (answer) await writeOutboxJob(db, answer);
   if (missed) await noteMissed(db, senderId, missed);
+  await noteMissingTexts(db, senderId, missingTexts);
   const names = [envelopeId, nonce].filter((name) => name !== undefined);
   await noteHandledEnvelopes(db, senderId, names);
 }
@@ -258,9 +265,10 @@ export async function writeReceipt(
 /** Part of a transaction. */
 export async function writeJointReceipt(
   db: SqliteConnection,
-  { senderId, envelopeIds, session }: JointReceipt,
+  { senderId, envelopeIds, session, missingTexts = [] }: JointReceipt,
 ): Promise<void> {
   await saveRead(db, senderId, session, await encryptBody(session.text));
+  await noteMissingTexts(db, senderId, missingTexts);
   await noteHandledEnvelopes(db, senderId, envelopeIds);
 }
 

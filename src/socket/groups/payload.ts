@@ -21,7 +21,7 @@ import type { FormerPlace } from "@/types/message";
 import { toDataUri } from "@/utils/avatarData";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { lineOf, parseFormerPlace } from "../receiving/payload";
+import { lineOf, parseAfter, parseFormerPlace } from "../receiving/payload";
 
 /** What every message to a group carries, and what is believed of it on arrival. */
 
@@ -150,6 +150,8 @@ export interface GroupClaim {
   msgType: string | null;
   pollId: string | null;
   formerPlace: FormerPlace | null;
+  /** The id that the sender's text before it has there. */
+  after: string | null;
 }
 
 const MAX_PICTURE_LENGTH = 600_000;
@@ -213,5 +215,6 @@ export function parseGroupClaim(
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
     pollId: isText(fields.pollId) ? fields.pollId : null,
     formerPlace: parseFormerPlace(fields.formerPlace),
+    after: parseAfter(fields.after),
   };
 }

@@ -37,6 +37,7 @@ import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import { afterEarlier } from "../receiving/inHand";
 import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
+import { missingOf, namedBy } from "../receiving/textGaps";
 import { noteAnswer } from "./firstAnswers";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
 import { compareWithOwner } from "./ownersList";
@@ -348,7 +349,9 @@ async function takeBody(
   const text = fromGroupText(body);
   const senderName = await shownNameOf(senderId, claim);
   const content = { ...claim, senderName, body: text };
-  const message = await storeGroupMessage(received, content, group, receipt, isLate);
+  const missingTexts = await missingOf([namedBy(claim, received, group.id)], received);
+  const whole = { ...receipt, missingTexts };
+  const message = await storeGroupMessage(received, content, group, whole, isLate);
   if (message) notifyOf(senderId, [{ group, senderName, text, message }]);
   return "stored";
 }

@@ -1,5 +1,5 @@
 import type { Identity } from "@/crypto/identity";
-import { getGroup, loadOwnersList } from "@/db/local";
+import { getGroup, loadOwnersList, type NamedText } from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { can } from "@/store/groups/roles";
@@ -9,6 +9,7 @@ import type { ArrivingMessage } from "@/types/message";
 import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
 import { fetchForGroup, groupBubbleOf } from "../receiving/bubbles";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
+import { namedBy } from "../receiving/textGaps";
 import { changesNothing, isMember } from "./metadata";
 import { compareLists } from "./ownersList";
 import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
@@ -62,10 +63,11 @@ export interface GroupArrival {
   text: string;
   /** Under the id of its envelope. */
   message: ArrivingMessage;
+  named: NamedText | null;
 }
 
 /** Of texts that one member has sent together. */
-export function notifyOf(senderId: string, arrivals: readonly GroupArrival[]): void {
+export function notifyOf(senderId: string, arrivals: readonly Omit<GroupArrival, "named">[]): void {
   const last = arrivals.at(-1);
   const texts = arrivals.flatMap(({ text: written, message }) => {
     const { silent, text } = parseGroupPostMarker(written);
@@ -106,6 +108,6 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     const senderName = await shownNameOf(senderId, claim);
     const text = fromGroupText(claim.body);
     const message = await groupBubbleOf(received, { ...claim, senderName, body: text }, groupId);
-    return { group, senderName, text, message };
+    return { group, senderName, text, message, named: namedBy(claim, received, groupId) };
   };
 }

@@ -32,7 +32,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
 import { onMailboxLogin } from "../mailboxSocket";
-import { UNASKED_PROFILE, withCurrentProfile } from "../profile/ownProfile";
+import { isUnaskedProfile, withCurrentProfile } from "../profile/ownProfile";
 import { silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
@@ -244,7 +244,7 @@ async function loadContactsFirst(): Promise<void> {
 /** Others might get through all the same. They don't where no relay is reached, or no session opened. */
 function failsAlone(payload: string, error: unknown): boolean {
   if (error instanceof RefusedError || payload === DECRYPTION_ERROR) return true;
-  if (payload === UNASKED_PROFILE) return true; // it may wait for the mailbox as long as it likes
+  if (isUnaskedProfile(payload)) return true; // it may wait for the mailbox as long as it likes
   const hasLeft = !(error instanceof NotReachedError || error instanceof NoSessionError);
   return hasLeft && payload.length > LONG_PAYLOAD;
 }
@@ -316,7 +316,7 @@ async function deliverAsOfNow(
   const how = {
     hints: { wakeHint: silentWakeHintFor(payload) },
     marksOpening: true,
-    isUnasked: job.payload === UNASKED_PROFILE,
+    isUnasked: isUnaskedProfile(job.payload),
     isWanted,
   };
   await deliverAndEnd({ ...job, payload }, message, identity, how);

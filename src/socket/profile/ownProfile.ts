@@ -110,9 +110,12 @@ export const PROFILE_FOR_LATER = JSON.stringify(unwritten);
 /** Such a one for a peer that hasn't asked who we are. */
 export const UNASKED_PROFILE = JSON.stringify({ ...unwritten, isUnasked: true });
 
+export const isUnaskedProfile = (payload: string): boolean =>
+  payload.startsWith(UNASKED_PROFILE.slice(0, -1));
+
 /** Such a one with a request. */
-export const profileAskingFor = (request: RepeatRequest): string =>
-  JSON.stringify({ ...unwritten, ...request });
+export const profileAskingFor = (request: RepeatRequest, isUnasked?: true): string =>
+  JSON.stringify({ ...unwritten, isUnasked, ...request });
 
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or

@@ -16,8 +16,22 @@ import { type ReceivedEnvelope, repeatRequestId, sentAtOf } from "./readInSessio
 /** Two phones that never understand each other would ask without end. */
 const PAUSE_MS = 60_000;
 
-/** By peer, epoch ms. */
+/** By peer, epoch ms. In the future for a request that waits for its turn. */
 const askedAt = perProfile(() => new Map<string, number>());
+
+/**
+ * When the peer may be asked again. Every request counts, whatever it is for. `storedAt`: when the last one
+ * was made before a restart.
+ */
+export function nextTurnToAsk(peerId: string, storedAt = 0): number {
+  const now = Date.now();
+  const lastAt = askedAt().get(peerId) ?? storedAt;
+  const isLongAgo = lastAt <= now - PAUSE_MS || lastAt > now + PAUSE_MS; // or of a clock put back
+  if (isLongAgo) return now;
+  return lastAt > now ? lastAt : lastAt + PAUSE_MS;
+}
+
+export const noteAsked = (peerId: string, at: number): void => void askedAt().set(peerId, at);
 
 /** What was written once more has mostly come sooner. A push gives the app little more than that. */
 const REPEAT_MS = 5_000;
@@ -64,19 +78,18 @@ export async function askForRepeat(
 ): Promise<void> {
   const { envelope, contact, identity } = received;
   const { orvelId: senderId } = contact;
-  const lastAt = askedAt().get(senderId) ?? 0;
-  const isFirst = Math.abs(Date.now() - lastAt) >= PAUSE_MS;
+  const turnAt = nextTurnToAsk(senderId);
   const request = await requestFor(received);
   const answer = request && {
     ...answerTo(contact, profileAskingFor(request)),
     jobId: repeatRequestId(senderId),
     kind: "group" as const, // also to those who are no contacts
-    ...(!isFirst && { notBefore: lastAt + PAUSE_MS }),
+    ...(turnAt > Date.now() && { notBefore: turnAt }),
   };
   if (endsSession) await repeatUnheard(contact, identity);
   const missed = { id: envelope.id, sentAt: sentAtOf(envelope) };
   await saveReceipt({ senderId, missed, endsSession, ...(answer && { answer }) });
   expectRepeat(received);
-  if (isFirst) askedAt().set(senderId, Date.now());
+  if (answer) noteAsked(senderId, turnAt);
   void armOutboxScheduler(identity);
 }

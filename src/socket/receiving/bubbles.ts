@@ -27,7 +27,7 @@ const shortened = (text: string, maxLength = MAX_TEXT_BYTES): string =>
   text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
 
 /** For an id that can't be used as it is: the same one for every repeat. */
-const localIdOf = (senderId: string, envelopeId: string): string =>
+export const localIdOf = (senderId: string, envelopeId: string): string =>
   toB64Url(sha256(utf8(`${senderId}\n${envelopeId}`)));
 
 /**

@@ -31,6 +31,7 @@ import {
   sentAtOf,
 } from "./readInSession";
 import { isKnownRubbish, judgeUnreadable } from "./rubbish";
+import { putOffAsking } from "./textGaps";
 import { joinWaiting } from "./together";
 
 export { useTyping } from "@/store/typing";
@@ -75,6 +76,7 @@ export async function decryptAndAppend(
       outcome = await afterRest(senderId, () => withSessionLock(senderId, read));
     }
     if (outcome !== "retry") void tryWaitingMessages(senderId);
+    putOffAsking(senderId, identity);
     return outcome;
   } finally {
     place.leave();

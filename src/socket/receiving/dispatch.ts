@@ -36,6 +36,7 @@ import type {
   SenderProfile,
 } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { missingOf, namedBy } from "./textGaps";
 
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
 
@@ -69,7 +70,9 @@ export async function applyPayload(
   await showProfile(payload.profile, received, isLate);
   checkProfile();
   if (payload.type === "message") {
-    await storeReceivedMessage(payload, received, receipt, isLate);
+    const named = namedBy(payload, received, received.contact.orvelId);
+    const missingTexts = await missingOf([named], received);
+    await storeReceivedMessage(payload, received, { ...receipt, missingTexts }, isLate);
     return true;
   }
   if (payload.type === "group_msg") {

@@ -38,6 +38,8 @@ export interface ReceivedMessage {
   replyToId: string | null;
   expiresAt: number | null;
   formerPlace: FormerPlace | null;
+  /** The id of its writer's text before it. */
+  after: string | null;
 }
 
 /** A peer's plaintext, read once. `profile`: null where it tells nothing. */
@@ -93,9 +95,11 @@ function profileOf(fields: Fields): SenderProfile | null {
   };
 }
 
+export const parseAfter = (value: unknown): string | null => (isMessageId(value) ? value : null);
+
 export function parseFormerPlace(value: unknown): FormerPlace | null {
   if (!isRecord(value) || !isNumber(value.writtenAt)) return null;
-  return { writtenAt: value.writtenAt, after: isMessageId(value.after) ? value.after : null };
+  return { writtenAt: value.writtenAt, after: parseAfter(value.after) };
 }
 
 const messageOf = (messageType: string, text: string, fields: Fields = {}): ReceivedMessage => ({
@@ -105,6 +109,7 @@ const messageOf = (messageType: string, text: string, fields: Fields = {}): Rece
   replyToId: within(fields.replyToId, MAX_LINE_LENGTH) ?? null,
   expiresAt: numberOrNull(fields.expiresAt),
   formerPlace: parseFormerPlace(fields.formerPlace),
+  after: parseAfter(fields.after),
 });
 
 function parseSenderKey(text: unknown): Content {

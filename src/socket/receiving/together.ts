@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
-import { guardProfile, loadPeerStateForAll, missedName } from "@/db/local";
+import { guardProfile, loadPeerStateForAll, missedName, type NamedText } from "@/db/local";
 import { isGroupId } from "@/store/groups/ids";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
@@ -16,6 +16,7 @@ import { type Arrival, addArrival, afterEarlier, othersGoOnAt } from "./inHand";
 import { keepSender } from "./introduction";
 import { isMessageId, parseReceivedPayload, type ReceivedPayload } from "./payload";
 import { heardAfter, namesOf, type ReceivedEnvelope, readNext, sentAtOf } from "./readInSession";
+import { missingOf, namedBy } from "./textGaps";
 
 /**
  * Texts of one sender that wait together: after a day without the app they come by the hundred. What
@@ -80,7 +81,7 @@ async function storeTexts(
   if (!current || current.readAt === null) return 0; // what the session's first message brings is more
   const session = reviveRatchetState(current.text, identity.secretKey.slot);
   const { readAt, heardAt } = current;
-  const run: Run = { all, handled, session, readAt, heardAt, checkProfile };
+  const run: Run = { all, identity, handled, session, readAt, heardAt, checkProfile };
   const group = groupOfNext(run);
   if (!group) return storeInChat(run, directChat(senderId));
   const lock = locks.sessionWith(senderId);
@@ -98,6 +99,7 @@ async function storeTexts(
 /** What one sender has sent, and its session as it is before that. */
 interface Run {
   all: readonly ReceivedEnvelope[];
+  identity: Identity;
   /** Names of envelopes. */
   handled: Set<string>;
   session: RatchetSession;
@@ -119,7 +121,7 @@ function groupOfNext(run: Run): { id: string; sentAt: number } | null {
 }
 
 async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<number> {
-  const { all, handled, checkProfile } = run;
+  const { all, identity, handled, checkProfile } = run;
   let { session, readAt, heardAt } = run;
   let count = 0;
   let chars = 0;
@@ -151,9 +153,14 @@ async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<num
   if (!contact) return count;
   const { orvelId: senderId } = contact;
   const messages = texts.map(({ message }) => message);
+  // What a text names has mostly come with it.
+  const others = texts.flatMap(({ named }) =>
+    named?.names.some((id) => handled.has(id)) ? [] : [named],
+  );
   await useMessages.getState().appendReceivedTogether(chat.id, messages, {
     senderId,
     envelopeIds: names,
+    missingTexts: await missingOf(others, { contact, identity }),
     session: { text: sessionText(session), from: "current", becomesCurrent: true, readAt, heardAt },
   });
   chat.followUp(contact, texts);
@@ -165,6 +172,7 @@ interface Text {
   text: string;
   /** Under the id of its envelope. */
   message: ArrivingMessage;
+  named: NamedText | null;
 }
 
 interface Chat<T extends Text> {
@@ -182,7 +190,8 @@ const directChat = (senderId: string): Chat<Text> => ({
   read: async (payload, received) => {
     if (payload.type !== "message") return null;
     const message = await bubbleOf(payload, received);
-    return message && { text: payload.text, message };
+    const named = namedBy(payload, received, senderId);
+    return message && { text: payload.text, message, named };
   },
   followUp,
 });

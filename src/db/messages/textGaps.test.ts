@@ -1,0 +1,41 @@
+import { expect, it } from "vitest";
+import * as db from "../local";
+
+const HOUR_MS = 3_600_000;
+const now = Date.now();
+const noon = now - 12 * HOUR_MS;
+
+const store = (senderId: string, chatId: string, sentAt: number, names: string[] = []) => {
+  const id = `${senderId} ${chatId} ${sentAt}`;
+  const message = { id, chatId, senderId, direction: "in", body: "", createdAt: sentAt } as const;
+  const missingTexts = names.length > 0 ? [{ chatId, names, sentAt }] : [];
+  return db.insertReceivedMessage(message, false, { senderId, envelopeId: id, missingTexts });
+};
+
+it.each([
+  { what: "a friend's last text", last: 2, since: 2 },
+  { what: "when this phone was new, if its backup had no text of a friend", since: 0 },
+  { what: "a member's last text", last: 2, joined: 1, since: 2 },
+  { what: "the return to a group", last: 1, joined: 2, since: 2 },
+  { what: "the last text though the group was still on its way", last: 2, joined: 5, since: 2 },
+  { what: "a member's coming, and only once", joined: 2, since: 2, isOnce: true },
+])("texts are asked for since $what", async ({ what, last, joined, since, isOnce = false }) => {
+  const senderId = `sender ${what}`;
+  const chatId = joined === undefined ? senderId : `group ${what}`;
+  const at = (hour: number) => noon + hour * HOUR_MS;
+  await db.withDb(async (connection) => {
+    await connection.run("DELETE FROM handled_envelopes");
+    await connection.run("INSERT INTO handled_envelopes VALUES ('any', 'any', ?)", [noon]);
+    const member = [chatId, senderId, at(joined ?? 0)];
+    if (joined) await connection.run("INSERT INTO group_members VALUES (?, ?, ?)", member);
+  });
+  if (last) await store(senderId, chatId, at(last));
+  await store(senderId, chatId, at(4), ["missing"]);
+  expect(await db.loadGaps(senderId, true)).toEqual({ since: at(since), askedAt: 0 });
+  const person = { recipientOrvelId: senderId, recipientPubkeyB64: "" };
+  const request = { jobId: "request", msgId: "request", payload: "", kind: "group" } as const;
+  await db.askForGaps(senderId, true, { ...request, ...person });
+  expect((await db.loadGaps(senderId, true)) === null).toBe(isOnce);
+  await db.deleteContactMessages(chatId);
+  expect(await db.loadGaps(senderId, true)).toBeNull();
+});

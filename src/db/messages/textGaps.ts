@@ -1,0 +1,192 @@
+import { inOwnTime, inRelayTime } from "@/net/relayClock";
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { NewJob } from "@/types/queue";
+import { DAY_MS } from "@/utils/durations";
+import { inTransaction } from "../connection/transaction";
+import { withDb } from "../core";
+import { writeOutboxJob } from "../outbox";
+import { flag } from "../rows";
+import { missedName } from "../sessions/handledEnvelopes";
+import { SENT_AT } from "./placeInChat";
+
+/**
+ * A text names the one that its writer has sent there before it. One that isn't here is noted together
+ * with the text that names it, and is looked for until it comes, or was asked for in vain.
+ */
+
+/** A relay may lose the request, too. */
+const MAX_REQUESTS = 3;
+/** Of one sender. More are named only by somebody who makes them up. */
+const MAX_GAPS = 50;
+/** Who is asked for texts begins that much earlier: clocks differ. */
+const MARGIN_MS = 5 * 60_000;
+
+export interface NamedText {
+  chatId: string;
+  /** All ids under which it may be here. */
+  names: readonly string[];
+  /** When the text was sent that names it. */
+  sentAt: number;
+}
+
+/** Those that are no longer shown are among the handled ones. */
+const isHere = (senderId: string, chatId: string, names: string): string => `
+  EXISTS (SELECT 1 FROM json_each(${names}) AS name
+    WHERE EXISTS (SELECT 1 FROM handled_envelopes
+        WHERE sender_id = ${senderId} AND envelope_id = name.value)
+      OR EXISTS (SELECT 1 FROM messages
+        WHERE id = name.value AND +chat_id = ${chatId} AND sender_id = ${senderId}))`;
+
+/** Those of the sender's texts that aren't here. */
+export const findMissingTexts = (
+  senderId: string,
+  named: readonly NamedText[],
+): Promise<NamedText[]> =>
+  withDb(async (db) => {
+    const missing: NamedText[] = [];
+    for (const text of named) {
+      const values = [senderId, text.chatId, JSON.stringify(text.names)];
+      if (!(await db.first(`SELECT 1 WHERE ${isHere("?1", "?2", "?3")}`, values))) {
+        missing.push(text);
+      }
+    }
+    return missing;
+  });
+
+/** Under this name it is noted when somebody was blocked last. */
+const BLOCKED_UNTIL = "blocked until";
+
+/**
+ * Before the contact is stored as one who isn't blocked. What they wrote until now stays away, and so does
+ * what was missing before.
+ */
+export async function noteUnblocked(db: SqliteConnection, peerId: string): Promise<void> {
+  const { changes } = await db.run(
+    `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at)
+     SELECT orvel_id, ?, ? FROM contacts WHERE orvel_id = ? AND blocked = 1
+     ON CONFLICT DO UPDATE SET handled_at = excluded.handled_at`,
+    [BLOCKED_UNTIL, Date.now(), peerId],
+  );
+  if (changes > 0) await db.run("DELETE FROM text_gaps WHERE sender_id = ?", [peerId]);
+}
+
+type Before = {
+  /** When the writer's last text before the gap was sent, in relay time. */
+  last: number | null;
+  /** Since when the writer and this phone's user are both in the group. */
+  inGroupSince: number | null;
+  blockedUntil: number | null;
+  /** Since when this phone has noted what it gets: what was deleted before a backup must not come back. */
+  notedSince: number | null;
+};
+
+/**
+ * Since when texts may be missing. Null when it is what somebody wrote while blocked: nothing has come
+ * from them since.
+ */
+async function gapBegin(
+  db: SqliteConnection,
+  senderId: string,
+  { chatId, sentAt }: NamedText,
+): Promise<{ since: number; isFirst: boolean } | null> {
+  const row = await db.first<Before>(
+    `SELECT
+       (SELECT ${SENT_AT} FROM messages
+        WHERE chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < ?3
+        ORDER BY created_at DESC LIMIT 1) AS last,
+       (SELECT known_since FROM group_members
+        WHERE group_id = ?1 AND orvel_id = ?2) AS inGroupSince,
+       (SELECT handled_at FROM handled_envelopes
+        WHERE sender_id = ?2 AND envelope_id = ?4 AND handled_at < ?5) AS blockedUntil,
+       (SELECT handled_at FROM handled_envelopes
+        WHERE envelope_id NOT LIKE '${missedName("%")}' ORDER BY handled_at LIMIT 1) AS notedSince`,
+    // A later time is of a clock that has been put back since.
+    [chatId, senderId, inRelayTime(sentAt), BLOCKED_UNTIL, Date.now() + DAY_MS],
+  );
+  const last = row && row.last !== null ? inOwnTime(row.last) : null;
+  const blockedUntil = row?.blockedUntil ?? 0;
+  if ((last ?? 0) < blockedUntil) return null;
+  // The group may have come together with texts that had waited for this phone.
+  const inGroupSince = row?.inGroupSince ?? 0;
+  const joinedAt = inGroupSince < sentAt ? inGroupSince : (last ?? sentAt);
+  const begin = Math.max(last ?? row?.notedSince ?? sentAt, joinedAt);
+  return { since: Math.max(begin, blockedUntil + MARGIN_MS), isFirst: last === null };
+}
+
+/** Part of the transaction that stores the texts which name them. */
+export async function noteMissingTexts(
+  db: SqliteConnection,
+  senderId: string,
+  missing: readonly NamedText[],
+): Promise<void> {
+  for (const text of missing) {
+    const begin = await gapBegin(db, senderId, text);
+    if (!begin) continue;
+    // What somebody names first in a group was mostly written before this phone's user came.
+    const requests = begin.isFirst && text.chatId !== senderId ? 1 : MAX_REQUESTS;
+    await db.run(
+      `INSERT INTO text_gaps (sender_id, chat_id, names, since, noted_at, requests_left)
+       VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+      [
+        senderId,
+        text.chatId,
+        JSON.stringify(text.names),
+        inRelayTime(begin.since),
+        Date.now(),
+        requests,
+      ],
+    );
+  }
+  if (missing.length === 0) return;
+  await db.run(
+    `DELETE FROM text_gaps WHERE sender_id = ?1 AND id NOT IN (
+       SELECT id FROM text_gaps WHERE sender_id = ?1 ORDER BY id DESC LIMIT ${MAX_GAPS})`,
+    [senderId],
+  );
+}
+
+/** Whose texts are still to be asked for. */
+export const loadSendersOfGaps = (): Promise<string[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<{ id: string }>(
+      "SELECT DISTINCT sender_id AS id FROM text_gaps WHERE requests_left > 0",
+    );
+    return rows.map(({ id }) => id);
+  });
+
+const IS_OPEN = `sender_id = ?1 AND requests_left > 0 AND (CASE WHEN chat_id = sender_id THEN ?2
+  ELSE EXISTS (SELECT 1 FROM group_members WHERE group_id = chat_id AND orvel_id = sender_id) END)`;
+
+interface Gaps {
+  /** In relay time: this phone's clock may be set meanwhile. */
+  since: number;
+  /** When the sender was asked last, epoch ms; 0 for never. */
+  askedAt: number;
+}
+
+/**
+ * What is still to be asked for; null when that is nothing. What has come meanwhile is forgotten.
+ * `isContact`: what the sender has written to this phone's user alone counts as well.
+ */
+export const loadGaps = (senderId: string, isContact: boolean): Promise<Gaps | null> =>
+  withDb(async (db) => {
+    const isFilled = isHere("text_gaps.sender_id", "text_gaps.chat_id", "text_gaps.names");
+    await db.run(`DELETE FROM text_gaps WHERE sender_id = ? AND ${isFilled}`, [senderId]);
+    const row = await db.first<{ since: number | null; asked_at: number | null }>(
+      `SELECT min(since) AS since, max(asked_at) AS asked_at FROM text_gaps WHERE ${IS_OPEN}`,
+      [senderId, flag(isContact)],
+    );
+    return row && row.since !== null ? { since: row.since, askedAt: row.asked_at ?? 0 } : null;
+  });
+
+/** Those that `loadGaps` gave are asked for, with the request that leaves for it. */
+export const askForGaps = (senderId: string, isContact: boolean, request: NewJob): Promise<void> =>
+  withDb((db) =>
+    inTransaction(db, async () => {
+      await db.run(
+        `UPDATE text_gaps SET requests_left = requests_left - 1, asked_at = ?3 WHERE ${IS_OPEN}`,
+        [senderId, flag(isContact), Date.now()],
+      );
+      await writeOutboxJob(db, request);
+    }),
+  );

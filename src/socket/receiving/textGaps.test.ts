@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import * as db from "@/db/local";
+import { inOwnTime } from "@/net/relayClock";
+import { useContacts } from "@/store/contacts";
+import { useIdentity } from "@/store/identity";
+import {
+  introduce,
+  newPerson,
+  type Person,
+  receive,
+  receiveAtOnce,
+  sendPayload,
+  startFakeRelay,
+  texts,
+  use,
+} from "../../../test/people";
+import { setLoggedIn } from "../relaySocket";
+import { withSessionLock } from "../sessions/lock";
+import "./textGaps";
+
+const mailbox = vi.hoisted(() => ({ logins: new Set<() => void>() }));
+vi.mock("../mailboxSocket", async (original) => ({
+  ...(await original<typeof import("../mailboxSocket")>()),
+  isMailboxAuthed: () => true,
+  onMailboxLogin: (listener: () => void) => void mailbox.logins.add(listener),
+}));
+
+const SECOND_MS = 1_000;
+const MINUTE_MS = 60 * SECOND_MS;
+
+let own: Person;
+let peer: Person;
+
+beforeEach(async () => {
+  startFakeRelay();
+  own = await newPerson();
+  peer = await newPerson();
+  await introduce(own, peer);
+  await introduce(peer, own);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
+  await write("first");
+  await write("second", "first");
+  await receive(own);
+});
+afterEach(() => void vi.useRealTimers());
+
+/** Its id is its text. */
+const write = async (text: string, after?: string): Promise<void> => {
+  setLoggedIn(true);
+  await sendPayload(peer, own, { type: "direct_msg", text, after }, text);
+};
+
+const sentAt = async (id: string): Promise<number | undefined> =>
+  (await db.getMessage(id))?.createdAt;
+
+/** For how far back texts are asked for once that time has passed. The requests leave. */
+async function requestsAfter(ms: number): Promise<number[]> {
+  await use(own);
+  setLoggedIn(false);
+  await vi.advanceTimersByTimeAsync(ms);
+  await withSessionLock(peer.identity.orvelId, async () => {});
+  const jobs = (await db.loadOutboxJobs()).filter(({ jobId }) => /^(gaps|ask) /.test(jobId));
+  for (const { jobId } of jobs) await db.deleteOutboxJob(jobId);
+  return jobs.map(({ payload }) => inOwnTime(JSON.parse(payload).missedSince));
+}
+
+const reading = [
+  ["one by one", receive],
+  ["at once", receiveAtOnce],
+] as const;
+
+describe.each(reading)("a text that a later one names, read %s", (_, read) => {
+  it("is asked for once its writer is silent: three times, a minute apart", async () => {
+    for (const [text, after] of [
+      ["third", "second"],
+      ["fifth", "fourth"],
+      ["sixth", "fifth"],
+    ] as const)
+      await write(text, after);
+    await read(own);
+    expect(await requestsAfter(9 * SECOND_MS)).toEqual([]);
+    await write("seventh", "sixth");
+    await read(own);
+    expect(await requestsAfter(9 * SECOND_MS)).toEqual([]);
+    const since = [await sentAt("third")];
+    expect(await requestsAfter(SECOND_MS)).toEqual(since);
+    expect(await requestsAfter(59 * SECOND_MS)).toEqual([]);
+    expect(await requestsAfter(SECOND_MS)).toEqual(since);
+    expect(await requestsAfter(MINUTE_MS)).toEqual(since);
+    await write("eighth", "fourth");
+    await read(own);
+    expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+  });
+
+  it("isn't asked for when it was here, or comes by itself", async () => {
+    await write("third", "second");
+    await write("fifth", "fourth");
+    await write("fourth", "third");
+    const fourth = own.waiting.pop();
+    await read(own);
+    await read(own, fourth ? [fourth] : []);
+    await db.deleteContactMessages(peer.identity.orvelId);
+    await write("sixth", "fifth");
+    await read(own);
+    expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+    expect(await texts(own, peer)).toEqual(["sixth"]);
+  });
+});
+
+it("a text is found under the id that it got here, since another one had its own", async () => {
+  await use(own);
+  const other = { chatId: "other", direction: "out", body: "", createdAt: 1 } as const;
+  await db.saveMessage({ ...other, id: "taken" });
+  await write("taken", "second");
+  await receive(own);
+  await db.withDb((connection) => connection.execute("DELETE FROM handled_envelopes")); // a backup
+  await write("third", "taken");
+  await receive(own);
+  expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+});
+
+it("what was to be asked for when the app ended is asked for after the next login", async () => {
+  await write("fourth", "third");
+  await receive(own);
+  vi.clearAllTimers();
+  useIdentity.setState({ identity: own.identity });
+  for (const login of mailbox.logins) login();
+  await db.countOutboxJobs(); // after what the login looks for
+  expect(await requestsAfter(9 * SECOND_MS)).toEqual([]);
+  expect(await requestsAfter(SECOND_MS)).toEqual([await sentAt("second")]);
+});
+
+it("what somebody wrote while blocked stays away, and what is lost after that doesn't", async () => {
+  const { setBlocked } = useContacts.getState();
+  const { orvelId } = peer.identity;
+  await write("lost-before", "second");
+  await write("fourth", "lost-before");
+  own.waiting.shift();
+  await receive(own);
+  await setBlocked(orvelId, true);
+  await write("while-blocked", "fourth");
+  own.waiting.pop(); // the phone was off, and relays keep mail for a month
+  await use(own);
+  await setBlocked(orvelId, false);
+  const unblockedAt = Date.now();
+  await vi.advanceTimersByTimeAsync(SECOND_MS);
+  const write2 = async (text: string, after: string) => {
+    await write(text, after);
+    own.waiting = own.waiting.map((one) => ({ ...one, createdAt: Date.now() }));
+  };
+  await write2("back-again", "while-blocked");
+  await receive(own);
+  expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+  await write2("sixth", "fifth");
+  await receive(own);
+  // The writer goes back by five minutes.
+  const [since = 0] = await requestsAfter(10 * SECOND_MS);
+  expect(since - 5 * MINUTE_MS).toBeGreaterThanOrEqual(unblockedAt);
+});
+
+it("a stranger is asked once accepted", async () => {
+  await use(own);
+  const { orvelId } = peer.identity;
+  await useContacts.getState().changeContact(orvelId, () => ({ pending: true }));
+  await write("fourth", "third");
+  await receive(own);
+  expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+  await useContacts.getState().acceptContact(orvelId);
+  await write("fifth", "fourth");
+  await write("seventh", "sixth");
+  await receive(own);
+  expect(await requestsAfter(10 * SECOND_MS)).toEqual([await sentAt("second")]);
+});
+
+it("somebody who makes up texts gets one request a minute, and little room", async () => {
+  const requests: number[] = [];
+  for (let i = 0; i < 60; i++) {
+    await write(`text-${i}`, `none-${i}`);
+    await receive(own);
+    requests.push(...(await requestsAfter(12 * SECOND_MS)));
+  }
+  expect(requests).toHaveLength(12);
+  const rows = await db.withDb((connection) => connection.all("SELECT * FROM text_gaps"));
+  expect(rows).toHaveLength(50);
+});
