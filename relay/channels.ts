@@ -24,21 +24,14 @@ type Loads = Map<string, number>;
  */
 export class Channels {
   private readonly channels = new Map<string, Channel>();
+  /** What a backup of the relay holds. */
+  readonly stored = [this.channels];
 
   constructor(
     private readonly readBlob: (id: string) => Uint8Array | undefined,
     private readonly push: (orvelId: string, event: string, payload: unknown) => void,
     private readonly now: () => number,
   ) {}
-
-  /** As after a crash, or from a backup: gives what makes everything as it is now. */
-  remember(): () => void {
-    const kept = structuredClone(this.channels);
-    return () => {
-      this.channels.clear();
-      for (const [id, channel] of structuredClone(kept)) this.channels.set(id, channel);
-    };
-  }
 
   private known(id: string): Channel {
     const channel = this.channels.get(id);

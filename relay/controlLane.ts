@@ -68,6 +68,15 @@ export class ControlLanes {
     this.devices = new LinkedDevices(now);
   }
 
+  get stored(): Map<string, unknown>[] {
+    const { waiting, notices, tokenHashes, groupKeys, devices } = this;
+    return [waiting, notices, tokenHashes, ...groupKeys.stored, ...devices.stored];
+  }
+
+  keeps(id: string): boolean {
+    return [...this.waiting.values()].flat().some(({ envelope }) => envelope.id === id);
+  }
+
   open(socket: Socket, handshake: Fields): void {
     const deviceId = handshake.deviceId === undefined ? "" : textOf(handshake, "deviceId");
     const lane: Lane = { socket, orvelId: textOf(handshake, "orvelId"), deviceId, events: {} };

@@ -13,6 +13,7 @@ interface Distribution {
 /** Keys for the members of a group, kept until each recipient has taken its own. */
 export class GroupKeys {
   private readonly waiting = new Map<string, Distribution[]>();
+  readonly stored = [this.waiting];
 
   /** Gives what each recipient is to get. */
   take(payload: Fields): [recipient: string, Distribution][] {

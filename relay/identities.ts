@@ -13,6 +13,7 @@ export interface IdentityRecord {
 /** The directory of the identities that live on this relay. */
 export class Identities {
   private readonly records = new Map<string, IdentityRecord>();
+  readonly stored = [this.records];
   private readonly lies = new Map<string, Partial<IdentityRecord>>();
 
   constructor(

@@ -19,15 +19,15 @@ export function serveLane(
   socket.onAny(async (event: string, ...args: unknown[]) => {
     const last = args.at(-1);
     const acknowledge = typeof last === "function" ? last : undefined;
+    const note = (answer: Answer) => {
+      if (answer.ok && event.startsWith("envelope")) controls.taken.add(fieldsOf(args[0]).id);
+      return answer;
+    };
     const answer = await controls.run<Answer>(
       event,
       args[0],
-      () => {
-        const answer = answerTo(eventsNow(), event, args[0]);
-        if (answer.ok && event.startsWith("envelope")) controls.taken.add(fieldsOf(args[0]).id);
-        return answer;
-      },
-      (how) => (how.answer as Answer) ?? { ok: false, error: "spoilt" },
+      () => note(answerTo(eventsNow(), event, args[0])),
+      (how) => note((how.answer as Answer) ?? { ok: false, error: "spoilt" }),
     );
     if (!answer) return;
     if (acknowledge) acknowledge(answer);

@@ -29,6 +29,7 @@ interface LinkedDevice {
 export class LinkedDevices {
   private readonly waiting = new Set<Desktop>();
   private readonly linked = new Map<string, LinkedDevice[]>();
+  readonly stored = [this.linked];
   private readonly revoked = new Set<string>();
 
   constructor(private readonly now: () => number) {}

@@ -12,15 +12,20 @@ export const MAILBOX_NONCE_BYTES = 32;
 /** Hears of an envelope that just arrived; says whether it has handed it to the owner. */
 type Receiver = (envelope: Envelope) => boolean;
 
+interface Mail {
+  envelope: Envelope;
+  endsAt: number;
+}
+
 /** Mail for anonymous boxes. A box takes it before anyone has opened it. */
 export class Mailboxes {
-  private readonly mail = new Map<string, Envelope[]>();
-  private readonly ends = new WeakMap<Envelope, number>();
+  private readonly mail = new Map<string, Mail[]>();
   private readonly receivers = new Map<string, Set<Receiver>>();
   private readonly nonces = new Map<string, { mailboxId: string; expiresAt: number }>();
 
   /** Where a mailbox's owner wants to be woken. */
   readonly endpoints = new Map<string, string>();
+  readonly stored = [this.mail, this.endpoints];
 
   constructor(
     private readonly now: () => number,
@@ -37,23 +42,29 @@ export class Mailboxes {
   put(envelope: Envelope, endsAt: number): boolean {
     if (this.takesIdsOnce && this.list(envelope.to).some(({ id }) => id === envelope.id))
       return false;
-    this.ends.set(envelope, endsAt);
-    this.mail.set(envelope.to, [...this.list(envelope.to), envelope]);
+    this.mail.set(envelope.to, [...this.mailIn(envelope.to), { envelope, endsAt }]);
     const receivers = [...(this.receivers.get(envelope.to) ?? [])];
     return receivers.map((receive) => receive(envelope)).includes(true);
   }
 
-  list(mailboxId: string): Envelope[] {
+  private mailIn(mailboxId: string): Mail[] {
     const now = this.now();
     return (this.mail.get(mailboxId) ?? []).filter(
-      (envelope) =>
-        envelope.createdAt > now - MAIL_LIFETIME_MS && (this.ends.get(envelope) ?? now) > now,
+      ({ envelope, endsAt }) => envelope.createdAt > now - MAIL_LIFETIME_MS && endsAt > now,
     );
   }
 
+  list(mailboxId: string): Envelope[] {
+    return this.mailIn(mailboxId).map(({ envelope }) => envelope);
+  }
+
+  keeps(id: string): boolean {
+    return [...this.mail.keys()].some((box) => this.list(box).some((one) => one.id === id));
+  }
+
   acknowledge(mailboxId: string, id: string): void {
-    const mail = this.list(mailboxId);
-    const at = mail.findIndex((envelope) => envelope.id === id);
+    const mail = this.mailIn(mailboxId);
+    const at = mail.findIndex(({ envelope }) => envelope.id === id);
     if (at >= 0) this.mail.set(mailboxId, mail.toSpliced(at, 1));
   }
 

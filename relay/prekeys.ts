@@ -34,6 +34,7 @@ export class PreKeys {
   private readonly sets = new Map<string, PreKeySet>();
   /** One-time keys given away. They stay so when a set whose answer got lost is sent again. */
   private readonly spent = new Map<string, Set<string>>();
+  readonly stored = [this.sets, this.spent];
 
   constructor(
     private readonly identities: Identities,

@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import sodium from "libsodium-wrappers-sumo";
 import { Server, type Socket } from "socket.io";
+import { remember } from "./backup";
 import { type Blob, blobRoutes } from "./blobs";
 import { Channels } from "./channels";
 import { type AppVersions, ControlLanes } from "./controlLane";
@@ -57,8 +58,12 @@ export interface Relay {
   readonly port: number;
   /** What clients sent, oldest first. */
   readonly log: readonly LogEntry[];
-  /** Whether it has ever taken an envelope of that id. */
+  /** Whether it has ever taken an envelope of that id, or said so. */
   hasTaken(id: string): boolean;
+  /** Taken, but neither fetched nor kept. */
+  hasLost(id: string): boolean;
+  /** Whether one of that id has come to it with its recipient's name. */
+  hasSeenByName(id: string): boolean;
   /** Spoils the next request or event of that name, as it stands in the log. */
   spoil(name: string, how: Spoilt): void;
   /** Tells others a wrong record of an identity. */
@@ -68,8 +73,8 @@ export interface Relay {
   jump(ms: number): void;
   /** Sends any event to all connections of an identity. */
   push(orvelId: string, event: string, payload: unknown): void;
-  /** Gives what puts the public channels back to their present state, as a crash or a backup does. */
-  rememberChannels(): () => void;
+  /** Gives what puts all but files back to its present state, as a crash or a backup does. */
+  remember(): () => void;
   /** Cuts every connection; the relay goes on. */
   dropConnections(): void;
   /** Can't be reached from then on, but keeps all it knows. */
@@ -188,6 +193,12 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     port,
     log: controls.log,
     hasTaken: (id) => controls.taken.has(id),
+    hasLost: (id) =>
+      controls.taken.has(id) &&
+      !controls.acknowledged.has(id) &&
+      !lanes.keeps(id) &&
+      !mailboxes.keeps(id),
+    hasSeenByName: (id) => controls.named.has(id),
     spoil: (event, how) => controls.spoil(event, how),
     lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),
     deliverTwice: () => controls.deliverTwice(),
@@ -196,8 +207,9 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       aheadMs += ms;
     },
     push,
-    rememberChannels() {
-      const putBack = channels.remember();
+    remember() {
+      const parts = [identities, prekeys, lanes, mailboxes, channels];
+      const putBack = remember(parts.flatMap(({ stored }): Map<string, unknown>[] => stored));
       return () => {
         putBack();
         dropConnections();

@@ -1,3 +1,5 @@
+import { isRecord } from "@/utils/json";
+
 export interface LogEntry {
   /** "POST /prekeys", "envelope:v2" */
   name: string;
@@ -7,7 +9,10 @@ export interface LogEntry {
 /** What goes wrong with a request or an event. */
 export interface Spoilt {
   delayMs?: number;
-  /** Answered in place of the relay's own answer; a status alone gives an error. */
+  /**
+   * Answered in place of the relay's own answer; a status alone gives an error. An envelope that is
+   * answered with `{ ok: true }` is lost, and nobody hears of it.
+   */
   status?: number;
   answer?: unknown;
   /** The relay does what was asked, and answers something else. */
@@ -25,8 +30,12 @@ export interface Spoilt {
 /** Lets tests see what clients sent, and spoil what the relay does. */
 export class TestControls {
   readonly log: LogEntry[] = [];
-  /** Ids of the envelopes that the relay has taken, also where its answer got lost. */
+  /** Ids of the envelopes that the relay has taken, also where its answer got lost or was a lie. */
   readonly taken = new Set<unknown>();
+  /** Ids of those that a recipient says to have. */
+  readonly acknowledged = new Set<unknown>();
+  /** Ids of those that came with the recipient's name. */
+  readonly named = new Set<unknown>();
   private readonly spoilt = new Map<string, Spoilt & { times: number; asked: number }>();
 
   private copies = 1;
@@ -66,6 +75,14 @@ export class TestControls {
     for (const goOn of this.waiting) goOn();
   }
 
+  private note(name: string, body: unknown): void {
+    if (!isRecord(body)) return;
+    const { id, ackIds } = body;
+    if (name === "envelope" || name === "envelope:v2") this.named.add(id);
+    if (name === "envelope:ack") this.acknowledged.add(id);
+    if (Array.isArray(ackIds)) for (const one of ackIds) this.acknowledged.add(one);
+  }
+
   /** Undefined when the answer got lost. */
   async run<T>(
     name: string,
@@ -74,6 +91,7 @@ export class TestControls {
     replace: (how: Spoilt) => T,
   ): Promise<T | undefined> {
     if (this.keepLog) this.log.push({ name, body });
+    this.note(name, body);
     const how = this.spoilt.get(name);
     if (!how || ++how.asked % (how.every ?? 1) !== 0) return work();
     if (--how.times === 0) this.spoilt.delete(name);

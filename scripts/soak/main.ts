@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { inLanes } from "@/utils/inLanes";
-import type { Relay } from "../../relay/relay";
 import { bundleForThread } from "../../test/bundle";
 import { Ledger } from "../../test/phones/ledger";
+import { Mallory } from "../../test/phones/mallory";
 import { untilWoken } from "../../test/phones/owner";
 import { randomFrom } from "../../test/phones/randomFrom";
 import { type Relays, startRelays } from "../../test/phones/relays";
@@ -15,9 +15,9 @@ import { Person, type World } from "./person";
 import { letTimePass, spoil } from "./weather";
 
 /**
- * Twenty people on three relays write to each other for a month, which passes in minutes. Their storage
- * is slow, every other clock is two minutes off, phones die and are lost, relays refuse, forget and
- * hang. In the end every text must be where it belongs (see `ledger.ts`), and wake who sleeps.
+ * Twenty people on three relays write to each other for two months, which pass in minutes. Their storage
+ * is slow, clocks are wrong by minutes and hours, phones die, are lost and stay off for weeks, relays
+ * refuse, forget, lie and hang, and somebody passes on what isn't for others. In the end every text must be where it belongs (see `ledger.ts`), and wake who sleeps.
  *
  * SOAK_PEOPLE=<number> makes them fewer, SOAK_ONLY="sleep,new phone" lets nothing else happen to those
  * who write.
@@ -32,9 +32,12 @@ const DISTANCES = [1, 3, 7];
 const GROUP_DISTANCE = 4;
 const CLOCKS_AHEAD_MS = [0, 2 * MINUTE_MS, -2 * MINUTE_MS];
 const STARTED_AT_ONCE = 4;
-const SETTLING_MS = 3 * MINUTE_MS;
-/** Relays keep mail for a month, and the last night is still to come. */
-const DAYS = 23;
+/** Of the phones' time, until each text is where it belongs. */
+const MENDING_MS = 5 * MINUTE_MS;
+/** Of real time, for each half minute of it. */
+const STEP_MS = 15_000;
+/** With the weeks in between and the last night, less than the two months for which texts are repeated. */
+const DAYS = [1, 2, 1, 1, 2, 1];
 const LAST_NIGHT_DAYS = 6;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** Fewer than other tests need: these phones are many. */
@@ -43,7 +46,7 @@ const PING_MS = 2000;
 const isChosen = (name: string): boolean =>
   !SOAK_ONLY || SOAK_ONLY.split(",").some((part) => name.includes(part));
 
-async function startPeople(world: World, seed: number): Promise<[Person[], Relay[]]> {
+async function startPeople(world: World, seed: number): Promise<Person[]> {
   const { relays } = world;
   const homes = [relays.official, relays.selfHosted, await relays.startAnother()];
   const numbers = Array.from({ length: PEOPLE }, (_, i) => i);
@@ -70,7 +73,7 @@ async function startPeople(world: World, seed: number): Promise<[Person[], Relay
     await person.backUp();
     await person.copyStorage();
   });
-  return [people, homes];
+  return people;
 }
 
 /** Its members know the one who makes it, and not always each other. */
@@ -84,19 +87,22 @@ async function makeGroup(owner: Person, others: readonly Person[]): Promise<void
   }
 }
 
-/** The network works again, and time passes. Gives what is still wrong then. */
+/** The network works again, time passes, and all write once more. Gives what is still wrong then. */
 async function settle({ relays, ledger }: World, people: readonly Person[]): Promise<string[]> {
   await Promise.all(people.map((person) => person.comeToRest()));
   await relays.jump(11 * MINUTE_MS);
   await Promise.all(people.map((person) => person.restart("restart")));
-  const end = Date.now() + SETTLING_MS;
-  for (;;) {
+  await Promise.all(people.map((person) => person.writeToAll()));
+  let faults: string[] = [];
+  for (let passedMs = 0; passedMs <= MENDING_MS; passedMs += MINUTE_MS / 2) {
     await Promise.all(people.map(({ phone }) => ledger.retryFailed(phone)));
-    const faults = await ledger.faults();
-    if (faults.length === 0 || Date.now() > end) return faults;
-    await pause(3000);
+    for (const end = Date.now() + STEP_MS; Date.now() < end; await pause(1000)) {
+      faults = await ledger.faults();
+      if (faults.length === 0) return [];
+    }
     await relays.jump(MINUTE_MS / 2);
   }
+  return faults;
 }
 
 /** Every other one closes the app for days, and gets a text. Gives whom it hasn't woken. */
@@ -125,8 +131,8 @@ async function soak(minutes: number, seed: number): Promise<[string[], string]> 
   const takesIdsOnce = seed % 2 === 1;
   const relays = await startRelays({ pingIntervalMs: PING_MS, keepLog: false, takesIdsOnce });
   const ledger = new Ledger(relays);
-  const world = { relays, ledger, isChosen };
-  const [people, homes] = await startPeople(world, seed);
+  const world: World = { relays, ledger, isChosen, mallory: new Mallory(relays), weeks: null };
+  const people = await startPeople(world, seed);
   console.log(`${people.length} phones are up`);
   const lengthMs = minutes * MINUTE_MS;
   const end = Date.now() + lengthMs;
@@ -136,8 +142,10 @@ async function soak(minutes: number, seed: number): Promise<[string[], string]> 
   }, MINUTE_MS);
   await Promise.all([
     ...people.map((person) => person.live(isOver)),
-    spoil(homes, randomFrom(seed - 1), isOver),
-    letTimePass(relays, DAYS, lengthMs, randomFrom(seed - 2)),
+    spoil(relays, randomFrom(seed - 1), isOver),
+    letTimePass(relays, DAYS, lengthMs, randomFrom(seed - 2), (weeks) => {
+      world.weeks = weeks;
+    }),
   ]);
   clearInterval(report);
   console.log("Settling …");

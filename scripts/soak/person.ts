@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Relay } from "../../relay/relay";
 import type { Ledger } from "../../test/phones/ledger";
+import type { Mallory } from "../../test/phones/mallory";
 import { Owner } from "../../test/phones/owner";
 import { type PhoneOptions, startPhone } from "../../test/phones/phone";
 import type { Relays } from "../../test/phones/relays";
@@ -9,6 +10,7 @@ import { orderFault } from "./histories";
 /** People don't write faster. */
 const TYPING_MS = 100;
 const MAX_SLEEP_MS = 15_000;
+const HOUR_MS = 3_600_000;
 
 interface Group {
   id: string;
@@ -18,6 +20,9 @@ interface Group {
 export interface World {
   relays: Relays;
   ledger: Ledger;
+  mallory: Mallory;
+  /** When many days are about to pass: ends with them. */
+  weeks: Promise<void> | null;
   /** Whether something of that name may happen. */
   isChosen(name: string): boolean;
 }
@@ -27,6 +32,7 @@ export class Person extends Owner {
   readonly groups: Group[] = [];
   readonly story: string[] = [];
   readonly faults: string[] = [];
+  private hasSeenWeeks = false;
   private readonly writing = new Set<Promise<unknown>>();
 
   private constructor(
@@ -66,6 +72,8 @@ export class Person extends Owner {
       [2, "change a timer", () => this.changeTimer(this.oneFriend())],
       [3, "sleep", () => this.sleep()],
       [2, "write to a closed profile", () => this.writeToClosedProfile().catch(() => {})],
+      [1, "set the clock", () => this.putClockBack(Math.floor(this.random() * 8) * HOUR_MS)],
+      [1, "pass on", () => this.meetMallory(this.oneFriend())],
       [1, "back up", () => this.backUp()],
       [1, "get a new phone", () => this.replacePhone()],
       [1, "copy the storage", () => this.copyStorage()],
@@ -77,6 +85,7 @@ export class Person extends Owner {
     while (!isOver()) {
       await pause(this.random() * 3000);
       if (this.toAdd.size > 0) await this.open().catch((error: unknown) => this.forgive(error));
+      await this.beOffForWeeks().catch((error: unknown) => this.forgive(error));
       const [name, run] = all[Math.floor(this.random() * all.length)] ?? ["", async () => {}];
       this.note(name);
       await run().catch((error: unknown) => this.forgive(error));
@@ -161,6 +170,27 @@ export class Person extends Owner {
 
   private canReach(member: Person): boolean {
     return member.home === this.home || this.friends.has(member);
+  }
+
+  /** Nothing names the last text in a chat. */
+  async writeToAll(): Promise<void> {
+    for (const friend of this.friends) await this.writeToFriend(friend);
+    for (const group of this.groups) await this.writeTo(group);
+  }
+
+  private async meetMallory(friend: Owner): Promise<void> {
+    await this.open();
+    await this.world.mallory.choose(this, friend, this.random() < 0.5);
+  }
+
+  /** As some do while they pass. */
+  private async beOffForWeeks(): Promise<void> {
+    const { weeks } = this.world;
+    if (!weeks || this.hasSeenWeeks || !this.world.isChosen("weeks")) return;
+    this.hasSeenWeeks = true;
+    if (this.random() < 0.7) return;
+    this.note("off for weeks");
+    await this.beOff(() => weeks);
   }
 
   private async beWithout(

@@ -5,6 +5,7 @@ import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName } from "@
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { loadToldMailboxes } from "@/net/mailboxList";
 import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
@@ -151,6 +152,10 @@ export async function backUp(): Promise<BackupEnvelope> {
   const { uri } = await writeBackup(PASSPHRASE);
   return JSON.parse(fromUtf8(await files.readBytes(uri)));
 }
+
+/** Whether this contact has told in which mailboxes it looks. */
+export const knowsMailboxes = async (orvelId: string): Promise<boolean> =>
+  (await loadToldMailboxes(orvelId)).list !== null;
 
 /** Gives the Orvel ID; "" when the present identity stays. */
 export async function restore(

@@ -322,7 +322,7 @@ test("a post that the relay has lost isn't deleted with the next one of that num
   const { official } = relays;
   const { anna, ben, channelId } = await startChannel(relays);
   await ben.app.openFeed(channelId);
-  const putBack = official.rememberChannels();
+  const putBack = official.remember();
   await ben.app.postToChannel(channelId, "by Ben");
   await ben.cut();
   putBack();

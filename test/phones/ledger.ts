@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { groupMessageId } from "@/socket/groups/payload";
 import type { Message } from "@/types/message";
 import type { Phone } from "./phone";
 import type { Relays } from "./relays";
@@ -6,20 +7,22 @@ import { until } from "./until";
 
 /**
  * Every text that people have written, and what has to become of it: whoever it is for has it once, and
- * each writer's in the order of writing. It may be missing there only in four cases:
+ * each writer's in the order of writing. It may be missing there only in two cases:
  *
- * - Its reader had it on a phone that was lost, or in a storage that was put back since.
- * - Such a phone couldn't read it, and was lost before it could ask the writer for it. No relay keeps
- *   that.
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
- * - Its writer's phone was lost before the text had left it, or while no phone could read it: one of the
- *   two had lost what is needed for that, and nobody is left who could repeat the text.
+ * - Its writer has lost it, with a phone or by putting an older storage back, and nobody is left who could
+ *   repeat it. Then the text had never left, or a relay has lost it, or its reader's phone was lost as
+ *   well, or couldn't read it: one of the two had lost what is needed for that.
+ *
+ * No text goes by its reader's name at once when the writer knows a mailbox.
  */
 
 interface Text {
   /** No other is the same. */
   body: string;
   id: string;
+  /** On the relays' clock. */
+  writtenAt: number;
   writer: Phone;
   readers: readonly Phone[];
   groupId: string | null;
@@ -62,11 +65,17 @@ export class Ledger {
   private readonly losses: Loss[] = [];
   private readonly chatIds = new Map<Phone, Set<string>>();
   private readonly faultsOnTheWay: string[] = [];
+  /** From writers to those readers whose mailboxes they knew after the last text. */
+  private readonly waysToMailboxes = new Set<string>();
 
   constructor(private readonly relays: Relays) {}
 
   get size(): number {
     return this.texts.length;
+  }
+
+  private now(): number {
+    return Date.now() + this.relays.aheadMs;
   }
 
   /** Ends with the first attempt to send it. Gives what went wrong with that, which is no fault. */
@@ -81,7 +90,19 @@ export class Ledger {
       } finally {
         text.hasTimer ||= await hasTimer();
       }
+      await this.checkWay(text, reader).catch(() => {}); // the phone is off again
     });
+  }
+
+  /** Nothing is asked before it leaves, or a later text could overtake it. */
+  private async checkWay({ id, writer, body }: Text, reader: Phone): Promise<void> {
+    const way = `${writer.orvelId} ${reader.orvelId}`;
+    const wasKnown = this.waysToMailboxes.delete(way);
+    if (!(await writer.app.knowsMailboxes(reader.orvelId))) return;
+    this.waysToMailboxes.add(way);
+    if (wasKnown && this.relays.all.some((relay) => relay.hasSeenByName(id))) {
+      this.faultsOnTheWay.push(`went by name at once: ${body}`);
+    }
   }
 
   writeToGroup(
@@ -101,7 +122,8 @@ export class Ledger {
     body: string,
   ): Text {
     const facts = { hasTimer: false, isStored: false, isRetried: false };
-    const text = { body, id: randomUUID(), writer, readers, groupId, ...facts };
+    const writtenAt = this.now();
+    const text = { body, id: randomUUID(), writtenAt, writer, readers, groupId, ...facts };
     this.texts.push(text);
     for (const reader of readers) {
       this.chatsOf(writer).add(groupId ?? reader.orvelId);
@@ -140,6 +162,9 @@ export class Ledger {
       for (const one of messages) if (!kept.has(one.id)) gone.set(one.id, one);
     }
     this.losses.push({ phone, written, gone, unasked });
+    for (const way of this.waysToMailboxes) {
+      if (way.startsWith(phone.orvelId)) this.waysToMailboxes.delete(way);
+    }
   }
 
   private async findUnasked({ app }: Phone): Promise<Set<string>> {
@@ -155,14 +180,13 @@ export class Ledger {
 
   /** As someone does who sees that texts have failed. */
   async retryFailed(phone: Phone): Promise<void> {
-    const now = Date.now() + this.relays.aheadMs;
     for (const [chatId, messages] of await this.read(phone)) {
       const failed = messages.filter(({ deliveryStatus }) => deliveryStatus === "failed");
       const hasTimer = (await phone.app.messages.getEphemeralTimer(chatId)) > 0;
-      for (const { body, createdAt } of failed) {
+      for (const { body } of failed) {
         const text = this.texts.find((one) => one.body === body);
         if (!text) continue;
-        const ageMs = now - createdAt;
+        const ageMs = this.now() - text.writtenAt;
         const isEarly = ageMs < MIN_AGE_OF_FAILED_MS;
         if (isEarly && !text.isRetried && !this.hasLostSince(phone, text)) {
           const minutes = Math.round(ageMs / MINUTE_MS);
@@ -199,7 +223,8 @@ export class Ledger {
     if (own) return isUnsent(own) ? `still ${own.deliveryStatus}: ${body}` : null;
     if (!isStored || this.lastSeen(writer, text)) return null;
     if (!hasTimer) return `gone from its writer's chat: ${body}`;
-    return this.hasLeft(text) ? null : `disappeared unsent: ${body}`;
+    const hasLeft = text.readers.some((reader) => this.hasLeft(text, reader));
+    return hasLeft ? null : `disappeared unsent: ${body}`;
   }
 
   private faultAtReader(
@@ -211,15 +236,19 @@ export class Ledger {
     const copies = this.copies(chats, text, reader).length;
     if (copies === 1) return null;
     if (copies > 1) return `there ${copies} times for ${reader.name}: ${text.body}`;
-    if (this.lastSeen(reader, text)) return null; // only the lost phone had it
-    if (this.wasUnasked(reader, text)) return null;
-    if (text.hasTimer && this.hasLeft(text)) return null;
-    if (!own) {
-      if (!text.isStored && !this.hasLeft(text)) return null;
-      const lost = this.lastSeen(text.writer, text);
-      if (lost && (isUnsent(lost) || this.mayBeUnreadable(text, lost, reader, chats))) return null;
-    }
+    if (text.hasTimer && this.hasLeft(text, reader)) return null;
+    if (!own && this.isPastHelp(text, reader, chats)) return null;
     return `never arrived for ${reader.name}: ${text.body}`;
+  }
+
+  /** Nobody can repeat it. */
+  private isPastHelp(text: Text, reader: Phone, chats: ReadonlyMap<Phone, Chats>): boolean {
+    if (this.lastSeen(reader, text) || this.wasUnasked(reader, text)) return true;
+    if (!text.isStored && !this.hasLeft(text, reader)) return true;
+    const lost = this.lastSeen(text.writer, text);
+    if (!lost) return false;
+    const isLostByRelay = this.relays.all.some((relay) => relay.hasLost(envelopeId(text, reader)));
+    return isUnsent(lost) || isLostByRelay || this.mayBeUnreadable(text, lost, reader, chats);
   }
 
   private faultsOfOrder(chats: ReadonlyMap<Phone, Chats>): string[] {
@@ -305,10 +334,13 @@ export class Ledger {
     );
   }
 
-  private hasLeft({ id }: Text): boolean {
-    return this.relays.all.some((relay) => relay.hasTaken(id));
+  private hasLeft(text: Text, reader: Phone): boolean {
+    return this.relays.all.some((relay) => relay.hasTaken(envelopeId(text, reader)));
   }
 }
+
+const envelopeId = ({ id, groupId }: Text, reader: Phone): string =>
+  groupId === null ? id : groupMessageId(id, reader.orvelId);
 
 /** The reader's phone has asked for it in vain: its writer's was lost by then. */
 async function isNotedAsUnreadable({ app }: Phone, { id, writer }: Text): Promise<boolean> {

@@ -58,6 +58,7 @@ export class Owner {
   /** Those of whom the copy knows only the mailboxes of a lost phone. */
   private readonly outOfReachOfCopy = new Set<Owner>();
   private closed: ClosedProfile | null = null;
+  private clockBackMs = 0;
 
   constructor(
     readonly name: string,
@@ -131,6 +132,20 @@ export class Owner {
       await identity.hydrate(); // it couldn't be read, and the app offers to try again
       return false;
     });
+  }
+
+  /** Counts from the right time: 0 sets the clock right again. */
+  async putClockBack(ms: number): Promise<void> {
+    await this.phone.setClock(this.clockBackMs - ms);
+    this.clockBackMs = ms;
+  }
+
+  /** Nothing wakes the phone while these days pass; only its owner turns it on again. */
+  async beOff(pass: () => Promise<unknown>): Promise<void> {
+    await this.phone.cut(); // or a push could start it
+    await this.phone.stop();
+    await pass();
+    await this.open();
   }
 
   /** From now on texts to this friend disappear after a while; or no longer. */

@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
 import { Ledger, shortened } from "./ledger";
+import { Mallory } from "./mallory";
 import { Owner, untilWoken } from "./owner";
 import { startPhone } from "./phone";
 import { randomFrom } from "./randomFrom";
@@ -22,12 +23,19 @@ const seeds = Array.from({ length: Number(RANDOM_RUNS) }, (_, i) => firstSeed + 
 
 const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
-const DAY_MS = 24 * 60 * MINUTE_MS;
-/** Relays forget mail after a month. */
-const MAX_DAYS = 29;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+/** Relays keep mail for a month, and phones repeat what is two months old at most. */
+const MAX_DAYS = 55;
+const LONG_ABSENCE_DAYS = 40;
+/** Of real time. */
+const LOGIN_MS = SECOND_MS;
+const RELAY_LIE_MS = 70 * DAY_MS;
+const MAX_CLOCK_HOURS = 8;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
-/** Of real time, without any change for the better. */
-const MAX_WAIT_MS = 10_000;
+/** Of the phones' time, until each text is where it belongs. */
+const MENDING_MS = 5 * MINUTE_MS;
+const MENDING_STEP_MS = 15 * SECOND_MS;
 
 type Three = readonly [Owner, Owner, Owner];
 
@@ -39,13 +47,20 @@ interface Scene {
   ledger: Ledger;
   /** Null without a group. */
   groupId: string | null;
+  mallory: Mallory;
   random: () => number;
   story: string[];
 }
 
+function newText({ ledger, story }: Scene, from: Owner, to: Owner | null): string {
+  const text = `${from.name} to ${to?.name ?? "all"}, ${ledger.size + 1}`;
+  story.push(`  ${text}`);
+  return text;
+}
+
 /** One thing after another happens to them. Gives the function that does the next. */
 function createStorm(scene: Scene) {
-  const { relays, home, people, ledger, groupId, random, story } = scene;
+  const { relays, home, people, ledger, groupId, mallory, random, story } = scene;
   const [, ben, carla] = people;
   let names = 0;
   let days = 0;
@@ -54,11 +69,7 @@ function createStorm(scene: Scene) {
     const all = [...list];
     return all[Math.floor(random() * all.length)] as T;
   };
-  function nextText(from: Owner, to: Owner | null): string {
-    const text = `${from.name} to ${to?.name ?? "all"}, ${ledger.size + 1}`;
-    story.push(`  ${text}`);
-    return text;
-  }
+  const nextText = (from: Owner, to: Owner | null) => newText(scene, from, to);
 
   /** As on a screen, where the next text may be written while the last one is on its way. */
   async function write(owner: Owner): Promise<void> {
@@ -109,6 +120,52 @@ function createStorm(scene: Scene) {
     await relay.restart();
   }
 
+  /** To its state of some minutes ago. What waits there for `absent` is lost. */
+  async function putRelayBack(relay: Relay, absent: Owner): Promise<void> {
+    const putBack = relay.remember();
+    await absent.phone.cut();
+    for (let i = 0; i < 6; i++) {
+      await write(oneOf(people));
+      await relays.jump(20 * SECOND_MS);
+      await pause(random() * 200);
+    }
+    putBack();
+    await absent.phone.restore();
+  }
+
+  /** It is asked at each login. */
+  async function lieAboutTime(relay: Relay): Promise<void> {
+    const now = Date.now() + relays.aheadMs + RELAY_LIE_MS;
+    const answer = { error: "stale_signature", now };
+    const request = "GET /turn/credentials";
+    relay.spoil(request, { status: 401, answer, times: Number.POSITIVE_INFINITY });
+    relay.dropConnections();
+    await relays.jump(20 * SECOND_MS);
+    await pause(LOGIN_MS);
+    relay.spoil(request, {});
+    for (const owner of people) await write(owner);
+  }
+
+  async function beOffForLong(owner: Owner): Promise<void> {
+    if (days + LONG_ABSENCE_DAYS > MAX_DAYS) return;
+    const friend = oneOf(owner.friends);
+    await friend.open();
+    await owner.beOff(async () => {
+      for (let i = 0; i < 2; i++) {
+        await ledger.write(friend.phone, owner.phone, nextText(friend, owner));
+      }
+      await letDaysPass(LONG_ABSENCE_DAYS);
+    });
+  }
+
+  async function passOn(writer: Owner): Promise<void> {
+    const victim = oneOf(writer.friends);
+    await writer.open();
+    await victim.open();
+    await mallory.choose(writer, victim, random() < 0.5);
+    story.push(`  from ${writer.name} to ${victim.name}`);
+  }
+
   /** The mailboxes of the writer's phone may answer later than the rest. */
   async function sleepUntilWoken(owner: Owner): Promise<void> {
     const friend = oneOf(owner.friends);
@@ -139,6 +196,9 @@ function createStorm(scene: Scene) {
       [3, `drop ${event}`, () => relay.spoil(event, { dropped: true })],
       [3, `lose the answer to ${event}`, () => relay.spoil(event, { lost: true })],
       [3, `hold back ${event}`, () => relay.spoil(event, { delayMs: 300 })],
+      [2, `forget ${event}`, () => relay.spoil(event, { answer: { ok: true } })],
+      [1, "a relay is put back", () => putRelayBack(relay, owner)],
+      [1, "a relay lies", () => lieAboutTime(relay)],
       [3, "deliver twice", () => relay.deliverTwice()],
       [3, "lose all connections", () => relay.dropConnections()],
       [4, "switch the profile", () => switchProfile(owner)],
@@ -152,6 +212,13 @@ function createStorm(scene: Scene) {
       [3, "10 min pass", () => relays.jump(10 * MINUTE_MS)],
       [2, "a day passes", () => letDaysPass(1)],
       [1, "a week passes", () => letDaysPass(7)],
+      [1, "off for 40 days", () => beOffForLong(owner)],
+      [
+        2,
+        "set the clock",
+        () => owner.putClockBack(Math.floor(random() * MAX_CLOCK_HOURS) * HOUR_MS),
+      ],
+      [1, "pass on", () => passOn(owner)],
       [2, "a timer", () => owner.changeTimer(oneOf(owner.friends))],
       [2, "a relay is away", () => loseRelay(relay)],
       [2, "sleep until woken", () => sleepUntilWoken(owner)],
@@ -188,8 +255,22 @@ async function wrongNames(people: Three): Promise<string[]> {
   return wrong;
 }
 
+/** Nothing names the last text in a chat. */
+async function writeOnceMore(scene: Scene): Promise<void> {
+  const { people, ledger, groupId } = scene;
+  for (const owner of people) {
+    const { phone, friends } = owner;
+    for (const friend of friends) {
+      await ledger.write(phone, friend.phone, newText(scene, owner, friend));
+    }
+    const others = people.map((one) => one.phone).filter((one) => one !== phone);
+    if (groupId) await ledger.writeToGroup(phone, others, groupId, newText(scene, owner, null));
+  }
+}
+
 /** The network works again, time passes, and all send again what has failed. */
-async function calmDown({ relays, people, ledger }: Scene): Promise<void> {
+async function calmDown(scene: Scene): Promise<void> {
+  const { relays, people, ledger } = scene;
   for (const relay of relays.all) {
     for (const event of SEND_EVENTS) relay.spoil(event, { delayMs: 0 });
   }
@@ -199,15 +280,19 @@ async function calmDown({ relays, people, ledger }: Scene): Promise<void> {
     await owner.phone.restart();
     await owner.open();
   }
+  for (const { phone } of people) await ledger.retryFailed(phone);
+  await writeOnceMore(scene);
   const faults = async () => [...(await ledger.faults()), ...(await wrongNames(people))];
-  for (let waitMs = 100; waitMs < MAX_WAIT_MS; waitMs *= 1.3) {
+  let waitMs = 100; // of real time
+  for (let passedMs = 0; passedMs <= MENDING_MS; passedMs += MENDING_STEP_MS) {
     const end = Date.now() + waitMs;
     while (Date.now() < end) {
       if ((await faults()).length === 0) return;
       await pause(20);
     }
     for (const { phone } of people) await ledger.retryFailed(phone);
-    await relays.jump(40 * SECOND_MS);
+    await relays.jump(MENDING_STEP_MS);
+    waitMs *= 1.25;
   }
   expect(shortened(await faults())).toEqual([]);
 }
@@ -241,7 +326,8 @@ async function setScene(seed: number): Promise<Scene> {
   }
   if (seed % 2 === 1) await ben.leaveProfile(anna);
   await Promise.all(people.map((owner) => owner.backUp().then(() => owner.copyStorage())));
-  return { relays, home, people, ledger, groupId, random: randomFrom(seed), story: [] };
+  const mallory = new Mallory(relays);
+  return { relays, home, people, ledger, groupId, mallory, random: randomFrom(seed), story: [] };
 }
 
 test.each(seeds)(

@@ -62,7 +62,7 @@ test.each(seeds)(
     const banned = new Set<Phone>();
     /** Others may be out as well: Olga's phone can die before it hears that the relay has obeyed. */
     const triedToBan = new Set<Phone>();
-    let earlier = [official.rememberChannels()];
+    let earlier = [official.remember()];
     let texts = 0;
 
     /** Goes on while others do something, and may never succeed. */
@@ -133,7 +133,7 @@ test.each(seeds)(
       [6, "is back", (phone) => phone.restore()],
       [1, "loses an answer", () => official.spoil("pubchannel:msg", { lost: true })],
       [1, "loses an answer to Olga", () => official.spoil("pubchannel:delete", { lost: true })],
-      [4, "sees the relay make a backup", () => earlier.push(official.rememberChannels())],
+      [4, "sees the relay make a backup", () => earlier.push(official.remember())],
       [3, "sees the relay go back", putBack],
       [1, "waits 20 s", () => relays.jump(20_000)],
     ];
