@@ -250,6 +250,9 @@ CREATE INDEX IF NOT EXISTS idx_messages_pinned ON messages (chat_id, created_at)
 -- outgoing messages that no outbox job serves any more
 CREATE INDEX IF NOT EXISTS idx_messages_pending ON messages (created_at)
   WHERE delivery_status = 'pending' AND direction = 'out';
+-- the own message before another one
+CREATE INDEX IF NOT EXISTS idx_messages_own ON messages (chat_id, created_at)
+  WHERE direction = 'out';
 -- what isn't read yet
 CREATE INDEX IF NOT EXISTS idx_messages_unread ON messages (chat_id, created_at) WHERE unread = 1;
 -- the search, newest first over all chats

@@ -394,10 +394,11 @@ describe("a flush", () => {
     expect(await statusOf("group bubble")).toBe("sent");
   });
 
-  test("gives a message up after a day, but not the own profile", async () => {
+  test("gives a message up after a day, but not the own profile, which may ask for texts", async () => {
     const createdAt = Date.now() - OUTBOX_MAX_AGE_MS;
     await waiting("old", ana, { createdAt });
-    await waiting("profile", ana, { createdAt, payload: PROFILE_FOR_LATER });
+    const longAgo = createdAt - 40 * DAY_MS;
+    await waiting("profile", ana, { createdAt: longAgo, payload: PROFILE_FOR_LATER });
     const { envelopes } = logInToFakeRelay();
     await flushOutbox(me);
     expect(envelopes()).toMatchObject([{ id: "profile" }]);

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { guardProfile, type MessageWithJob } from "@/db/local";
+import { guardProfile, type MessageWithJob, previousText } from "@/db/local";
 import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -17,6 +17,7 @@ import { avatarSentTo, ownAvatarFor } from "./profile/ownProfile";
 import {
   type AvatarFields,
   isSilentType,
+  isTextType,
   type MessagePayload,
   type PayloadType,
 } from "./sending/payload";
@@ -83,9 +84,10 @@ async function avatarOnce(recipientOrvelId: string, isLasting: boolean): Promise
 
 async function payloadOf(
   type: PayloadType,
-  { body, replyToId, expiresAt, chatId }: Message,
+  { id, body, replyToId, expiresAt, chatId }: Message,
   isLasting: boolean,
 ): Promise<string> {
+  const after = isTextType(type) ? await previousText({ chatId, id }) : undefined;
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const payload: MessagePayload = {
     type,
@@ -95,6 +97,7 @@ async function payloadOf(
     senderStatus: profileStatus,
     ...(await avatarOnce(chatId, isLasting)),
     ...(replyToId && { replyToId }),
+    after,
     expiresAt: expiresAt ? inRelayTime(expiresAt) : null, // may be soon, and clocks differ
   };
   return JSON.stringify(payload);

@@ -116,7 +116,7 @@ export async function placeAtEnd(
 }
 
 /** Nothing that is older is sent once more. */
-const MAX_AGE_MS = 30 * DAY_MS;
+export const MAX_REPEAT_AGE_MS = 60 * DAY_MS;
 /** Relay time is known that well on every phone. */
 const MAX_ERROR_MS = 30_000;
 
@@ -155,7 +155,7 @@ export async function firstSentAt(
   const { before = 0, next = null } = row ?? {};
   const latest = next === null ? sentAgainAt : next - 1;
   const sentAt = Math.max(before, Math.min(sentFirstAt, latest));
-  return sentAt > relayNow() - MAX_AGE_MS ? sentAt : null;
+  return sentAt > relayNow() - MAX_REPEAT_AGE_MS ? sentAt : null;
 }
 
 /** `sentAt`: in relay time. */

@@ -3,7 +3,17 @@ import type { NewJob } from "@/types/queue";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { type JobBatch, writeOutboxBatch, writeOutboxJob } from "../outbox";
-import { IS_NEWER, IS_OLDER, isShown, type MessageKey, readMessageRows, toMessages } from "./rows";
+import { isExpected } from "./previousText";
+import { mayRepeat } from "./repeatLimit";
+import {
+  IS_NEWER,
+  IS_OLDER,
+  isShown,
+  type MessageKey,
+  type MessageRow,
+  readMessageRows,
+  toMessages,
+} from "./rows";
 
 /** What is sent to a peer once more: it may have missed it. */
 
@@ -17,7 +27,8 @@ export interface SentSince {
 
 /**
  * Own messages of a chat that have left since then, and of which nobody knows that they were read; none
- * that waits for the peer. Oldest first, and in steps: there may be thousands.
+ * that waits for the peer, or has gone there often enough. Oldest first, and in steps: there may be
+ * thousands.
  */
 export async function forSentMessages(
   chatId: string,
@@ -27,10 +38,16 @@ export async function forSentMessages(
 ): Promise<void> {
   let last: MessageKey | undefined = { createdAt: since.written, id: "" };
   while (last) {
-    const messages: Message[] = await loadSentMessages(chatId, peerId, since.left, last);
-    if (messages.length > 0) await work(messages);
-    last = messages.length === MESSAGES_A_STEP ? messages.at(-1) : undefined;
+    const step: SentStep = await loadSentMessages(chatId, peerId, since.left, last);
+    if (step.messages.length > 0) await work(step.messages);
+    last = step.last;
   }
+}
+
+interface SentStep {
+  messages: Message[];
+  /** Where the next step begins, if there is one. */
+  last?: MessageKey;
 }
 
 const loadSentMessages = (
@@ -38,31 +55,34 @@ const loadSentMessages = (
   peerId: string,
   leftSince: number,
   { createdAt, id }: MessageKey,
-): Promise<Message[]> =>
-  withDb(async (db) =>
-    toMessages(
-      await readMessageRows(
-        db,
-        `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
-         AND max(created_at, coalesce(sent_at, 0)) > ?
-         AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
-         AND NOT EXISTS (SELECT 1 FROM outbox
-           WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
-         ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
-        [chatId, createdAt, id, leftSince, peerId],
-      ),
-    ),
-  );
+): Promise<SentStep> =>
+  withDb(async (db) => {
+    const rows: MessageRow[] = await readMessageRows(
+      db,
+      `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
+       AND max(created_at, coalesce(sent_at, 0)) > ?
+       AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
+       AND NOT EXISTS (SELECT 1 FROM outbox
+         WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
+       ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
+      [chatId, createdAt, id, leftSince, peerId],
+    );
+    const messages = await toMessages(rows.filter((row) => mayRepeat(peerId, row.id)));
+    const last = rows.length === MESSAGES_A_STEP ? rows.at(-1) : undefined;
+    return { messages, ...(last && { last: { createdAt: last.created_at, id: last.id } }) };
+  });
+
+type SentBefore = {
+  id: string;
+  type: string | null;
+  isExpected: 0 | 1;
+};
 
 /** The own message before it in its chat. */
-export const sentBefore = ({
-  chatId,
-  createdAt,
-  id,
-}: Message): Promise<{ id: string; type: string | null } | null> =>
+export const sentBefore = ({ chatId, createdAt, id }: Message): Promise<SentBefore | null> =>
   withDb((db) =>
     db.first(
-      `SELECT id, type FROM messages
+      `SELECT id, type, ${isExpected()} AS isExpected FROM messages
        WHERE chat_id = ? AND ${IS_OLDER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
        ORDER BY created_at DESC, rowid DESC LIMIT 1`,
       [chatId, createdAt, id],

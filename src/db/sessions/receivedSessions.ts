@@ -5,6 +5,7 @@ import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { getActiveDbSlot, withDb } from "../core";
 import { decryptBody, decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
+import { MAX_REPEAT_AGE_MS } from "../messages/placeInChat";
 import { type NamedText, noteMissingTexts } from "../messages/textGaps";
 import { writeOutboxJob } from "../outbox";
 import {
@@ -24,8 +25,8 @@ import { latestReadAt } from "./unheard";
 const MAX_FORMER_SESSIONS = 8;
 /** Longer than any relay keeps an envelope. */
 const KEPT_MS = 32 * DAY_MS;
-/** What came a month ago may be repeated now, and wait for another month. */
-const ENVELOPES_KEPT_MS = 2 * KEPT_MS;
+/** What came two months ago may be repeated now, and wait for another month. */
+const ENVELOPES_KEPT_MS = MAX_REPEAT_AGE_MS + KEPT_MS;
 
 /** Forgets what is only there for mail that no relay has any more. */
 export const forgetOldMail = (): Promise<void> =>

@@ -44,6 +44,11 @@ export interface GroupContent {
   mediaUri?: string | null;
   /** By which the members find the poll again when they vote. */
   pollId?: string;
+  /**
+   * The bubble of our text before it. A member has that under the id that `groupMessageId` gives, and a
+   * poll under this one.
+   */
+  after?: string;
   formerPlace?: FormerPlace;
   left?: boolean;
   dissolve?: { adminId: string; dissolveSig: string };
@@ -61,7 +66,8 @@ export async function groupPayload(
 ): Promise<string> {
   const { id, name, members, createdAt, adminId, adminSig, adminSigBy, govSig } = group;
   const { displayName, avatarColor } = useIdentity.getState();
-  const { body, msgType = null, mediaUri = null, pollId, formerPlace, left, dissolve } = content;
+  const { body, msgType = null, mediaUri = null, pollId, after, formerPlace } = content;
+  const { left, dissolve } = content;
   const hasList = !isLarge(group) || body === GROUP_META_BODY;
   const people = left ? { [orvelId]: leavingCountOf(group, orvelId) } : countsOfAll(group);
   const counts = countsOf(group);
@@ -109,6 +115,7 @@ export async function groupPayload(
     msgType,
     mediaUri,
     ...(pollId && { pollId }),
+    after,
     ...(formerPlace && { formerPlace }),
   });
 }

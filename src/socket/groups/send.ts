@@ -11,9 +11,12 @@ import {
   type JobBatch,
   loadGroups,
   loadOrphanedOfChat,
+  loadWaitingAnswer,
+  mayRepeat,
   membershipsOf,
   noteAnswered,
   perProfile,
+  previousText,
   type SentSince,
   tryForProfile,
 } from "@/db/local";
@@ -166,6 +169,14 @@ const contentOf = (message: OutgoingGroupMessage): GroupContent => {
   return { body: toGroupText(plaintext), msgType, mediaUri, pollId };
 };
 
+const newContentOf = async (
+  message: OutgoingGroupMessage,
+  bubbleId: string,
+): Promise<GroupContent> => ({
+  ...contentOf(message),
+  after: await previousText({ chatId: message.groupId, id: bubbleId }),
+});
+
 /**
  * Completes once the message is stored, with what sends it. Fails with "group_not_found",
  * "group_removed" or "group_admins_only".
@@ -185,7 +196,8 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
         return true;
       }
       const { alsoTo } = message;
-      const jobs = await jobsFor(identity, group, contentOf(message), { bubbleId, alsoTo });
+      const content = await newContentOf(message, bubbleId);
+      const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
       if (skipLocalAppend) await enqueueOutboxBatch(jobs);
       else await append(bubble, jobs);
       await endWithoutJobs(bubble, jobs);
@@ -227,7 +239,7 @@ async function sendWaiting(identity: Identity, message: Message): Promise<void> 
   if (isOutboxJobExpired(message.createdAt, Date.now())) throw new Error("too late");
   const group = await needGroupToWrite(identity, groupId);
   const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
-  const jobs = await jobsFor(identity, group, contentOf(sent), { bubbleId });
+  const jobs = await jobsFor(identity, group, await newContentOf(sent, bubbleId), { bubbleId });
   await enqueueOutboxBatch(jobs);
   await endWithoutJobs(message, jobs);
 }
@@ -255,6 +267,15 @@ export async function resendToGroup(message: GroupResend): Promise<boolean> {
   return true;
 }
 
+/** One that takes the place of another that waits costs nothing. */
+const mayRepeatList = async (
+  groupId: string,
+  memberId: string,
+  version: string | number = "",
+): Promise<boolean> =>
+  (await loadWaitingAnswer(steeringJobId(GROUP_META_BODY, groupId, memberId))) !== null ||
+  mayRepeat(memberId, `${groupId} ${version}`);
+
 /** To somebody whose phone may have missed a change. Only the one who signed a list can bring it. */
 const repeatList = (identity: Identity, groupId: string, memberId: string): Promise<void> =>
   inTurn(locks.group(groupId), async () => {
@@ -263,6 +284,7 @@ const repeatList = (identity: Identity, groupId: string, memberId: string): Prom
     const { adminId, adminSigBy = adminId } = group;
     if (![adminId, adminSigBy].includes(identity.orvelId)) return;
     const onlyTo = [memberId];
+    if (!(await mayRepeatList(groupId, memberId, group.adminSig))) return;
     await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata", onlyTo }));
   });
 
@@ -277,6 +299,7 @@ const repeatRemoval = (identity: Identity, groupId: string, orvelId: string): Pr
     const count = countOf(group, orvelId);
     const change = { added: [], removed: [orvelId], infoChanged: false };
     if (count === 0 || !canSignMetadata(group, identity.orvelId, change)) return;
+    if (!(await mayRepeatList(groupId, orvelId, count))) return;
     const people = { [identity.orvelId]: countOf(group, identity.orvelId), [orvelId]: count };
     const { id, createdAt, adminId } = group;
     const members = [identity.orvelId];
@@ -309,11 +332,11 @@ export async function repeatToMember(
         const text = textOfSent(message);
         if (text === null) continue;
         const sent = asSent({ identity, groupId, bubbleId, text, msgType, mediaUri });
-        const formerPlace = await formerPlaceOf(message, (id, type) =>
+        const place = await formerPlaceOf(message, (id, type) =>
           type === "poll" ? id : groupMessageId(id, memberId),
         );
         const recipients = { bubbleId, onlyTo: [memberId], createdAt };
-        const content = { ...contentOf(sent), formerPlace };
+        const content = { ...contentOf(sent), ...place };
         batches.push(await jobsFor(identity, group, content, recipients));
       }
       await enqueueTogether(batches);

@@ -230,6 +230,22 @@ it("what a member gets once more names the text before it as that member knows i
   expect(places).toEqual([null, jobs[0]?.msgId, "poll"]);
 });
 
+it("a member who asks for everything all the time isn't sent the group's list and picture each time", async () => {
+  await use(own);
+  const { identity } = own;
+  const { orvelId } = member.identity;
+  const members = [identity.orvelId, orvelId];
+  const fields = { id: "group_own", name: "Own", members, createdAt: 1, adminId: identity.orvelId };
+  await db.saveGroup({ ...fields, ...signMetadata(identity, fields) });
+  let sent = 0;
+  for (let i = 0; i < 30; i++) {
+    await repeatToMember(identity, orvelId, { written: 0, left: 0 }, 1);
+    sent += (await db.loadOutboxJobs()).filter(({ groupId }) => groupId === fields.id).length;
+    await db.withDb((connection) => connection.execute("DELETE FROM outbox"));
+  }
+  expect(sent).toBe(10);
+});
+
 it("texts that were kept back until a member had answered leave in their order, whatever begins anew", async () => {
   await use(own);
   setLoggedIn(false);

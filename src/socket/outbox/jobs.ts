@@ -3,6 +3,7 @@ import { randomUuid } from "@/crypto/uuid";
 import {
   DECRYPTION_ERROR,
   getMessage,
+  MAX_REPEAT_AGE_MS,
   markOutboxAttemptFailed,
   postponeOutboxJob,
   tryForProfile,
@@ -38,7 +39,9 @@ export const OUTBOX_MAX_AGE_MS = DAY_MS;
  */
 const BY_NAME_AFTER_MS = 3 * 60_000;
 /** As long as relays keep mail. */
-const LASTING_MAX_AGE_MS = 30 * DAY_MS;
+const REPEAT_MAX_WAIT_MS = 30 * DAY_MS;
+/** A profile may ask for what was missed, and is answered for as long. */
+const LASTING_MAX_AGE_MS = MAX_REPEAT_AGE_MS;
 
 export const directJob = (
   msgId: string,
@@ -93,9 +96,8 @@ const isSteering = ({ jobId }: OutboxJob): boolean => jobId.startsWith("[group:"
 export function isTooLate(job: OutboxJob, now: number): boolean {
   const { createdAt, payload, isRepeat } = job;
   if (isSteering(job)) return false;
-  return isRepeat || isProfileUpdate(payload) || isDeletion(payload)
-    ? now - createdAt >= LASTING_MAX_AGE_MS
-    : isOutboxJobExpired(createdAt, now);
+  if (isProfileUpdate(payload) || isDeletion(payload)) return now - createdAt >= LASTING_MAX_AGE_MS;
+  return isRepeat ? now - createdAt >= REPEAT_MAX_WAIT_MS : isOutboxJobExpired(createdAt, now);
 }
 
 export const canSend = (): boolean => isConnected() && !isDuress();

@@ -3,15 +3,14 @@ import {
   enqueueTogether,
   forSentMessages,
   loadHearing,
+  MAX_REPEAT_AGE_MS,
   noteUnheard,
-  perProfile,
   restartJobsTo,
 } from "@/db/local";
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
-import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
 import { directJob } from "./jobs";
@@ -22,12 +21,6 @@ import { payloadOfSent, repeatInGroups } from "./retryMessage";
  * caller holds the peer's session, so that nothing leaves before it is done; from then on nothing can
  * keep that back.
  */
-
-/** Relays keep mail for as long. */
-const MAX_AGE_MS = 30 * DAY_MS;
-
-/** Far more than anybody has new phones. Each costs us as much as the peer was sent in a month. */
-const MAX_MOVES_A_DAY = 10;
 
 /** For messages that were written in a session that the peer may have lost. */
 export async function repeatMessages(
@@ -45,36 +38,15 @@ export async function repeatUnheard(contact: Contact, identity: Identity): Promi
   await repeatMessages(contact, identity, unheardSince ?? heardAt);
 }
 
-/** When each peer has moved, epoch ms. */
-const moves = perProfile(() => new Map<string, number[]>());
-
-/** For messages that went to where the peer's mail was until now. */
-export async function repeatAfterMove(
+/** Also for messages that went to where the peer's mail was until now. */
+export async function repeatSince(
   contact: Contact,
   identity: Identity,
   since: number,
-): Promise<void> {
-  const now = Date.now();
-  const lately = (moves().get(contact.orvelId) ?? []).filter((at) => at > now - DAY_MS);
-  const last = lately.at(-1) ?? 0;
-  const isCredible = lately.length < MAX_MOVES_A_DAY;
-  moves().set(contact.orvelId, [...lately.slice(1 - MAX_MOVES_A_DAY), now]);
-  await repeatSince(contact, identity, since, isCredible ? 0 : last);
-}
-
-async function repeatSince(
-  contact: Contact,
-  identity: Identity,
-  since: number,
-  writtenSince = 0,
 ): Promise<void> {
   const { orvelId } = contact;
   const isBlocked = (await findPeer(orvelId))?.blocked;
-  const now = Date.now();
-  const from = {
-    written: Math.max(writtenSince - CLOCK_MARGIN_MS, now - MAX_AGE_MS),
-    left: since - CLOCK_MARGIN_MS,
-  };
+  const from = { written: Date.now() - MAX_REPEAT_AGE_MS, left: since - CLOCK_MARGIN_MS };
   const createdAt = await restartJobsTo(orvelId);
   const repeat = async (messages: readonly Message[]) => {
     const jobs: NewJob[] = [];

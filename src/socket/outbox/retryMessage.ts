@@ -11,6 +11,7 @@ import {
   enqueueJobOfMessage,
   getMessage,
   guardProfile,
+  previousText,
   type SentSince,
   sentBefore,
 } from "@/db/local";
@@ -23,7 +24,9 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { findShown } from "@/store/messages/state";
 import { isDuress } from "@/store/shownData";
-import type { FormerPlace, Message } from "@/types/message";
+import type { Message } from "@/types/message";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import {
   attachmentMarker,
   buildMultiPayload,
@@ -58,6 +61,9 @@ export const repeatInGroups = hook<
 
 const isViewOnce = ({ type, body }: Message): boolean =>
   type === "view_once" || body.startsWith("[viewonce");
+
+/** This phone has noted it for its user. What somebody types never begins like that. */
+const isCall = ({ body }: Message): boolean => body.startsWith("[call:");
 
 type Media = Pick<Message, "mediaUri" | "attachments">;
 
@@ -103,7 +109,10 @@ function wireTextOf(message: Message): string {
   return mediaWireText({ type, body, mediaUri });
 }
 
-const payloadOf = (text: string, { replyToId }: Message, formerPlace?: FormerPlace): string => {
+/** Among the texts of its writer. */
+type TextPlace = Pick<MessagePayload, "after" | "formerPlace">;
+
+const payloadOf = (text: string, { replyToId }: Message, place: TextPlace): string => {
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const payload: MessagePayload = {
     type: "direct_msg",
@@ -113,7 +122,7 @@ const payloadOf = (text: string, { replyToId }: Message, formerPlace?: FormerPla
     senderStatus: profileStatus,
     senderImage: null,
     ...(replyToId && { replyToId }),
-    ...(formerPlace && { formerPlace }),
+    ...place,
   };
   return JSON.stringify(payload);
 };
@@ -125,22 +134,29 @@ async function limitLifetime({ id, chatId, expiresAt, lifetimeMs }: Message): Pr
   if (ofChat !== null && !expiresAt && !lifetimeMs) await setLifetime(chatId, id, ofChat);
 }
 
-/** Of a message that was sent before. Null for one whose media would have to be uploaded again. */
+/**
+ * Of a message that was sent before. Null for one whose media would have to be uploaded again, and for
+ * what never leaves.
+ */
 export function textOfSent(message: Message): string | null {
   const { mediaUri, attachments } = message;
   const uris = [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)];
-  return isViewOnce(message) || !uris.every(parseBlobUri) ? null : wireTextOf(message);
+  const canLeave = !isCall(message) && !isViewOnce(message) && uris.every(parseBlobUri);
+  return canLeave ? wireTextOf(message) : null;
 }
 
 /** `idAtPeer`: of an own message. */
 export async function formerPlaceOf(
   message: Message,
   idAtPeer: (id: string, type: string | null) => string,
-): Promise<FormerPlace> {
+): Promise<TextPlace> {
   const before = await sentBefore(message);
   return {
-    writtenAt: inRelayTime(message.createdAt),
-    after: before && idAtPeer(before.id, before.type),
+    ...(before?.isExpected && { after: before.id }),
+    formerPlace: {
+      writtenAt: inRelayTime(message.createdAt),
+      after: before && idAtPeer(before.id, before.type),
+    },
   };
 }
 
@@ -174,8 +190,12 @@ async function resend(
   if (!contact) return false;
   await limitLifetime(message);
   checkProfile();
-  const job = directJob(bubbleId, contact, payloadOf(text, message));
-  if (!(await enqueueJobOfMessage(job))) return true;
+  const isStored = await inTurn(locks.sendingTo(chatId), async () => {
+    checkProfile();
+    const after = await previousText(message);
+    return enqueueJobOfMessage(directJob(bubbleId, contact, payloadOf(text, message, { after })));
+  });
+  if (!isStored) return true;
   if (isConnected()) void flushOutbox(identity);
   else void armOutboxScheduler(identity);
   return true;

@@ -12,6 +12,7 @@ import { DAY_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { addPeer } from "../../../test/fakeRelay";
+import { repeatMessages } from "../outbox/repeatMessages";
 import { withSessionLock } from "../sessions/lock";
 import { keepAddress } from "./address";
 import type { ReceivedEnvelope } from "./readInSession";
@@ -52,8 +53,8 @@ async function sendAll() {
 test("what went to the mailboxes of before waits again in its order, for as long as it can be read", async () => {
   const now = Date.now();
   const ids = Array.from({ length: 230 }, (_, i) => `m${i}`);
-  for (const [i, id] of ids.entries()) await write(id, now - 29 * DAY_MS + i);
-  await write("too old", now - 31 * DAY_MS);
+  for (const [i, id] of ids.entries()) await write(id, now - 59 * DAY_MS + i);
+  await write("too old", now - 61 * DAY_MS);
   await write("read", now - 5_000, { deliveryStatus: "read" });
   await write("over", now - 4_000, { expiresAt: now - 1 });
   await write("with a timer", now - 3_000, { expiresAt: now + 60_000 });
@@ -112,14 +113,20 @@ test("only a list with another mailbox for today, and no older one, has texts re
   expect(repeated).toEqual([1, 0, 0, 1, 1]);
 });
 
-test("a peer that moves all the time isn't sent a whole month again each time", async () => {
+test.each([
+  ["moves", () => move()],
+  ["asks for everything", () => repeatMessages(ana, me, 1)],
+])("a peer that %s all the time isn't sent two months again each time", async (_, demand) => {
   for (let i = 0; i < 20; i++) await write(`m${i}`, Date.now() - DAY_MS);
   let sent = 0;
   for (let i = 0; i < 100; i++) {
-    await move();
+    await demand();
     sent += await sendAll();
   }
-  expect(sent).toBeLessThanOrEqual(20 * 10);
+  expect(sent).toBe(20 * 10);
+  await write("new", Date.now());
+  await demand();
+  expect(await waiting()).toEqual(["new"]);
 });
 
 test("what a lost phone has told doesn't take the place of a code that is read meanwhile", async () => {

@@ -9,7 +9,7 @@ import { loadToldMailboxes, type MailboxList, saveToldMailboxes } from "@/net/ma
 import { inRelayTime, relayNow } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import { toB64 } from "@/utils/encoding";
-import { repeatAfterMove } from "../outbox/repeatMessages";
+import { repeatSince } from "../outbox/repeatMessages";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 
@@ -56,7 +56,7 @@ export async function keepAddress(
   const isFirstWord = root !== null && unheardSince !== null && isLatest;
   if (hasMoved || isFirstWord) {
     if (isTogether) throw new Error("has to be read alone");
-    await repeatAfterMove(contact, identity, unheardSince ?? heardAt);
+    await repeatSince(contact, identity, unheardSince ?? heardAt);
   }
 
   await useContacts.getState().updateContactRelay(orvelId, relayOnion);

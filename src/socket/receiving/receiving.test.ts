@@ -182,11 +182,11 @@ it("forgets the keys of old mail once no relay can have any", async () => {
   expect([await keptAfterDays(31), await keptAfterDays(33)]).toEqual([1, 0]);
 });
 
-it("doesn't bring back a deleted text that is repeated after a month", async () => {
+it("doesn't bring back a deleted text that is repeated after two months and waits for another", async () => {
   await send(a, b, "deleted");
   await receive(b);
   await db.withDb((connection) => connection.execute("DELETE FROM messages"));
-  vi.spyOn(Date, "now").mockReturnValue(relay.time + 33 * DAY_MS);
+  vi.spyOn(Date, "now").mockReturnValue(relay.time + 91 * DAY_MS);
   await db.forgetOldMail();
   resetEnvelopeDedupe();
   await send(a, b, "deleted");

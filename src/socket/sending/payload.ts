@@ -48,6 +48,8 @@ export interface MessagePayload extends Partial<AvatarFields> {
   senderColor: string;
   senderStatus?: string;
   replyToId?: string;
+  /** Our text before it in that chat. Whoever lacks that one asks for it. */
+  after?: string;
   formerPlace?: FormerPlace;
   /** Epoch ms. */
   expiresAt?: number | null;
@@ -61,6 +63,15 @@ const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
   "sender_key_dist",
   "profile_update",
 ]);
+
+const TEXT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
+  "direct_msg",
+  "location",
+  "view_once",
+]);
+
+/** The peer shows it in the chat. */
+export const isTextType = (type: PayloadType): boolean => TEXT_TYPES.has(type);
 
 export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_TYPES.has(type);
 

@@ -1,0 +1,46 @@
+import type { Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
+import { withDb } from "../core";
+import { perProfile } from "../perProfile";
+import { MAX_REPEAT_AGE_MS } from "./placeInChat";
+import { isShown, NEWEST_FIRST } from "./rows";
+
+/**
+ * Each text names the one before it, so that its reader notices when a relay has lost that, and asks for
+ * it.
+ */
+
+/**
+ * An own message that has left or waits in the outbox, and can be had again. What disappears soon may be
+ * over before it is read. A call is noted as a text that never leaves.
+ */
+export const isExpected = (): string => `(deleted = 0 AND ${isShown()}
+  AND created_at > ${Date.now() - MAX_REPEAT_AGE_MS}
+  AND coalesce(lifetime_ms, expires_at - created_at, ${DAY_MS} + 1) > ${DAY_MS}
+  AND (EXISTS (SELECT 1 FROM outbox WHERE bubble_id = messages.id)
+    OR (delivery_status IN ('sent', 'delivered', 'read') AND (sent_at IS NOT NULL OR type <> 'text'))))`;
+
+/** By chat: for which message this was asked last. It may stand above others, as a photo that took its time. */
+const latest = perProfile(() => new Map<string, string>());
+
+/**
+ * The id that a text names which is about to get its place in the outbox. The caller sends nothing else to
+ * the chat until it has that.
+ */
+export function previousText({
+  chatId,
+  id,
+}: Pick<Message, "chatId" | "id">): Promise<string | undefined> {
+  const latestId = latest().get(chatId);
+  latest().set(chatId, id);
+  return withDb(async (db) => {
+    const find = (rest: string, values: readonly string[] = []) =>
+      db.first<{ id: string }>(
+        `SELECT id FROM messages
+         WHERE chat_id = ? AND direction = 'out' AND id <> ? AND ${isExpected()} ${rest}`,
+        [chatId, id, ...values],
+      );
+    const known = latestId && (await find("AND id = ?", [latestId]));
+    return (known || (await find(`ORDER BY ${NEWEST_FIRST} LIMIT 1`)))?.id;
+  });
+}
