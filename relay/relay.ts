@@ -62,6 +62,8 @@ export interface Relay {
   hasTaken(id: string): boolean;
   /** Taken, but neither fetched nor kept. */
   hasLost(id: string): boolean;
+  /** Whether somebody has yet to fetch an envelope. */
+  hasMail(): boolean;
   /** Whether one of that id has come to it with its recipient's name. */
   hasSeenByName(id: string): boolean;
   /** Spoils the next request or event of that name, as it stands in the log. */
@@ -188,16 +190,15 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     server.http.closeAllConnections();
   };
 
+  const keeps = (id: string) => lanes.keeps(id) || mailboxes.keeps(id);
+
   return {
     onion,
     port,
     log: controls.log,
     hasTaken: (id) => controls.taken.has(id),
-    hasLost: (id) =>
-      controls.taken.has(id) &&
-      !controls.acknowledged.has(id) &&
-      !lanes.keeps(id) &&
-      !mailboxes.keeps(id),
+    hasLost: (id) => controls.taken.has(id) && !controls.acknowledged.has(id) && !keeps(id),
+    hasMail: () => [...controls.taken].some((id) => keeps(String(id))),
     hasSeenByName: (id) => controls.named.has(id),
     spoil: (event, how) => controls.spoil(event, how),
     lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),

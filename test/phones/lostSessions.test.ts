@@ -14,6 +14,13 @@ const seesTexts = (phone: Phone, peer: Phone, texts: readonly string[]) =>
     return true;
   });
 
+/** Each has read all that the other's phone has sent by itself. */
+const hasCalmedDown = (relays: Relays, ...phones: Phone[]) =>
+  until(async () => {
+    const counts = await Promise.all(phones.map(({ app }) => app.db.countOutboxJobs()));
+    return counts.every((count) => count === 0) && !relays.official.hasMail();
+  });
+
 /** Two who know each other, and have written. The first one's Orvel ID is the greater one if `isGreater`. */
 async function startFriends(relays: Relays, isGreater: boolean): Promise<[Phone, Phone]> {
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
@@ -23,8 +30,7 @@ async function startFriends(relays: Relays, isGreater: boolean): Promise<[Phone,
   await seesTexts(ben, anna, ["hello"]);
   await ben.app.write(anna.orvelId, "hi");
   await seesTexts(anna, ben, ["hello", "hi"]);
-  for (const { app } of [anna, ben])
-    await until(async () => (await app.db.countOutboxJobs()) === 0);
+  await hasCalmedDown(relays, anna, ben);
   return anna.orvelId > ben.orvelId === isGreater ? [anna, ben] : [ben, anna];
 }
 
@@ -200,6 +206,7 @@ async function startStory(relays: Relays, isGreater: boolean) {
   };
   await tell("1");
   await seesTexts(reader, writer, known);
+  await hasCalmedDown(relays, writer, reader);
   const putBack = await copyStorage(writer);
   await tell("2", "3", "4", "5", "6", "7", "8", "9");
   await seesTexts(reader, writer, known);
