@@ -119,10 +119,8 @@ describe("a sealed envelope", () => {
     now = NOW,
   ) => openEnvelopeV2(wire, bob.secretKey, keys, now, options);
 
-  it("is read however long it waited, and never from a day ahead", () => {
-    expect(open(sealedToBob("x", NOW - 40 * DAY_MS))?.from).toBe(alice.orvelId);
-    expect(open(sealedToBob("x", NOW + DAY_MS))).not.toBeNull();
-    expect(open(sealedToBob("x", NOW + DAY_MS + 1))).toBeNull();
+  it.each([-40, 70])("is read though the time in it is %i days off", (days) => {
+    expect(open(sealedToBob("x", NOW + days * DAY_MS))?.from).toBe(alice.orvelId);
   });
 
   it("introduces a sender that allows it", () => {

@@ -1,4 +1,3 @@
-import { DAY_MS } from "@/utils/durations";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
 import { isNumber, isText, parseRecord } from "@/utils/json";
 import { openForeignBox } from "./foreignBox";
@@ -22,10 +21,13 @@ interface SealedTimeWindow {
 /** A call rings now or not at all. */
 const SEALED_TS_SKEW_MS = 60_000;
 const CALL_WINDOW: SealedTimeWindow = { pastMs: SEALED_TS_SKEW_MS, aheadMs: SEALED_TS_SKEW_MS };
-/** A message may have waited for weeks; the ratchet refuses one that is sent again. */
+/**
+ * A message may have waited for weeks, and a relay have lied to its sender about the time; the ratchet refuses
+ * one that is sent again.
+ */
 export const MESSAGE_WINDOW: SealedTimeWindow = {
   pastMs: Number.POSITIVE_INFINITY,
-  aheadMs: DAY_MS,
+  aheadMs: Number.POSITIVE_INFINITY,
 };
 
 /** The wire form; all base64. */

@@ -1,6 +1,8 @@
 import { getIdItem, setIdItem } from "@/db/idItems";
+import { DAY_MS } from "@/utils/durations";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { isText } from "@/utils/json";
+import { relayNow } from "./relayClock";
 
 /**
  * Contacts are told the names of our mailboxes, day by day, and not the root that these come from: it
@@ -43,10 +45,37 @@ interface Told {
 
 const itemOf = (orvelId: string): string => `orvel.mailboxes.peer.${orvelId}`;
 
-export async function loadToldMailboxes(orvelId: string): Promise<Told> {
-  const [at = "", ...list] = ((await getIdItem(itemOf(orvelId))) ?? "").split(" ");
-  return { at: Number(at) || 0, list: parseMailboxList(list.join(" ")) };
+/** "<at> <list> <earlier list>" */
+async function readItem(orvelId: string): Promise<{ at: number; lists: MailboxList[] }> {
+  const [at, ...words] = ((await getIdItem(itemOf(orvelId))) ?? "").split(" ");
+  const texts = [words.slice(0, 2), words.slice(2)].map((list) => list.join(" "));
+  const lists = texts.map(parseMailboxList).filter((list) => list !== null);
+  return { at: Number(at) || 0, lists };
 }
 
-export const saveToldMailboxes = (orvelId: string, { at, list }: Told): Promise<void> =>
-  setIdItem(itemOf(orvelId), [at, ...(list ? [mailboxListText(list)] : [])].join(" "));
+const namesDayOf =
+  (time: number) =>
+  (list: MailboxList): boolean =>
+    listedMailboxId(list, Math.floor(time / DAY_MS)) !== null;
+
+/** The list that names today's. */
+export async function loadToldMailboxes(orvelId: string): Promise<Told> {
+  const { at, lists } = await readItem(orvelId);
+  return { at, list: lists.find(namesDayOf(relayNow())) ?? lists[0] ?? null };
+}
+
+/**
+ * `keepsEarlier`: the list before it is of the same phone. It counts again once a relay that has lied to both
+ * about the day tells the right one: nobody could say so in a mailbox that the other doesn't know.
+ */
+export async function saveToldMailboxes(
+  orvelId: string,
+  { at, list }: Told,
+  keepsEarlier = false,
+): Promise<void> {
+  const { lists } = keepsEarlier && list ? await readItem(orvelId) : { lists: [] };
+  const others = lists.filter(({ firstDay }) => firstDay !== list?.firstDay);
+  const earlier = others.find(namesDayOf(Date.now())) ?? others[0];
+  const texts = [list, earlier].flatMap((one) => (one ? [mailboxListText(one)] : []));
+  await setIdItem(itemOf(orvelId), [at, ...texts].join(" "));
+}

@@ -3,8 +3,8 @@ import { fromB64, toB64Url } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
 import { namedTimers } from "@/utils/namedTimers";
 import { homeRelayOnionUrl } from "./homeRelay";
-import { getOwnCurrentMailbox, msUntilDayEnds } from "./mailboxId";
-import { relayNow } from "./relayClock";
+import { epochFor, getOwnCurrentMailbox, msUntilDayEnds } from "./mailboxId";
+import { onRelayTimeChange, relayNow } from "./relayClock";
 import { isTorAvailable, startTor, subscribeNtfyOverTor } from "./tor";
 
 /** Tells at once that something arrived in today's mailbox, whatever the other connections do. */
@@ -18,6 +18,8 @@ const MIN_ROTATION_MS = 5000;
 let onMessage: (() => void) | null = null;
 let endSubscription: (() => void) | null = null;
 let isRenewing = false;
+/** Whose mailbox it is about. */
+let streamedDay = 0;
 const timers = namedTimers<"retry" | "rotation">();
 
 export const mailboxTopic = (mailboxIdB64: string): string => toB64Url(fromB64(mailboxIdB64));
@@ -55,6 +57,7 @@ async function renew(): Promise<void> {
     const onionUrl = homeRelayOnionUrl();
     if (!onMessage || !onionUrl) return;
     const url = streamUrl(onionUrl, mailboxTopic(mailbox.mailboxIdB64));
+    streamedDay = mailbox.epoch;
     endSubscription = subscribeNtfyOverTor(url, readLine, retryLater);
     const dayEndsMs = msUntilDayEnds(mailbox, relayNow()) + ROTATION_DELAY_MS;
     const rotatesAt = Date.now() + Math.max(MIN_ROTATION_MS, dayEndsMs);
@@ -64,7 +67,13 @@ async function renew(): Promise<void> {
   } finally {
     isRenewing = false;
   }
+  renewForOtherDay(); // the relay may have told its time meanwhile
 }
+
+function renewForOtherDay(): void {
+  if (endSubscription && streamedDay !== epochFor(relayNow())) void renew();
+}
+onRelayTimeChange(renewForOtherDay);
 
 function readLine(line: string): void {
   if (parseRecord(line)?.event === "message") onMessage?.();

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { setTorTroubles } from "@/platform/tor/troubles";
+import { DAY_MS } from "@/utils/durations";
 import { fromUtf8, toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { closeForeignRelays, sendViaForeignRelay } from "./foreignRelays";
@@ -12,6 +13,7 @@ import {
   stopMailboxPushSubscription,
   streamUrl,
 } from "./notificationStream";
+import { learnRelayTime } from "./relayClock";
 import { relayFetch } from "./relayFetch";
 import { torCachedImage } from "./torImages";
 import { TorSioSocket } from "./torSocket";
@@ -67,11 +69,16 @@ it("fetches a picture once and keeps it", async () => {
   expect(await files.list(`${files.cacheDirectory}tor-media`)).toHaveLength(1);
 });
 
-it("hears of mail as it arrives", async () => {
+it("hears of mail as it arrives, also after the relay has lied about the day", async () => {
   const { mailboxIdB64 } = await getOwnCurrentMailbox(Date.now());
+  const relaySays = (now: number) =>
+    learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+  relaySays(Date.now() + 70 * DAY_MS);
   const onMessage = vi.fn();
   startMailboxPushSubscription(onMessage);
   await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(1));
+  relaySays(Date.now());
+  await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(2));
   await sendViaForeignRelay(network.official, {
     id: "1",
     to: mailboxIdB64,
@@ -84,13 +91,13 @@ it("hears of mail as it arrives", async () => {
 
 it("opens the stream again 30 s after it broke", async () => {
   startMailboxPushSubscription(() => {});
-  await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(2));
+  await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(3));
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   network.official.dropConnections();
   await vi.waitUntil(() => vi.getTimerCount() > 0, { interval: 0 });
   await vi.advanceTimersByTimeAsync(30_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(3));
+  await vi.waitFor(() => expect(countOf("GET /:topic/json")).toBe(4));
 });
 
 it.each([

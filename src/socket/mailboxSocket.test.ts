@@ -7,9 +7,11 @@ import {
   setLastMailboxConnectEpoch,
   verifyMailboxAuth,
 } from "@/net/mailboxId";
+import { learnRelayTime } from "@/net/relayClock";
 import { moveApp } from "@/platform/appState/index.node";
 import type { ReceiveOutcome } from "@/types/wire";
 import { fromB64, toB64 } from "@/utils/encoding";
+import { ss } from "@/utils/secureStore";
 import { FakeSocket } from "../../test/fakeSocket";
 import {
   connectMailboxSocket,
@@ -50,6 +52,7 @@ it.each([
   ["a second one on the same day", TODAY, TODAY, 1],
   ["after 5 days away", TODAY, TODAY - 5, 5],
   ["after 40 days away", TODAY, TODAY - 32, 31],
+  ["after a day noted by a clock that was ahead", TODAY, TODAY + 9, 31],
   ["on the first of all days", 0, null, 0],
 ])("%s binds the days before", (_, today, last, count) => {
   const days = missedDays(today, last);
@@ -119,6 +122,33 @@ it("logs in as the next day's mailbox when the day changes", async () => {
   const { mailboxId, binds } = FakeSocket.newest.auth;
   expect(mailboxId).toBe(await mailboxIdOf(TODAY + 1));
   expect(binds).toMatchObject([{ mailboxId: await mailboxIdOf(TODAY) }]);
+});
+
+const relaySays = (now: number) =>
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+
+it("logs in for the right day when the relay tells its time in the middle", async () => {
+  vi.spyOn(ss, "get").mockImplementationOnce(async () => {
+    relaySays(NOON + 2 * MAILBOX_EPOCH_MS);
+    return null;
+  });
+  await connectMailboxSocket(persist);
+  expect(FakeSocket.opened).toHaveLength(1);
+  expect(FakeSocket.newest.auth.mailboxId).toBe(await mailboxIdOf(TODAY + 2));
+  relaySays(Date.now());
+});
+
+it("forgets no day while the relay lies about the time", async () => {
+  await setLastMailboxConnectEpoch(TODAY - 5);
+  relaySays(NOON + 20 * MAILBOX_EPOCH_MS);
+  await connectMailboxSocket(persist);
+  FakeSocket.newest.come("auth:ok");
+  await vi.advanceTimersByTimeAsync(61_000);
+  relaySays(Date.now());
+  await vi.waitFor(() => expect(FakeSocket.opened).toHaveLength(2));
+  const binds = FakeSocket.newest.auth.binds as { mailboxId: string }[];
+  expect(binds.map(({ mailboxId }) => mailboxId)).toContain(await mailboxIdOf(TODAY - 5));
+  expect(binds).toHaveLength(5);
 });
 
 it("notices after a sleep that the day has changed", async () => {

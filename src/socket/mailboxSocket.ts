@@ -27,6 +27,7 @@ import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
 import { emptyMailboxes, noteForgotten } from "./mailbox/drain";
 import { isToldRootInUse } from "./mailbox/toldRoot";
+import { visitedUntil } from "./mailbox/visitedDays";
 import { deliver } from "./receiving/delivery";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "./receiving/envelope";
 import { onLogin } from "./relaySocket";
@@ -174,10 +175,13 @@ export async function rebindUnifiedPush(): Promise<void> {
   else if (login === own) reconnect();
 }
 
-/** Yesterday always; before it, the days since the last login that got all its mail. */
+/**
+ * Yesterday always; before it, the days since the last login that got all its mail. One in the future was
+ * noted by a wrong clock, and says nothing.
+ */
 export function missedDays(today: number, lastLogin: number | null): number[] {
-  const yesterday = today - 1;
-  const first = Math.max(Math.min(lastLogin ?? yesterday, yesterday), today - MAX_MISSED_DAYS, 0);
+  const last = lastLogin ?? today;
+  const first = Math.max(last > today ? 0 : Math.min(last, today - 1), today - MAX_MISSED_DAYS, 0);
   return Array.from({ length: today - first }, (_, i) => first + i);
 }
 
@@ -203,7 +207,10 @@ async function openLogin(): Promise<TorSioSocket | null> {
     const today = epochFor(relayNow());
     const lastLogin = await getLastMailboxConnectEpoch(slot);
     // From the first login on no day is forgotten, though none has yet got all the mail.
-    if (lastLogin === null) await setLastMailboxConnectEpoch(Math.max(0, today - 1), slot);
+    if (lastLogin === null) {
+      const firstDay = Math.min(today, epochFor(Date.now()));
+      await setLastMailboxConnectEpoch(Math.max(0, firstDay - 1), slot);
+    }
     const missed = missedDays(today, lastLogin).reverse();
     const days = [today, ...(await comingDays(today)), ...missed];
     const namesTold = await isToldRootInUse();
@@ -211,6 +218,10 @@ async function openLogin(): Promise<TorSioSocket | null> {
     const olderDays = [...new Set(others.splice(MAX_BOUND).map(({ epoch }) => epoch))];
     const url = homeRelayOnionUrl();
     if (opening !== attempt || !mailbox || !url) return null;
+    if (today !== epochFor(relayNow())) {
+      opening = null;
+      return openLogin(); // the relay has told its time meanwhile
+    }
     dropLogin();
     timers.clear("reconnect");
     login = logIn(url, { slot, mailbox, others, olderDays, namesTold });
@@ -318,7 +329,9 @@ async function emptyOlderDays(own: Login): Promise<void> {
   const left = await emptyMailboxes(handler, url, olderDays);
   if (left !== null) visit.day = mailbox.epoch;
   if (left !== 0) return;
-  await setLastMailboxConnectEpoch(Math.max(...olderDays) + 1, slot);
+  if (visitedUntil(mailbox.epoch) !== null) {
+    await setLastMailboxConnectEpoch(Math.max(...olderDays) + 1, slot);
+  }
   own.olderDays = [];
   noteEmptied(own);
 }
@@ -327,7 +340,8 @@ async function emptyOlderDays(own: Login): Promise<void> {
 function noteEmptied(own: Login): void {
   if (!own.isSettled || own.waiting.size > 0 || own.olderDays.length > 0) return;
   own.isSettled = false;
-  setLastMailboxConnectEpoch(own.mailbox.epoch, own.slot).catch(() => {});
+  const day = visitedUntil(own.mailbox.epoch);
+  if (day !== null) setLastMailboxConnectEpoch(day, own.slot).catch(() => {});
 }
 
 function scheduleReconnect(): void {

@@ -61,6 +61,21 @@ test("after a move mail for the old address arrives, and in the end the account 
   await hears(anna, ben, "a week later");
 });
 
+test("mail for the old address arrives also while the new relay lies about the time", async () => {
+  const { relays, anna, ben } = await startWithWaitingText("written offline");
+  const { official, selfHosted } = relays;
+  const request = "GET /turn/credentials";
+  const answer = { error: "stale_signature", now: Date.now() + 70 * DAY_MS };
+  selfHosted.spoil(request, { status: 401, answer, times: Number.POSITIVE_INFINITY });
+  expect(await anna.app.moveTo(selfHosted.onion)).toEqual({ ok: true });
+  await until(() => selfHosted.log.filter(({ name }) => name === request).length > 1);
+  for (const event of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
+    official.spoil(event, { delayMs: 8_000, times: 20 });
+  }
+  await ben.restore();
+  await afterVisits(relays, () => hasText(anna, ben, "written offline"));
+});
+
 test("a second move leaves no mail behind, and no relay can repeat a deletion at home", async () => {
   const { relays, anna, ben } = await startWithWaitingText("to the first address");
 

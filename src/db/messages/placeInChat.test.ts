@@ -118,6 +118,26 @@ test("late texts keep their order where a later one has found its place first", 
   expect(texts).toEqual(["1", "2", "3", "4", "5", "6", "7", "8"]);
 });
 
+test("a text that is sent once more finds its place while a relay lies about the time", async () => {
+  const relaySays = (now: number) =>
+    learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+  relaySays(Date.now() + 70 * DAY_MS);
+  const arrive = (id: string, minutesAgo: number, writtenAgo?: number) => {
+    const at = (ago: number) => inOwnTime(Date.now() - ago * MINUTE_MS);
+    const text = { id: `lie ${id}`, chatId: "lie", senderId: "ana", body: id } as const;
+    const formerPlace =
+      writtenAgo === undefined ? undefined : { writtenAt: at(writtenAgo), after: null };
+    const message = { ...text, direction: "in", createdAt: at(minutesAgo), formerPlace } as const;
+    return insertReceivedMessage(message, false, undefined, "end");
+  };
+  await arrive("2", 20);
+  await arrive("3", 10);
+  await arrive("1", 0, 30);
+  relaySays(Date.now());
+  const texts = (await loadMessagesByChat("lie")).map(({ body }) => body);
+  expect(texts).toEqual(["1", "2", "3"]);
+});
+
 test.each([
   ["after the clock was put back", -60 * MINUTE_MS, 60 * MINUTE_MS],
   ["while a relay lies about the time", 0, 70 * DAY_MS],

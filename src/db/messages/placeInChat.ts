@@ -155,7 +155,8 @@ export async function firstSentAt(
   const { before = 0, next = null } = row ?? {};
   const latest = next === null ? sentAgainAt : next - 1;
   const sentAt = Math.max(before, Math.min(sentFirstAt, latest));
-  return sentAt > relayNow() - MAX_REPEAT_AGE_MS ? sentAt : null;
+  const now = Math.min(relayNow(), Date.now()); // a relay may lie about the time
+  return sentAt > now - MAX_REPEAT_AGE_MS ? sentAt : null;
 }
 
 /** `sentAt`: in relay time. */

@@ -61,7 +61,7 @@ export async function keepAddress(
 
   await useContacts.getState().updateContactRelay(orvelId, relayOnion);
   if (!root) return;
-  if (isNews && isListTold) await saveToldMailboxes(orvelId, { at: toldAt, list });
+  if (isNews && isListTold) await saveToldMailboxes(orvelId, { at: toldAt, list }, !isNewRoot);
   if (isNews && isNewRoot) await setContactMailboxRoot(orvelId, toB64(root));
   checkProfile();
   if (unheardSince !== null && isLatest) await forgetUnheard(orvelId);

@@ -54,14 +54,14 @@ const randomEnvelope = (): WireEnvelope => {
 };
 
 /** `change`: of the message inside. */
-async function seal(to: Person, { sentAt = Date.now(), change = {} } = {}): Promise<WireEnvelope> {
+async function seal(to: Person, change = {}): Promise<WireEnvelope> {
   await introduce(peer, to);
   const { orvelId, publicKey, publicKeyB64 } = to.identity;
   const session = await getOrCreateSession(orvelId, publicKeyB64, peer.identity);
   const { orvelId: from, signingSecretKey } = peer.identity;
   const ratchet = { ...encryptWithRatchet(session, "{}"), ...change };
   const payload = toB64(stripAndPad({ v: 2, from, ratchet }));
-  return inMailbox(sealEnvelope(publicKey, from, signingSecretKey, payload, sentAt));
+  return inMailbox(sealEnvelope(publicKey, from, signingSecretKey, payload, Date.now()));
 }
 
 describe("what no key of the user's opens", () => {
@@ -148,15 +148,6 @@ describe("what opens, but can't be read", () => {
     expect(await afterADay(envelope)).toEqual(STAYS);
   });
 
-  it.each([
-    ["stays when a contact's clock is ahead", false, STAYS],
-    ["goes when somebody blocked says so", true, GOES],
-  ])("%s", async (_, isBlocked, outcomes) => {
-    const envelope = await seal(own, { sentAt: Date.now() + 9 * DAY_MS });
-    await introduce(own, peer, isBlocked);
-    expect(await afterADay(envelope)).toEqual(outcomes);
-  });
-
   it("stays while the signing key of its writer isn't known", async () => {
     const envelope = await seal(own);
     await introduce(own, peer);
@@ -171,7 +162,7 @@ describe("what opens, but can't be read", () => {
     await introduce(peer, own);
     await send(peer, own, "hello");
     await receive(own);
-    const envelope = await seal(own, { change: { n: 100_000 } });
+    const envelope = await seal(own, { n: 100_000 });
     vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
     expect(await receive(own, [envelope])).toEqual(["retry"]);
     expect(await db.unreadableSince(envelope.nonce)).toBeNull(); // others may come before it

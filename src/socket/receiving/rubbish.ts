@@ -37,27 +37,19 @@ export async function judgeUnopened(
   return (await opensForOthers(identity, opensWith)) === false ? "dropped" : "retry";
 }
 
-const ANY_TIME = { pastMs: Number.POSITIVE_INFINITY, aheadMs: Number.POSITIVE_INFINITY };
-
-/** Of somebody known whose signing key isn't here yet, or whose clock is ahead. */
+/** Of somebody known whose signing key isn't here yet. */
 async function isUnderstoodLater(
   { ciphertext, nonce, epk = "" }: WireEnvelope,
   { secretKey }: Identity,
 ): Promise<boolean> {
   let from = "";
-  const opensWith = (signingKey: Uint8Array | null): boolean => {
-    const signingKeyOf = (orvelId: string) => {
-      from = orvelId;
-      return signingKey;
-    };
-    const wire = { ciphertext, nonce, epk };
-    return openEnvelopeV2(wire, secretKey, signingKeyOf, 0, { window: ANY_TIME }) !== null;
+  const noteSender = (orvelId: string) => {
+    from = orvelId;
+    return null;
   };
-  opensWith(null);
+  openEnvelopeV2({ ciphertext, nonce, epk }, secretKey, noteSender, Date.now());
   const sender = from ? await findPeer(from) : null;
-  if (!sender || sender.blocked) return false;
-  const signingKey = tryFromB64(sender.signingPublicKeyB64);
-  return signingKey === null || opensWith(signingKey);
+  return sender !== null && !sender.blocked && !tryFromB64(sender.signingPublicKeyB64);
 }
 
 /** It goes a day after this phone has first seen it: until then its sender may become known. */

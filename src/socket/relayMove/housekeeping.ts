@@ -18,6 +18,7 @@ import { isDuress } from "@/store/shownData";
 import { namedTimers } from "@/utils/namedTimers";
 import { hasMailWaiting, registerAgain } from "../connection/relayEvents";
 import { emptyMailboxes } from "../mailbox/drain";
+import { visitedUntil } from "../mailbox/visitedDays";
 import { handleIncomingV2 } from "../receiving/intake";
 import { getSocket, isConnected } from "../relaySocket";
 import { emptyAccount, endVisits } from "./emptyAccount";
@@ -103,6 +104,12 @@ async function visit(
   return "retired";
 }
 
+function daysToVisit({ emptiedDay }: LeftRelay, today: number): number[] {
+  const last = emptiedDay ?? today - FIRST_VISIT_DAYS;
+  const first = Math.max(Math.min(last, today - 1), today - MOST_DAYS);
+  return Array.from({ length: today - first + 1 }, (_, i) => first + i);
+}
+
 /** True when nothing is left there. */
 async function takeMail(
   left: LeftRelay,
@@ -112,21 +119,21 @@ async function takeMail(
   const baseUrl = baseUrlOf(left.relay);
   if (!isOnionUrl(baseUrl)) return true; // only an onion address can be visited
   const today = epochFor(relayNow());
-  const last = left.emptiedDay ?? today - FIRST_VISIT_DAYS;
-  const first = Math.max(Math.min(last, today - 1), today - MOST_DAYS);
-  const days = Array.from({ length: today - first + 1 }, (_, i) => first + i);
+  // By either clock: nobody looks there again, and the new relay may lie about the time.
+  const days = new Set([today, epochFor(Date.now())].flatMap((day) => daysToVisit(left, day)));
   const handler = (envelope: Parameters<typeof handleIncomingV2>[0]) =>
     handleIncomingV2(envelope, identity);
   const [isAccountEmpty, areMailboxesEmpty] = await Promise.all([
     emptyAccount(baseUrl, identity),
-    emptyMailboxes(handler, baseUrl, days).then(
+    emptyMailboxes(handler, baseUrl, [...days]).then(
       (left) => left !== null,
       () => false,
     ),
   ]);
   checkProfile();
-  if (areMailboxesEmpty && left.emptiedDay !== today) {
-    await changeLeft(left, (one) => ({ ...one, emptiedDay: today }));
+  const emptiedDay = visitedUntil(today);
+  if (areMailboxesEmpty && emptiedDay !== null && left.emptiedDay !== emptiedDay) {
+    await changeLeft(left, (one) => ({ ...one, emptiedDay }));
   }
   return isAccountEmpty && areMailboxesEmpty;
 }
