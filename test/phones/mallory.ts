@@ -38,8 +38,7 @@ export class Mallory {
   }
 
   private async goOn(mallory: Phone): Promise<void> {
-    while (mallory.isOn) {
-      await pause(INTERVAL_MS);
+    for (; mallory.isOn; await pause(INTERVAL_MS)) {
       if (!this.chosen) continue;
       const [writer, victim] = this.chosen;
       const passing = mallory.app.passOn(writer.phone.orvelId, victim.phone.orvelId);

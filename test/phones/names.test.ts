@@ -117,6 +117,28 @@ test("a relay that lies about its time gets no name for it, and the text leaves 
   expect(envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId))).toEqual([]);
 });
 
+test("one that goes on lying gets the name with the text alone, which is read by whoever knows the time", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const { official } = relays;
+  await ben.stop();
+  const before = official.log.length;
+  const now = Date.now() + 70 * 24 * HOUR_MS;
+  const lie = { status: 401, answer: { error: "stale_signature", now } };
+  official.spoil("GET /turn/credentials", { ...lie, times: Number.POSITIVE_INFINITY });
+  await anna.restart();
+  await anna.hasMailbox();
+  await anna.app.identity.updateStatus("at the lake");
+  void anna.app.write(ben.orvelId, "hello?").catch(() => {});
+  const named = () => envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId));
+  await passUntil(relays, () => named().length > 0);
+  await passPatience(relays);
+  expect(named()).toHaveLength(1);
+  await anna.stop();
+  official.spoil("GET /turn/credentials", {});
+  await ben.start();
+  await until(async () => (await ben.app.texts(anna.orvelId)).includes("hello?"));
+});
+
 test("such a relay doesn't get the names of all contacts with a new status, which holds up no text", async () => {
   const { relays, anna, ben } = await startFriends();
   const letMailboxesIn = await withholdMailbox(relays, anna);

@@ -97,7 +97,9 @@ async function decryptAndAppendLocked(
       if (options?.acceptLoss) giveUpMissing(contact.orvelId);
       return (await take(reading, received)) ? "persisted" : "retry";
     case "too_far_ahead":
-      if (await isKnownRubbish(envelope)) return "dropped";
+      if (await isKnownRubbish(envelope)) {
+        return decryptAndAppendLocked(received, { acceptLoss: true });
+      }
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
         read: (acceptLoss) => readLater(received, acceptLoss),

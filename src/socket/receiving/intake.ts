@@ -84,8 +84,8 @@ export function handleIncomingV2(
 async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<ReceiveOutcome> {
   const { id, nonce } = envelope;
   if (isEnvelopeAlreadyPersisted(id, nonce)) return "persisted";
-  const opened = await openSealed(envelope, identity);
-  if (!opened) return judgeUnopened(envelope, identity);
+  const { opened, named } = await openSealed(envelope, identity);
+  if (!opened) return judgeUnopened(envelope, identity, named);
   if (isForSomebodyElse(opened, identity)) return "dropped";
   const sender = await admit(opened);
   if (typeof sender === "string") return sender;
@@ -94,11 +94,11 @@ async function takeSealed(envelope: WireEnvelope, identity: Identity): Promise<R
   return outcome;
 }
 
-/** The sender is named inside, so whom to look up is known only after a first try. */
+/** The sender is `named` inside, so whom to look up is known only after a first try. */
 async function openSealed(
   { ciphertext, nonce, epk = "" }: WireEnvelope,
   identity: Identity,
-): Promise<OpenedMessage | null> {
+): Promise<{ opened: OpenedMessage | null; named: Contact | null }> {
   const { get, otherSigningKeys } = useContacts.getState();
   let from = "";
   const open = (signingKeyOf: (orvelId: string) => string | undefined) =>
@@ -116,16 +116,16 @@ async function openSealed(
   const shown = open((orvelId) => get(orvelId)?.signingPublicKeyB64);
   const isShown = get(from) !== undefined;
   const known = from ? await findPeer(from) : null;
-  const contact = known ?? (from && !shown ? await findForgotten(from, identity) : null);
-  const opened = contact && !isShown ? open(() => contact.signingPublicKeyB64) : shown;
-  if (opened || !contact) return opened;
+  const named = known ?? (from && !shown ? await findForgotten(from, identity) : null);
+  const opened = named && !isShown ? open(() => named.signingPublicKeyB64) : shown;
+  if (opened || !named) return { opened, named };
 
   // The relay may have lied about the stored key.
   for (const other of [otherSigningKeys[from], ...(await replacedSigningKeys(from))]) {
     const openedWithOther = other ? open(() => other) : null;
-    if (openedWithOther) return { ...openedWithOther, tofuSigningKeyB64: other };
+    if (openedWithOther) return { opened: { ...openedWithOther, tofuSigningKeyB64: other }, named };
   }
-  return null;
+  return { opened, named };
 }
 
 /**

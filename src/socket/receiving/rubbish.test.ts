@@ -4,9 +4,11 @@ import { encryptWithRatchet, stripAndPad } from "@/crypto/envelope";
 import { sealEnvelope } from "@/crypto/sealedSender";
 import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
+import { learnRelayTime } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
+import { useProfiles } from "@/store/profiles";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
@@ -22,6 +24,7 @@ import {
   use,
 } from "../../../test/people";
 import { getOrCreateSession } from "../sessions";
+import { parseReceivedEnvelope } from "./envelope";
 
 let own: Person;
 let peer: Person;
@@ -96,6 +99,23 @@ describe("what no key of the user's opens", () => {
     expect(await take(own, randomEnvelope())).toBe("retry");
   });
 
+  it.each(["slotsList", "profiles"])(
+    "stays also for a profile that only %s names",
+    async (list) => {
+      const { hydrate } = useProfiles.getState();
+      const isIn = (name: string) => name === list;
+      const { orvelId, createdAt } = other.identity;
+      const entry = { slotId: other.slot, orvelId, createdAt, displayName: "", avatarColor: "" };
+      const profiles = isIn("profiles") ? [{ ...entry, isActive: false }] : [];
+      useProfiles.setState({ profiles, hydrate: async () => {} });
+      useIdentity.setState({ slotsList: isIn("slotsList") ? [own.slot, other.slot] : [own.slot] });
+      const forOther = await seal(other);
+      await use(own);
+      expect(await take(own, forOther)).toBe("retry");
+      useProfiles.setState({ profiles: [], hydrate });
+    },
+  );
+
   it("stays while a profile's key can't be had, and while the profiles aren't loaded", async () => {
     await use(own);
     const getItem = vi.spyOn(ss, "get");
@@ -148,13 +168,35 @@ describe("what opens, but can't be read", () => {
     expect(await afterADay(envelope)).toEqual(STAYS);
   });
 
-  it("stays while the signing key of its writer isn't known", async () => {
+  it("goes by the right time, whatever date the phone has", async () => {
+    const sentAt = Date.now();
     const envelope = await seal(own);
-    await introduce(own, peer);
+    await use(own);
+    for (const [passedMs, wrongMs, outcome] of [
+      [0, -30 * DAY_MS, "retry"],
+      [0, 30 * DAY_MS, "retry"],
+      [0, 0, "retry"],
+      [0, 30 * DAY_MS, "retry"],
+      [DAY_MS, 0, "dropped"],
+    ] as const) {
+      const now = sentAt + passedMs;
+      vi.setSystemTime(now + wrongMs);
+      learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+      const arrived = parseReceivedEnvelope({ ...envelope, createdAt: sentAt });
+      expect(arrived && (await take(own, arrived))).toBe(outcome);
+    }
+  });
+
+  it.each([
+    ["stays", false, STAYS],
+    ["goes when that is somebody blocked", true, GOES],
+  ])("%s while the signing key of its writer isn't known", async (_, isBlocked, outcomes) => {
+    const envelope = await seal(own);
+    await introduce(own, peer, isBlocked);
     await useContacts
       .getState()
       .changeContact(peer.identity.orvelId, () => ({ signingPublicKeyB64: undefined }));
-    expect(await afterADay(envelope)).toEqual(STAYS);
+    expect(await afterADay(envelope)).toEqual(outcomes);
   });
 
   it("goes, also when it pretends to be far ahead of others", async () => {
@@ -171,27 +213,10 @@ describe("what opens, but can't be read", () => {
       expect(await db.unreadableSince(envelope.nonce)).toEqual(expect.any(Number)),
     );
     vi.setSystemTime(Date.now() + DAY_MS);
+    for (const { jobId } of await db.loadOutboxJobs()) await db.deleteOutboxJob(jobId);
     expect(await receive(own, [envelope])).toEqual(["dropped"]);
-  });
-
-  it("is noted only so often, whoever sends it", async () => {
-    await use(own);
-    await db.withDb((connection) =>
-      connection.run(
-        `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
-         INSERT INTO handled_envelopes SELECT '', i, ? FROM n`,
-        [Date.now()],
-      ),
-    );
-    const count = () =>
-      db.withDb((connection) =>
-        connection.first("SELECT count(*) AS count FROM handled_envelopes WHERE sender_id = ''"),
-      );
-    const envelope = await seal(own);
-    await receive(own, [envelope]);
-    expect(await count()).toEqual({ count: 5000 });
-    vi.setSystemTime(Date.now() + 3 * DAY_MS);
-    expect(await afterADay(envelope)).toEqual(GOES);
-    expect(await count()).toEqual({ count: 1 });
+    expect((await db.loadOutboxJobs()).map(({ jobId }) => jobId)).toEqual([
+      `ask ${peer.identity.orvelId}`, // it may be a real one, and the relay has refused its repeat
+    ]);
   });
 });

@@ -1,9 +1,9 @@
-import { openEnvelopeV2 } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { nacl } from "@/crypto/primitives";
 import { type VaultKey, vault } from "@/crypto/vault";
 import { noteUnreadable, unreadableSince } from "@/db/local";
-import { findPeer } from "@/store/contacts";
+import { inRelayTime, relayNow } from "@/net/relayClock";
+import type { Contact } from "@/types/contact";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
 import { tryFromB64 } from "@/utils/encoding";
@@ -14,10 +14,11 @@ import { opensForOthers } from "./profileKeys";
  * before all that came later.
  */
 
-/** For a sealed envelope that tells no sender. Fails when the vault does. */
+/** For a sealed envelope without a valid signature. `named`: its writer, as it says. Fails when the vault does. */
 export async function judgeUnopened(
   envelope: WireEnvelope,
   identity: Identity,
+  named: Contact | null,
 ): Promise<ReceiveOutcome> {
   const { to, ciphertext, nonce, epk } = envelope;
   const box = tryFromB64(ciphertext);
@@ -30,26 +31,12 @@ export async function judgeUnopened(
     return content !== null;
   };
   if (opensWith(identity.secretKey)) {
-    return (await isUnderstoodLater(envelope, identity)) ? "retry" : judgeUnreadable(envelope);
+    const isKeyYetToCome = named && !named.blocked && !named.signingPublicKeyB64;
+    return isKeyYetToCome ? "retry" : judgeUnreadable(envelope);
   }
   if (to === identity.orvelId) return "dropped";
   // All profiles of the phone share the mailboxes.
   return (await opensForOthers(identity, opensWith)) === false ? "dropped" : "retry";
-}
-
-/** Of somebody known whose signing key isn't here yet. */
-async function isUnderstoodLater(
-  { ciphertext, nonce, epk = "" }: WireEnvelope,
-  { secretKey }: Identity,
-): Promise<boolean> {
-  let from = "";
-  const noteSender = (orvelId: string) => {
-    from = orvelId;
-    return null;
-  };
-  openEnvelopeV2({ ciphertext, nonce, epk }, secretKey, noteSender, Date.now());
-  const sender = from ? await findPeer(from) : null;
-  return sender !== null && !sender.blocked && !tryFromB64(sender.signingPublicKeyB64);
 }
 
 /** It goes a day after this phone has first seen it: until then its sender may become known. */
@@ -58,7 +45,7 @@ export async function judgeUnreadable({
   createdAt = 0,
 }: WireEnvelope): Promise<ReceiveOutcome> {
   if (!tryFromB64(nonce, nacl.box.nonceLength)) return "dropped"; // no key opens it
-  if (createdAt > Date.now()) return "retry"; // this phone's date may be wrong
+  if (inRelayTime(createdAt) > Date.now()) return "retry"; // this phone's date may be wrong
   return isOver(await noteUnreadable(nonce)) ? "dropped" : "retry";
 }
 
@@ -66,4 +53,5 @@ export async function judgeUnreadable({
 export const isKnownRubbish = async ({ nonce }: WireEnvelope): Promise<boolean> =>
   isOver(await unreadableSince(nonce));
 
-const isOver = (since: number | null): boolean => since !== null && Date.now() - since >= DAY_MS;
+const isOver = (since: number | null): boolean =>
+  since !== null && Math.min(Date.now(), relayNow()) - since >= DAY_MS;
