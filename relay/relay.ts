@@ -60,8 +60,8 @@ export interface Relay {
   readonly log: readonly LogEntry[];
   /** Whether it has ever taken an envelope of that id, or said so. */
   hasTaken(id: string): boolean;
-  /** Taken, but neither fetched nor kept. */
-  hasLost(id: string): boolean;
+  /** Taken, but neither fetched nor kept. Without an id: whether that is so of any. */
+  hasLost(id?: string): boolean;
   /** Whether somebody has yet to fetch an envelope. */
   hasMail(): boolean;
   /** Whether one of that id has come to it with its recipient's name. */
@@ -197,7 +197,13 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     port,
     log: controls.log,
     hasTaken: (id) => controls.taken.has(id),
-    hasLost: (id) => controls.taken.has(id) && !controls.acknowledged.has(id) && !keeps(id),
+    hasLost: (id) =>
+      [...controls.taken].some(
+        (one) =>
+          (id === undefined || one === id) &&
+          !controls.acknowledged.has(one) &&
+          !keeps(String(one)),
+      ),
     hasMail: () => [...controls.taken].some((id) => keeps(String(id))),
     hasSeenByName: (id) => controls.named.has(id),
     spoil: (event, how) => controls.spoil(event, how),

@@ -11,6 +11,7 @@ import {
   loadOutboxJobs,
   loadRatchetSession,
   loadWakeUps,
+  saveGroup,
   withDb,
 } from "@/db/local";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
@@ -26,6 +27,8 @@ import { fromB64, toB64 } from "@/utils/encoding";
 import { SELF_HOSTED_ONION } from "../../relay/network";
 import { addPeer, goOffline, logInToFakeRelay, preKeysOf } from "../../test/fakeRelay";
 import { disconnect } from "./client";
+import { groupMessageId } from "./groups/payload";
+import { sendGroupMessage } from "./groups/send";
 import { fetchDevices } from "./linkedDevices";
 import { cancelOutboxScheduler, directJob, flushOutbox } from "./outbox";
 import { avatarSentTo, type OutgoingMessage, sendMessage } from "./send";
@@ -110,11 +113,11 @@ test("a text on an open connection costs one round trip", async () => {
   const { socket, envelopes } = logInToFakeRelay();
   await send("first");
   const before = socket.sent.length;
-  await send("second", { expiresAt: Date.now() + 5000 });
+  await send("second", { expiresAt: Date.now() + 3_600_000 });
   expect(
     socket.sent.slice(before).filter(({ payload }) => payload.to === ana.orvelId),
   ).toHaveLength(1);
-  expect(envelopes().find(({ id }) => id === "second")?.ephemeralTtl).toBeGreaterThan(4900);
+  expect(envelopes().find(({ id }) => id === "second")?.ephemeralTtl).toBeGreaterThan(3_500_000);
   expect(await statusOf("second")).toBe("sent");
   expect(await loadOutboxJobs()).toEqual([]);
 });
@@ -381,6 +384,25 @@ describe("the form and the way of an envelope", () => {
     );
     const told = new Set(put.flatMap(({ id, ciphertext }) => [id, ciphertext]));
     expect(byName.filter(({ id, ciphertext }) => told.has(id) || told.has(ciphertext))).toEqual([]);
+  });
+
+  test("no member of a group can tell a relay whose mailboxes the others have", async () => {
+    const ben = await addPeer({ caps: [CAP_INNER_IDS] });
+    await setContactMailboxRoot(ben.orvelId, toB64(new Uint8Array(32)));
+    const put: WireEnvelope[] = [];
+    relays.mailbox = (envelope) => {
+      put.push(envelope);
+      return { ok: true };
+    };
+    logInToFakeRelay();
+    const members = [me.orvelId, ben.orvelId];
+    await saveGroup({ id: "group_tea", name: "Tea", members, createdAt: 1, adminId: me.orvelId });
+    const text = { identity: me, groupId: "group_tea", plaintext: "hello", bubbleId: "hello" };
+    await sendGroupMessage(text);
+    await flushOutbox(me);
+    expect(put).toHaveLength(1);
+    // The next text tells all members the id of this one's bubble.
+    expect(put[0]?.id).not.toBe(groupMessageId("hello", ben.orvelId));
   });
 
   test("a contact on another relay is served there alone", async () => {

@@ -247,7 +247,9 @@ export class Ledger {
     if (!text.isStored && !this.hasLeft(text, reader)) return true;
     const lost = this.lastSeen(text.writer, text);
     if (!lost) return false;
-    const isLostByRelay = this.relays.all.some((relay) => relay.hasLost(envelopeId(text, reader)));
+    // The relay doesn't know the ids of a group's texts.
+    const id = text.groupId === null ? text.id : undefined;
+    const isLostByRelay = this.relays.all.some((relay) => relay.hasLost(id));
     return isUnsent(lost) || isLostByRelay || this.mayBeUnreadable(text, lost, reader, chats);
   }
 

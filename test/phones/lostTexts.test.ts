@@ -40,10 +40,7 @@ test.each(["a friend", "a group"])(
     });
     const { official } = relays;
     const start = official.log.length;
-    const next = isFriend
-      ? { type: "direct_msg", text: "four" }
-      : await anna.app.groupPayloadOf(groupId, { body: "four" });
-    await anna.app.sendPayload(ben.orvelId, { ...next, after: "three" });
+    await write("four");
     await until(async () => (await read()).includes("four"));
     await ben.restart();
     await until(async () => {
@@ -66,8 +63,6 @@ test("what somebody wrote while blocked stays away, also when a text after that 
     await anna.app.write(ben.orvelId, text, undefined, text);
     await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
   };
-  const writeAfter = (after: string, text: string) =>
-    anna.app.sendPayload(ben.orvelId, { type: "direct_msg", text, after }, text);
   const read = () => ben.app.texts(anna.orvelId);
   await write("one");
   await until(async () => (await read()).includes("one"));
@@ -77,11 +72,11 @@ test("what somebody wrote while blocked stays away, also when a text after that 
   await relays.jump(20_000);
   await ben.app.contacts.setBlocked(anna.orvelId, false);
   await relays.jump(20_000);
-  await writeAfter("two", "three");
+  await write("three");
   await until(async () => (await read()).includes("three"));
 
   await whileForgetful(relays, () => write("four"));
-  await writeAfter("four", "five");
+  await write("five");
   await until(async () => {
     await relays.jump(5_000);
     return (await read()).includes("four");

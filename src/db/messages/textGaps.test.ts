@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import * as db from "../local";
 
 const HOUR_MS = 3_600_000;
@@ -38,4 +38,25 @@ it.each([
   expect((await db.loadGaps(senderId, true)) === null).toBe(isOnce);
   await db.deleteContactMessages(chatId);
   expect(await db.loadGaps(senderId, true)).toBeNull();
+});
+
+it("a clock that was days ahead when somebody was unblocked holds off no request", async () => {
+  const contact = { orvelId: "friend", publicKeyB64: "", name: "", verified: false, addedAt: 1 };
+  await db.saveContact({ ...contact, blocked: true });
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now + 72 * HOUR_MS);
+  await db.saveContact(contact);
+  clock.mockRestore();
+  await store("friend", "friend", noon);
+  await store("friend", "friend", now, ["missing"]);
+  expect(await db.loadGaps("friend", true)).toEqual({ since: noon, askedAt: 0 });
+});
+
+it("who has left a group isn't asked for what is missing there", async () => {
+  await db.withDb((connection) =>
+    connection.run("INSERT INTO group_members VALUES ('left', 'leaver', ?)", [noon]),
+  );
+  await store("leaver", "left", now, ["missing"]);
+  expect(await db.loadGaps("leaver", true)).not.toBeNull();
+  await db.withDb((connection) => connection.run("DELETE FROM group_members", []));
+  expect(await db.loadGaps("leaver", true)).toBeNull();
 });

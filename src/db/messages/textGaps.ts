@@ -7,7 +7,7 @@ import { withDb } from "../core";
 import { writeOutboxJob } from "../outbox";
 import { flag } from "../rows";
 import { missedName } from "../sessions/handledEnvelopes";
-import { SENT_AT } from "./placeInChat";
+import { MAX_REPEAT_AGE_MS, SENT_AT } from "./placeInChat";
 
 /**
  * A text names the one that its writer has sent there before it. One that isn't here is noted together
@@ -93,6 +93,7 @@ async function gapBegin(
     `SELECT
        (SELECT ${SENT_AT} FROM messages
         WHERE chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < ?3
+          AND created_at > ${Date.now() - MAX_REPEAT_AGE_MS}
         ORDER BY created_at DESC LIMIT 1) AS last,
        (SELECT known_since FROM group_members
         WHERE group_id = ?1 AND orvel_id = ?2) AS inGroupSince,
@@ -119,7 +120,7 @@ export async function noteMissingTexts(
   senderId: string,
   missing: readonly NamedText[],
 ): Promise<void> {
-  for (const text of missing) {
+  for (const text of missing.slice(-MAX_GAPS)) {
     const begin = await gapBegin(db, senderId, text);
     if (!begin) continue;
     // What somebody names first in a group was mostly written before this phone's user came.

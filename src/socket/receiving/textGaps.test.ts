@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import * as db from "@/db/local";
-import { inOwnTime } from "@/net/relayClock";
+import { inOwnTime, inRelayTime } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import {
@@ -9,6 +9,7 @@ import {
   type Person,
   receive,
   receiveAtOnce,
+  relay,
   sendPayload,
   startFakeRelay,
   texts,
@@ -18,10 +19,10 @@ import { setLoggedIn } from "../relaySocket";
 import { withSessionLock } from "../sessions/lock";
 import "./textGaps";
 
-const mailbox = vi.hoisted(() => ({ logins: new Set<() => void>() }));
+const mailbox = vi.hoisted(() => ({ isOpen: true, logins: new Set<() => void>() }));
 vi.mock("../mailboxSocket", async (original) => ({
   ...(await original<typeof import("../mailboxSocket")>()),
-  isMailboxAuthed: () => true,
+  isMailboxAuthed: () => mailbox.isOpen,
   onMailboxLogin: (listener: () => void) => void mailbox.logins.add(listener),
 }));
 
@@ -99,6 +100,7 @@ describe.each(reading)("a text that a later one names, read %s", (_, read) => {
     const fourth = own.waiting.pop();
     await read(own);
     await read(own, fourth ? [fourth] : []);
+    expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
     await db.deleteContactMessages(peer.identity.orvelId);
     await write("sixth", "fifth");
     await read(own);
@@ -119,15 +121,44 @@ it("a text is found under the id that it got here, since another one had its own
   expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
 });
 
-it("what was to be asked for when the app ended is asked for after the next login", async () => {
+it("what was to be asked for while the mailbox was out of reach is asked for after the login", async () => {
+  mailbox.isOpen = false;
   await write("fourth", "third");
   await receive(own);
-  vi.clearAllTimers();
+  expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
+  mailbox.isOpen = true;
+  // The app has asked before it ended.
+  await db.withDb((connection) =>
+    connection.run("UPDATE text_gaps SET asked_at = ?", [Date.now()]),
+  );
   useIdentity.setState({ identity: own.identity });
   for (const login of mailbox.logins) login();
   await db.countOutboxJobs(); // after what the login looks for
-  expect(await requestsAfter(9 * SECOND_MS)).toEqual([]);
+  expect(await requestsAfter(59 * SECOND_MS)).toEqual([]);
   expect(await requestsAfter(SECOND_MS)).toEqual([await sentAt("second")]);
+});
+
+it("a request that can't leave uses up no other one", async () => {
+  await write("fourth", "third");
+  await receive(own);
+  setLoggedIn(false);
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  expect(await requestsAfter(0)).toHaveLength(1);
+  const left = "SELECT requests_left AS number FROM text_gaps";
+  expect(await db.withDb((connection) => connection.all(left))).toEqual([{ number: 2 }]);
+});
+
+it("one that is named by a text which comes again is asked for from before that one's place", async () => {
+  relay.time += 10;
+  await write("fifth", "second");
+  await receive(own);
+  const since = await sentAt("second");
+  const formerPlace = { writtenAt: inRelayTime(Number(since) + 5), after: "third" };
+  setLoggedIn(true);
+  const again = { type: "direct_msg", text: "fourth", after: "third", formerPlace };
+  await sendPayload(peer, own, again, "fourth");
+  await receive(own);
+  expect(await requestsAfter(10 * SECOND_MS)).toEqual([since]);
 });
 
 it("what somebody wrote while blocked stays away, and what is lost after that doesn't", async () => {
@@ -141,6 +172,12 @@ it("what somebody wrote while blocked stays away, and what is lost after that do
   await write("while-blocked", "fourth");
   own.waiting.pop(); // the phone was off, and relays keep mail for a month
   await use(own);
+  await db.withDb((connection) =>
+    connection.run("INSERT INTO group_members VALUES ('group', ?, 0)", [orvelId]),
+  );
+  const inGroup = { chatId: "group", names: ["missing"], sentAt: Date.now() };
+  await db.saveReceipt({ senderId: orvelId, missingTexts: [inGroup] });
+  expect(await requestsAfter(10 * MINUTE_MS)).toEqual([]);
   await setBlocked(orvelId, false);
   const unblockedAt = Date.now();
   await vi.advanceTimersByTimeAsync(SECOND_MS);

@@ -9,7 +9,7 @@ import {
 } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
-import { findPeer, isAccepted, zeroTrustBlocks } from "@/store/contacts";
+import { findPeer, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { FormerPlace } from "@/types/message";
 import { namedTimers } from "@/utils/namedTimers";
@@ -94,7 +94,7 @@ const ask = (senderId: string, identity: Identity): Promise<void> =>
   runForProfile(identity.secretKey.slot, () =>
     withSessionLock(senderId, async () => {
       const contact = await findPeer(senderId);
-      if (!contact || contact.blocked || zeroTrustBlocks(senderId) || !isMailboxAuthed()) return;
+      if (!contact || contact.blocked || !isMailboxAuthed()) return;
       const isContact = isAccepted(contact);
       const gaps = await loadGaps(senderId, isContact);
       if (!gaps) return;

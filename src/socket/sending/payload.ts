@@ -83,6 +83,8 @@ export const isProfileUpdate = (payload: string): boolean => hasType(payload, "p
 
 export const isCallSignal = (payload: string): boolean => hasType(payload, "call_signal");
 
+export const isGroupMessage = (payload: string): boolean => hasType(payload, "group_msg");
+
 export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
 
 /** `expiresAt`: in relay time. */

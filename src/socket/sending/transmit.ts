@@ -12,7 +12,7 @@ import { fromB64 } from "@/utils/encoding";
 import { messageOf } from "@/utils/messageOf";
 import { awaitClock } from "../connection/clockWatch";
 import { getOrCreateSession, saveSessionState, withSessionLock } from "../sessions";
-import { isProfileUpdate } from "./payload";
+import { isGroupMessage, isProfileUpdate } from "./payload";
 import {
   awaitMailboxRoute,
   buildOutgoingEnvelope,
@@ -91,8 +91,10 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const isOpen = isForMailbox && (await isMailboxOpen(peerId));
     checkProfile();
     const attempt = async (toMailbox: boolean): Promise<Route> => {
-      // One id in a mailbox and by name would tell the relay whose mailbox that is.
-      const innerId = isForMailbox && !toMailbox && (await readsInnerIds(peerId)) ? id : undefined;
+      // One id in a mailbox and by name would tell the relay whose mailbox that is. In a group a member
+      // could tell it that of the others: all know from what their ids are made.
+      const isTelling = isGroupMessage(payload) || (isForMailbox && !toMailbox);
+      const innerId = isTelling && (await readsInnerIds(peerId)) ? id : undefined;
       const build = async (session: RatchetSession) => {
         if (!(await isWanted())) throw new NotWantedError();
         const peer = [peerId, fromB64(peerKeyB64)] as const;

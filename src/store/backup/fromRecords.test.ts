@@ -24,3 +24,9 @@ test.each([
   if (expected) expect(message).toMatchObject(expected);
   else expect(message).toBeNull();
 });
+
+test("a text keeps the relay's time though the phone of before was an hour behind", () => {
+  const sentAt = NOW - 1_000;
+  const message = toMessage({ ...RECORD, sentAt }, "(lost)", NOW - 3_600_000);
+  expect(message).toMatchObject({ sentAt });
+});

@@ -1,6 +1,7 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
 import { type RestoredGroup, reactionsOf } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { relayNow } from "@/net/relayClock";
 import { files } from "@/platform/files";
 import type { Contact } from "@/types/contact";
 import type { Group, GroupCounts } from "@/types/group";
@@ -145,7 +146,7 @@ export function toMessage(
     direction,
     body: hadAttachment ? [text, note].filter(Boolean).join("\n") : text,
     createdAt: Math.min(createdAt, backupAt), // one of tomorrow would stay below all others
-    sentAt: isTime(record.sentAt) ? Math.min(record.sentAt, backupAt) : undefined,
+    sentAt: isTime(record.sentAt) ? Math.min(record.sentAt, relayNow()) : undefined,
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),
