@@ -180,7 +180,8 @@ export class Person extends Owner {
 
   private async meetMallory(friend: Owner): Promise<void> {
     await this.open();
-    await this.world.mallory.choose(this, friend, this.random() < 0.5);
+    const { mallory } = this.world;
+    await mallory.choose(this, friend, this.random() < 0.5).catch(() => {}); // the friend may be off
   }
 
   /** As some do while they pass. */

@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { endRestore, loadUnfinishedRestore, noteItemsStored, saveRestored } from "@/db/local";
+import {
+  endRestore,
+  loadGaps,
+  loadUnfinishedRestore,
+  noteItemsStored,
+  saveReceipt,
+  saveRestored,
+} from "@/db/local";
+import { DAY_MS } from "@/utils/durations";
 
 const NOTHING = { contacts: [], groups: [], messages: [], timers: {}, unheard: {} };
 
@@ -13,4 +21,12 @@ test("a restore that ends late leaves the one that has begun since", async () =>
   await noteItemsStored();
   await endRestore([]);
   expect(await loadUnfinishedRestore()).toBeNull();
+});
+
+test("what a lost phone had got since its backup is asked for, and nothing before that", async () => {
+  const backupAt = Date.now() - 3 * DAY_MS;
+  await saveRestored(null, NOTHING, "", backupAt);
+  const named = { chatId: "ana", names: ["first"], sentAt: backupAt + 2 * DAY_MS };
+  await saveReceipt({ senderId: "ana", envelopeId: "second", missingTexts: [named] });
+  expect(await loadGaps("ana", true)).toMatchObject({ since: backupAt });
 });

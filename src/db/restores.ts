@@ -8,6 +8,7 @@ import { guardProfile, withDb } from "./core";
 import { addMissingGroups, type RestoredGroup } from "./groups";
 import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
+import { noteBackup } from "./messages/textGaps";
 import { addMissingMessages } from "./messages/wholeChats";
 import { replaceRow } from "./rows";
 import { writeUnheard } from "./sessions/unheard";
@@ -37,11 +38,15 @@ interface UnfinishedRestore {
   items: string | null;
 }
 
-/** Into the active profile, whose own rows stay. `identity` is null where it has that one already. */
+/**
+ * Into the active profile, whose own rows stay. `identity` is null where it has that one already. `backupAt`:
+ * when the backup was made, epoch ms.
+ */
 export function saveRestored(
   identity: StoredIdentity | null,
   { contacts, groups, messages, timers, unheard }: RestoredRows,
   items: string,
+  backupAt: number | null = null,
 ): Promise<void> {
   const slot = getActiveDbSlot();
   const checkProfile = guardProfile();
@@ -66,6 +71,7 @@ export function saveRestored(
         const isKnown = ids.has(peerId) && !written.includes(peerId);
         if (!isKnown) await writeUnheard(db, peerId, since);
       }
+      if (backupAt !== null) await noteBackup(db, backupAt);
       if (identity) await writeIdentityRow(db, slot, identity);
       const left = { slot, contacts: JSON.stringify(written), items };
       await replaceRow(db, "unfinished_restores", left);

@@ -167,16 +167,16 @@ test("one that is too old to be sent once more isn't named either", async () => 
   expect(await named()).toEqual({ new: undefined });
 });
 
-test("what is sent once more names the one before it as well, if that will come", async () => {
+test("what is sent once more names the last one before it that will come", async () => {
   for (const id of ["one", "two", "three"]) await say(id);
   for (const job of await loadOutboxJobs()) await endOutboxJob(job, job.msgId, "sent");
   await withDb((db) =>
-    db.run("UPDATE messages SET delivery_status = 'failed' WHERE id = ?", ["one"]),
+    db.run("UPDATE messages SET delivery_status = 'failed' WHERE id = ?", ["two"]),
   );
   const call = { type: "text", body: "[call:missed:audio:0s]", createdAt: Date.now() };
   await saveMessage({ id: "call", chatId: ana.orvelId, direction: "out", ...call });
   await repeatMessages(ana, me, 0);
   const repeated = await named();
-  expect(repeated).toMatchObject({ two: undefined, three: "two" });
+  expect(repeated).toMatchObject({ one: undefined, three: "one" });
   expect(repeated).not.toHaveProperty("call");
 });

@@ -7,9 +7,11 @@ import { until } from "./until";
 
 /**
  * Every text that people have written, and what has to become of it: whoever it is for has it once, and
- * each writer's in the order of writing. It may be missing there only in two cases:
+ * each writer's in the order of writing. It may be missing there only in three cases:
  *
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
+ * - Its reader had read it on a phone that was lost, or in a storage that was put back since. What its
+ *   writer knows to be read isn't sent once more.
  * - Its writer has lost it, with a phone or by putting an older storage back, and nobody is left who could
  *   repeat it. Then the text had never left, or a relay has lost it, or its reader's phone was lost as
  *   well, or couldn't read it: one of the two had lost what is needed for that.
@@ -237,6 +239,7 @@ export class Ledger {
     if (copies === 1) return null;
     if (copies > 1) return `there ${copies} times for ${reader.name}: ${text.body}`;
     if (text.hasTimer && this.hasLeft(text, reader)) return null;
+    if (own?.deliveryStatus === "read" && this.lastSeen(reader, text)) return null;
     if (!own && this.isPastHelp(text, reader, chats)) return null;
     return `never arrived for ${reader.name}: ${text.body}`;
   }

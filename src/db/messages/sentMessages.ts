@@ -11,6 +11,7 @@ import {
   isShown,
   type MessageKey,
   type MessageRow,
+  NEWEST_FIRST,
   readMessageRows,
   toMessages,
 } from "./rows";
@@ -75,16 +76,22 @@ const loadSentMessages = (
 type SentBefore = {
   id: string;
   type: string | null;
-  isExpected: 0 | 1;
+  /** The last one until then that the peer can be told to look for. */
+  expectedId: string | null;
 };
 
 /** The own message before it in its chat. */
 export const sentBefore = ({ chatId, createdAt, id }: Message): Promise<SentBefore | null> =>
   withDb((db) =>
     db.first(
-      `SELECT id, type, ${isExpected()} AS isExpected FROM messages
-       WHERE chat_id = ? AND ${IS_OLDER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
-       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      `SELECT id, type,
+         (SELECT id FROM messages
+          WHERE chat_id = before.chat_id AND (created_at, rowid) <= (before.created_at, before.place)
+            AND direction = 'out' AND ${isExpected()}
+          ORDER BY ${NEWEST_FIRST} LIMIT 1) AS expectedId
+       FROM (SELECT *, rowid AS place FROM messages
+         WHERE chat_id = ? AND ${IS_OLDER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
+         ORDER BY ${NEWEST_FIRST} LIMIT 1) AS before`,
       [chatId, createdAt, id],
     ),
   );

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { learnRelayTime } from "@/net/relayClock";
 import * as db from "../local";
 
 const HOUR_MS = 3_600_000;
@@ -59,4 +60,14 @@ it("who has left a group isn't asked for what is missing there", async () => {
   expect(await db.loadGaps("leaver", true)).not.toBeNull();
   await db.withDb((connection) => connection.run("DELETE FROM group_members", []));
   expect(await db.loadGaps("leaver", true)).toBeNull();
+});
+
+it("texts are asked for since the one before the gap, also when the clock is set meanwhile", async () => {
+  const sentAt = noon + HOUR_MS;
+  await store("ana", "ana", noon);
+  await store("ana", "ana", sentAt);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + 4 * HOUR_MS }));
+  const missingTexts = [{ chatId: "ana", names: ["missing"], sentAt }];
+  await db.saveReceipt({ senderId: "ana", missingTexts });
+  expect(await db.loadGaps("ana", true)).toMatchObject({ since: noon });
 });

@@ -25,7 +25,7 @@ export interface NamedText {
   chatId: string;
   /** All ids under which it may be here. */
   names: readonly string[];
-  /** When the text was sent that names it. */
+  /** When the text was sent that names it, in relay time: this phone's clock may be set meanwhile. */
   sentAt: number;
 }
 
@@ -70,13 +70,20 @@ export async function noteUnblocked(db: SqliteConnection, peerId: string): Promi
   if (changes > 0) await db.run("DELETE FROM text_gaps WHERE sender_id = ?", [peerId]);
 }
 
+/** What this phone's user had got by then is in the backup, or was deleted before it was made. */
+export async function noteBackup(db: SqliteConnection, madeAt: number): Promise<void> {
+  await db.run("INSERT INTO handled_envelopes VALUES ('backup', '', ?) ON CONFLICT DO NOTHING", [
+    madeAt,
+  ]);
+}
+
 type Before = {
   /** When the writer's last text before the gap was sent, in relay time. */
   last: number | null;
   /** Since when the writer and this phone's user are both in the group. */
   inGroupSince: number | null;
   blockedUntil: number | null;
-  /** Since when this phone has noted what it gets: what was deleted before a backup must not come back. */
+  /** Since when it is noted what this phone gets, or its backup was made: what was deleted before stays away. */
   notedSince: number | null;
 };
 
@@ -102,15 +109,16 @@ async function gapBegin(
        (SELECT handled_at FROM handled_envelopes
         WHERE envelope_id NOT LIKE '${missedName("%")}' ORDER BY handled_at LIMIT 1) AS notedSince`,
     // A later time is of a clock that has been put back since.
-    [chatId, senderId, inRelayTime(sentAt), BLOCKED_UNTIL, Date.now() + DAY_MS],
+    [chatId, senderId, sentAt, BLOCKED_UNTIL, Date.now() + DAY_MS],
   );
   const last = row && row.last !== null ? inOwnTime(row.last) : null;
   const blockedUntil = row?.blockedUntil ?? 0;
   if ((last ?? 0) < blockedUntil) return null;
   // The group may have come together with texts that had waited for this phone.
   const inGroupSince = row?.inGroupSince ?? 0;
-  const joinedAt = inGroupSince < sentAt ? inGroupSince : (last ?? sentAt);
-  const begin = Math.max(last ?? row?.notedSince ?? sentAt, joinedAt);
+  const namedAt = inOwnTime(sentAt);
+  const joinedAt = inGroupSince < namedAt ? inGroupSince : (last ?? namedAt);
+  const begin = Math.max(last ?? row?.notedSince ?? namedAt, joinedAt);
   return { since: Math.max(begin, blockedUntil + MARGIN_MS), isFirst: last === null };
 }
 

@@ -152,7 +152,7 @@ export async function formerPlaceOf(
 ): Promise<TextPlace> {
   const before = await sentBefore(message);
   return {
-    ...(before?.isExpected && { after: before.id }),
+    ...(before?.expectedId && { after: before.expectedId }),
     formerPlace: {
       writtenAt: inRelayTime(message.createdAt),
       after: before && idAtPeer(before.id, before.type),

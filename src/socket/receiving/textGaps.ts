@@ -7,7 +7,7 @@ import {
   loadWaitingAnswer,
   type NamedText,
 } from "@/db/local";
-import { inOwnTime } from "@/net/relayClock";
+import { inRelayTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -47,8 +47,8 @@ export function namedBy(
   const isDirect = chatId === contact.orvelId;
   // Polls have the same id on all phones.
   const names = isDirect ? [after] : [groupMessageId(after, identity.orvelId), after];
-  const writtenAt = formerPlace ? inOwnTime(formerPlace.writtenAt) : Number.POSITIVE_INFINITY;
-  return { chatId, names, sentAt: Math.min(writtenAt, sentAtOf(envelope)) };
+  const writtenAt = formerPlace?.writtenAt ?? Number.POSITIVE_INFINITY;
+  return { chatId, names, sentAt: Math.min(writtenAt, inRelayTime(sentAtOf(envelope))) };
 }
 
 /** Those that aren't here, for the receipt. They are asked for later. */

@@ -152,7 +152,8 @@ async function restoreIdentity({
     const { secretKeyStored, signingSecretKeyStored } = restored;
     const secrets = isNew ? { secretKeyStored, signingSecretKeyStored } : null;
     const allItems: RestoredItems = { ...items, secrets, restored: { orvelId, backupAt } };
-    const save = () => saveRestored(isNew ? restored : null, rows, JSON.stringify(allItems));
+    const save = () =>
+      saveRestored(isNew ? restored : null, rows, JSON.stringify(allItems), backupAt);
     await (isOther ? offline(save) : save());
     checkShown();
     const identity = await openStored();
