@@ -169,6 +169,12 @@ export class Ledger {
     }
   }
 
+  /** A relay has taken it, and then lost it. */
+  isLostByRelay(body: string): boolean {
+    const text = this.texts.find((one) => one.body === body);
+    return text !== undefined && this.relays.all.some((relay) => relay.hasLost(text.id));
+  }
+
   private async findUnasked({ app }: Phone): Promise<Set<string>> {
     const unasked = new Set<string>();
     for (const { jobId, recipientOrvelId: writerId } of await app.db.loadOutboxJobs()) {

@@ -144,6 +144,7 @@ function createStorm(scene: Scene) {
     await pause(LOGIN_MS);
     relay.spoil(request, {});
     for (const owner of people) await write(owner);
+    relay.dropConnections(); // the next login tells the right time, without which nobody can be woken
   }
 
   async function beOffForLong(owner: Owner): Promise<void> {
@@ -178,7 +179,8 @@ function createStorm(scene: Scene) {
     const text = nextText(friend, owner);
     const writing = ledger.write(friend.phone, owner.phone, text);
     const asleep = await untilWoken(relays, [owner]);
-    if (mustWake && asleep.length > 0) throw new Error(`has woken nobody: ${text}`);
+    const isFault = mustWake && asleep.length > 0 && !ledger.isLostByRelay(text);
+    if (isFault) throw new Error(`has woken nobody: ${text}`);
     await owner.open();
     await writing;
   }

@@ -71,3 +71,21 @@ it("texts are asked for since the one before the gap, also when the clock is set
   await db.saveReceipt({ senderId: "ana", missingTexts });
   expect(await db.loadGaps("ana", true)).toMatchObject({ since: noon });
 });
+
+it.each(["a friend", "a member"])(
+  "the first text of %s is asked for after the clock was put back",
+  async (who) => {
+    const chatId = who === "a friend" ? who : "group";
+    await db.withDb(async (connection) => {
+      await connection.run("DELETE FROM handled_envelopes");
+      await connection.run("INSERT INTO handled_envelopes VALUES ('any', 'any', ?)", [noon]);
+      if (chatId !== who) {
+        await connection.run("INSERT INTO group_members VALUES (?, ?, ?)", [chatId, who, noon]);
+      }
+    });
+    learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + 4 * HOUR_MS }));
+    const missingTexts = [{ chatId, names: ["missing"], sentAt: noon + 5 * HOUR_MS }];
+    await db.saveReceipt({ senderId: who, missingTexts });
+    expect(await db.loadGaps(who, true)).toMatchObject({ since: noon });
+  },
+);

@@ -77,6 +77,9 @@ export async function noteBackup(db: SqliteConnection, madeAt: number): Promise<
   ]);
 }
 
+/** Of a time by this phone's clock, which may have been put back since: never later than it was. */
+const earliest = (notedAt: number): number => Math.min(notedAt, inOwnTime(notedAt));
+
 type Before = {
   /** When the writer's last text before the gap was sent, in relay time. */
   last: number | null;
@@ -115,10 +118,11 @@ async function gapBegin(
   const blockedUntil = row?.blockedUntil ?? 0;
   if ((last ?? 0) < blockedUntil) return null;
   // The group may have come together with texts that had waited for this phone.
-  const inGroupSince = row?.inGroupSince ?? 0;
+  const inGroupSince = earliest(row?.inGroupSince ?? 0);
   const namedAt = inOwnTime(sentAt);
+  const notedSince = row && row.notedSince !== null ? earliest(row.notedSince) : namedAt;
   const joinedAt = inGroupSince < namedAt ? inGroupSince : (last ?? namedAt);
-  const begin = Math.max(last ?? row?.notedSince ?? namedAt, joinedAt);
+  const begin = Math.max(last ?? notedSince, joinedAt);
   return { since: Math.max(begin, blockedUntil + MARGIN_MS), isFirst: last === null };
 }
 
