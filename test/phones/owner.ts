@@ -278,7 +278,10 @@ export class Owner {
     const isKnown = async () => {
       const known = await mailbox.getContactMailboxRoot(phone.orvelId);
       const own = await phone.app.mailbox.getOwnMailboxRoot();
-      return known !== null && Buffer.from(own).equals(known);
+      if (known === null || !Buffer.from(own).equals(known)) return false;
+      // The list of them may have run out while one of the two was off for weeks.
+      const last = await mailbox.getContactCurrentMailboxId(phone.orvelId, lastDay * DAY_MS);
+      return last !== null;
     };
     await until(async () => {
       if (await phone.app.isMailboxAuthed()) return true;
