@@ -40,7 +40,7 @@ export interface Message {
 
 /** Where a message that is sent once more stands in its writer's chat. The peer may have lost it. */
 export interface FormerPlace {
-  /** Epoch ms: relay time on its way, then by this phone's clock. */
+  /** In relay time. */
   writtenAt: number;
   /** The writer's message before it, by the id that it has at the peer. */
   after: string | null;
@@ -54,6 +54,8 @@ export interface KeptMessage extends Message {
 
 /** Of a peer. */
 export interface ArrivingMessage extends Message {
+  /** When the relay got it, in relay time: this phone's clock may be set until it is stored. */
+  sentAt?: number;
   formerPlace?: FormerPlace | null;
 }
 

@@ -35,7 +35,10 @@ export interface WireEnvelope {
   // What the relay adds; the first two never to a sealed envelope
   from?: string;
   senderPublicKeyB64?: string;
+  /** By this phone's clock, as it is when the envelope arrives. */
   createdAt?: number;
+  /** The same in relay time. */
+  sentAt?: number;
 }
 
 /** A relay's answer to an envelope that was put into a mailbox. */

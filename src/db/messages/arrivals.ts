@@ -7,6 +7,7 @@ import { flag, insertNewRow, insertNewRows } from "../rows";
 import { missedSince } from "../sessions/handledEnvelopes";
 import {
   type JointReceipt,
+  KEPT_MS,
   type Receipt,
   writeJointReceipt,
   writeReceipt,
@@ -21,10 +22,26 @@ import {
 } from "./placeInChat";
 import { toMessageRow } from "./rows";
 
-async function toReceivedRow(message: Message, isUnread: boolean) {
-  const sentAt = inRelayTime(message.createdAt);
-  return { ...(await toMessageRow(message)), sent_at: sentAt, unread: flag(isUnread) };
+const toReceivedRow = async (message: Message, isUnread: boolean): Promise<SqlRow> => ({
+  ...(await toMessageRow(message)),
+  unread: flag(isUnread),
+});
+
+/** Clocks of phones are that slow. */
+const MAX_AHEAD_MS = 5 * 60_000;
+
+type Dated = ArrivingMessage & { sentAt: number };
+
+/** By the clocks as they are when it is stored. Never much later than now: it would stay the newest. */
+function dated(message: ArrivingMessage): Dated {
+  const sentAt = message.sentAt ?? inRelayTime(message.createdAt);
+  const createdAt = Math.min(ownTimeOf(sentAt, sentAt), Date.now() + MAX_AHEAD_MS);
+  return { ...message, sentAt, createdAt };
 }
+
+/** Where a message would have been on its way for longer than that, the relay lies about its time. */
+const ownTimeOf = (timeMs: number, arrivedAt: number): number =>
+  inOwnTime(arrivedAt) < Date.now() - KEPT_MS ? Math.min(timeMs, Date.now()) : inOwnTime(timeMs);
 
 /**
  * What is sent once more stands where it would have stood then, if newer ones are there: it couldn't be
@@ -32,18 +49,24 @@ async function toReceivedRow(message: Message, isUnread: boolean) {
  */
 async function insertInPlace(
   db: SqliteConnection,
-  { formerPlace, ...message }: ArrivingMessage,
+  arriving: ArrivingMessage,
   row: SqlRow,
   place: PlaceInChat,
   missedAt: number | null = null,
 ): Promise<Message | null> {
-  const sentAt = formerPlace ? await firstSentAt(db, message, formerPlace, missedAt) : missedAt;
-  const isLate = sentAt !== null && (await hasNewerOfSender(db, message, sentAt));
+  const { formerPlace, ...message } = dated(arriving);
+  const firstAt = formerPlace ? await firstSentAt(db, message, formerPlace, missedAt) : missedAt;
+  const isLate = firstAt !== null && (await hasNewerOfSender(db, message, firstAt));
+  const sentAt = firstAt ?? message.sentAt;
+  const first = { ...message, sentAt, createdAt: ownTimeOf(sentAt, message.sentAt) };
   const createdAt = isLate
-    ? await timeInChat(db, { ...message, createdAt: inOwnTime(sentAt) }, "late")
+    ? await timeInChat(db, first, "late")
     : await timeInChat(db, message, place);
-  const times = { created_at: createdAt, ...(sentAt !== null && { sent_at: sentAt }) };
-  const isNew = await insertNewRow(db, "messages", { ...row, ...times });
+  const isNew = await insertNewRow(db, "messages", {
+    ...row,
+    created_at: createdAt,
+    sent_at: sentAt,
+  });
   return isNew ? { ...message, createdAt } : null;
 }
 
@@ -84,9 +107,14 @@ async function insertTogether(
       if (one) stored.push(one);
     }
   } else {
-    stored.push(...(await placeAtEnd(db, chatId, messages)));
-    const placed = stored.map(({ createdAt }, i) => ({ ...rows[i], created_at: createdAt }));
-    if (!(await insertNewRows(db, "messages", placed))) return [];
+    const placed = await placeAtEnd(db, chatId, messages.map(dated));
+    const times = placed.map(({ createdAt, sentAt }) => ({
+      created_at: createdAt,
+      sent_at: sentAt,
+    }));
+    const timed = rows.map((row, i) => ({ ...row, ...times[i] }));
+    if (!(await insertNewRows(db, "messages", timed))) return [];
+    stored.push(...placed);
   }
   return stored;
 }

@@ -118,16 +118,31 @@ test("late texts keep their order where a later one has found its place first", 
   expect(texts).toEqual(["1", "2", "3", "4", "5", "6", "7", "8"]);
 });
 
+test("what is sent once more stays above newer texts when the one before it has failed and was sent by hand", async () => {
+  const arrive = (id: string, daysAgo: number, formerPlace: FormerPlace | null = null) => {
+    const text = { id: `hand ${id}`, chatId: "hand", senderId: "ana", body: id } as const;
+    const createdAt = NOW - daysAgo * DAY_MS;
+    const message = { ...text, direction: "in", createdAt, formerPlace } as const;
+    return insertReceivedMessage(message, false, undefined, "end");
+  };
+  await arrive("3", 3);
+  await arrive("1", 2); // by hand
+  await arrive("2", 1, { writtenAt: NOW - 9 * DAY_MS, after: "hand 1" });
+  const texts = (await loadMessagesByChat("hand")).map(({ body }) => body);
+  expect(texts).toEqual(["2", "3", "1"]);
+});
+
 test("a text that is sent once more finds its place while a relay lies about the time", async () => {
   const relaySays = (now: number) =>
     learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
   relaySays(Date.now() + 70 * DAY_MS);
   const arrive = (id: string, minutesAgo: number, writtenAgo?: number) => {
-    const at = (ago: number) => inOwnTime(Date.now() - ago * MINUTE_MS);
+    const at = (ago: number) => Date.now() - ago * MINUTE_MS;
     const text = { id: `lie ${id}`, chatId: "lie", senderId: "ana", body: id } as const;
     const formerPlace =
       writtenAgo === undefined ? undefined : { writtenAt: at(writtenAgo), after: null };
-    const message = { ...text, direction: "in", createdAt: at(minutesAgo), formerPlace } as const;
+    const createdAt = inOwnTime(at(minutesAgo));
+    const message = { ...text, direction: "in", createdAt, formerPlace } as const;
     return insertReceivedMessage(message, false, undefined, "end");
   };
   await arrive("2", 20);

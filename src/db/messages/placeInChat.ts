@@ -1,7 +1,7 @@
 import { inRelayTime, relayNow } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import type { FormerPlace, Message } from "@/types/message";
-import { DAY_MS } from "@/utils/durations";
+import type { ArrivingMessage, FormerPlace } from "@/types/message";
+import { DAY_MS, HOUR_MS } from "@/utils/durations";
 
 /**
  * "end": below what is there already, as it was written later, whatever the clocks say. "late": newer
@@ -21,13 +21,17 @@ const WAITED_MS = 5_000;
  */
 export const SENT_AT = "coalesce(sent_at, created_at)";
 
+/** The clock may be set while a message is on its way into the chat. Own ones go by it. */
+const relayTimeOf = ({ sentAt, createdAt }: ArrivingMessage): number =>
+  sentAt ?? inRelayTime(createdAt);
+
 /**
  * The time under which a message is stored. Part of the transaction that stores it, so that of two
  * that come at once the second finds the first.
  */
 export async function timeInChat(
   db: SqliteConnection,
-  message: Message,
+  message: ArrivingMessage,
   place: PlaceInChat,
 ): Promise<number> {
   if (place === "own_time") return message.createdAt;
@@ -61,7 +65,7 @@ const newestBeside = async (db: SqliteConnection, chatId: string): Promise<Newes
  */
 async function timeBelow(
   db: SqliteConnection,
-  message: Message,
+  message: ArrivingMessage,
   { ofChat: newest, inFuture }: Newest,
 ): Promise<number> {
   const { chatId, senderId = null, createdAt } = message;
@@ -81,7 +85,7 @@ async function timeBelow(
        (SELECT max(created_at) FROM messages
         WHERE chat_id = ?1 AND created_at > ?2 AND sender_id = ?3) AS own
      FROM later`,
-    [chatId, createdAt, senderId, inRelayTime(createdAt)],
+    [chatId, createdAt, senderId, relayTimeOf(message)],
   );
   const { next = null, older = null, own = null } = row ?? {};
   return next === null ? last : Math.max(own ?? 0, older ?? 0, Math.min(createdAt, next - 1));
@@ -91,22 +95,23 @@ async function timeBelow(
  * Since the `newest` one the clock may have been put back: the relay's goes on. Before a relay has told its
  * time, what the user is writing now comes last all the same, and what seems to come from the future.
  */
-function timeAtEnd({ direction, createdAt }: Message, newest: number | null): number {
+function timeAtEnd(message: ArrivingMessage, newest: number | null): number {
+  const { direction, createdAt } = message;
   if (newest === null || createdAt > newest) return createdAt;
   const ageMs = Date.now() - createdAt;
   const isNew = direction === "out" ? ageMs < WAITED_MS : ageMs < -MAX_DIFFERENCE_MS / 2;
-  const latest = Math.max(createdAt, inRelayTime(createdAt));
+  const latest = Math.max(createdAt, relayTimeOf(message));
   return isNew || newest - latest <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
 }
 
 /** New messages of one chat, under the times at which they are stored: each after those before it. */
-export async function placeAtEnd(
+export async function placeAtEnd<T extends ArrivingMessage>(
   db: SqliteConnection,
   chatId: string,
-  messages: readonly Message[],
-): Promise<Message[]> {
+  messages: readonly T[],
+): Promise<T[]> {
   const newest = await newestBeside(db, chatId);
-  const placed: Message[] = [];
+  const placed: T[] = [];
   for (const message of messages) {
     const createdAt = await timeBelow(db, message, newest);
     newest.ofChat = Math.max(newest.ofChat ?? createdAt, createdAt);
@@ -117,6 +122,8 @@ export async function placeAtEnd(
 
 /** Nothing that is older is sent once more. */
 export const MAX_REPEAT_AGE_MS = 60 * DAY_MS;
+/** Clocks are mostly wrong by less, and a text fails after a day. */
+const MAX_LATE_MS = 12 * HOUR_MS;
 /** Relay time is known that well on every phone. */
 const MAX_ERROR_MS = 30_000;
 
@@ -132,18 +139,20 @@ const maxEarlyMs = (): number => DAY_MS + Math.max(0, inRelayTime(0));
  */
 export async function firstSentAt(
   db: SqliteConnection,
-  { chatId, senderId = null, createdAt }: Message,
+  message: ArrivingMessage,
   { writtenAt, after }: FormerPlace,
   missedAt: number | null,
 ): Promise<number | null> {
-  const sentAgainAt = inRelayTime(createdAt);
+  const { chatId, senderId = null } = message;
+  const sentAgainAt = relayTimeOf(message);
   // Later than it was written, it may have been missed in an earlier repeat.
-  const sentFirstAt = Math.min(inRelayTime(writtenAt), sentAgainAt, missedAt ?? sentAgainAt);
-  // What had left before that is older, also where the writer doesn't have it any more.
+  const sentFirstAt = Math.min(writtenAt, sentAgainAt, missedAt ?? sentAgainAt);
+  // What had left before that is older, also where the writer doesn't have it any more. But the one before it
+  // may have failed, and was sent by hand a day later or more.
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
        SELECT coalesce((SELECT max(${SENT_AT}, ?4 - ${MAX_ERROR_MS}) FROM messages
-         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2), ?4) AS before)
+         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < ?4 + ${MAX_LATE_MS}), ?4) AS before)
      SELECT before,
        (SELECT ${SENT_AT} FROM messages
         WHERE chat_id = ?1 AND created_at > before - ${maxEarlyMs()} AND sender_id = ?2
@@ -162,7 +171,7 @@ export async function firstSentAt(
 /** `sentAt`: in relay time. */
 export const hasNewerOfSender = async (
   db: SqliteConnection,
-  { chatId, senderId = null }: Message,
+  { chatId, senderId = null }: ArrivingMessage,
   sentAt: number,
 ): Promise<boolean> =>
   (await db.first(
@@ -179,10 +188,8 @@ const GAP_MS = 64;
  * The older ones may stand under a later time than their own, even days later where they were sent once
  * more: then it follows the last of them. The newer ones may stand under an earlier one.
  */
-async function timeOfLate(
-  db: SqliteConnection,
-  { chatId, senderId = null, createdAt }: Message,
-): Promise<number> {
+async function timeOfLate(db: SqliteConnection, message: ArrivingMessage): Promise<number> {
+  const { chatId, senderId = null, createdAt } = message;
   const row = await db.first<{ older: number | null; next: number | null }>(
     `WITH own AS (
        SELECT created_at AS place, ${SENT_AT} AS sent_first_at FROM messages
@@ -191,7 +198,7 @@ async function timeOfLate(
      SELECT older,
        (SELECT min(place) FROM own WHERE (older IS NULL OR place > older) AND sent_first_at > ?2) AS next
      FROM before`,
-    [chatId, inRelayTime(createdAt), senderId],
+    [chatId, relayTimeOf(message), senderId],
   );
   const { older = null, next = null } = row ?? {};
   const isBelowOlder = older === null || older <= createdAt;

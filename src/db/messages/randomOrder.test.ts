@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
-import { insertReceivedMessage, loadMessagesByChat, withDb } from "@/db/local";
-import { inOwnTime, learnRelayTime } from "@/net/relayClock";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { bringBackFromFuture, insertReceivedMessage, loadMessagesByChat, withDb } from "@/db/local";
+import { inOwnTime, knownRelayTime, learnRelayTime, lookForSetClock } from "@/net/relayClock";
 import type { SqlRow } from "@/platform/sqlite/types";
 import type { ArrivingMessage } from "@/types/message";
 import { randomFrom } from "../../../test/phones/randomFrom";
@@ -8,7 +8,8 @@ import { insertNewRow } from "../rows";
 
 /**
  * One writes, and texts get lost and are sent once more; the other restores older backups, and puts the
- * clock back. What then comes by several ways in any order stands in the order of writing. ORDER_SEED=<number> begins elsewhere,
+ * clock back, and a relay lies about the time. What then comes by several ways in any order stands in the
+ * order of writing, apart from what has failed and was sent by hand. ORDER_SEED=<number> begins elsewhere,
  * ORDER_RUNS=<number> plays longer.
  */
 
@@ -17,6 +18,7 @@ const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 const TEXTS = 14;
 const STEPS = 60;
+const START = Date.now();
 const { ORDER_SEED = "1", ORDER_RUNS = "100" } = process.env;
 
 interface Sent {
@@ -26,7 +28,10 @@ interface Sent {
 }
 
 class Chat {
-  private now = Date.now() - 20 * DAY_MS;
+  /** On the relay's clock. */
+  private now = START;
+  private behindMs = 0;
+  private readonly sentByHand = new Set<number>();
   private readonly writtenAt: number[] = [];
   /** On each way they keep their order. */
   private ways: Sent[][] = [[]];
@@ -38,6 +43,10 @@ class Chat {
     private readonly writerId: string,
     private readonly random: () => number,
   ) {}
+
+  phoneNow(): number {
+    return this.now - this.behindMs;
+  }
 
   write(): void {
     if (this.writtenAt.length === TEXTS) return;
@@ -70,12 +79,14 @@ class Chat {
         direction: "in",
         senderId: this.writerId,
         createdAt: inOwnTime(createdAt),
+        sentAt: createdAt,
       },
       body: String(number),
-      formerPlace: isRepeat ? { writtenAt: inOwnTime(this.writtenAt[number] ?? 0), after } : null,
+      formerPlace: isRepeat ? { writtenAt: this.writtenAt[number] ?? 0, after } : null,
     };
     const isLate = !isRepeat && createdAt < this.readAt;
     this.readAt = Math.max(this.readAt, createdAt);
+    if (this.random() < 0.1) await this.changeTime();
     await insertReceivedMessage(text, false, undefined, isLate ? "late" : "end");
   }
 
@@ -94,10 +105,28 @@ class Chat {
     if (this.random() < 0.7) this.ways = [[]]; // what was on its way went to the lost phone
   }
 
-  /** To the right time, or hours behind it. */
-  setClock(): void {
-    const behindMs = this.random() < 0.4 ? 0 : this.random() * 5 * HOUR_MS;
-    learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + behindMs }));
+  /** Its writer sees that it has failed. */
+  async sendByHand(): Promise<void> {
+    const arrived = await this.texts();
+    const number = this.writtenAt.findIndex(
+      (at, i) => this.now - at > DAY_MS && !arrived.includes(i) && !this.sentByHand.has(i),
+    );
+    if (number < 0) return;
+    this.sentByHand.add(number);
+    this.ways[0]?.push({ number, createdAt: this.now, isRepeat: false });
+  }
+
+  /** The clock is set to the right time, or hours behind it; or a relay tells a time, and may lie. */
+  async changeTime(): Promise<void> {
+    const what = this.random();
+    if (what < 0.1) this.behindMs = 0;
+    else if (what < 0.3) this.behindMs = Math.round(this.random() * 8 * HOUR_MS);
+    else await this.tellTime(what < 0.4 ? 70 * DAY_MS : 0);
+  }
+
+  async tellTime(aheadMs = 0): Promise<void> {
+    learnRelayTime(JSON.stringify({ error: "stale_signature", now: this.now + aheadMs }));
+    await showInPresent();
   }
 
   pass(limitMs: number): void {
@@ -105,8 +134,13 @@ class Chat {
   }
 
   async settle(): Promise<void> {
+    await this.tellTime();
     await this.repeat();
     while (this.ways.some((way) => way.length > 0)) await this.deliver();
+  }
+
+  isSentByHand(number: number): boolean {
+    return this.sentByHand.has(number);
   }
 
   async texts(): Promise<number[]> {
@@ -114,25 +148,37 @@ class Chat {
   }
 }
 
+async function showInPresent(): Promise<void> {
+  const relayTime = knownRelayTime();
+  if (relayTime !== null) await bringBackFromFuture(Math.max(relayTime, Date.now()));
+}
+
 async function play(seed: number): Promise<number[]> {
   const random = randomFrom(seed);
   const id = `chat ${seed}`;
   const chat = new Chat(id, seed % 2 === 0 ? id : "member", random);
+  await withDb((db) => db.run("DELETE FROM messages")); // the clock begins anew
+  vi.spyOn(Date, "now").mockImplementation(() => chat.phoneNow());
+  lookForSetClock();
+  await chat.tellTime();
   for (let step = 0; step < STEPS; step++) {
     chat.pass(random() < 0.8 ? 500 : random() < 0.5 ? MINUTE_MS : DAY_MS / 2);
+    if (random() < 0.7 && lookForSetClock()) await showInPresent();
     const what = random();
     if (what < 0.35) chat.write();
     else if (what < 0.8) await chat.deliver();
-    else if (what < 0.87) await chat.repeat();
+    else if (what < 0.85) await chat.repeat();
+    else if (what < 0.87) await chat.sendByHand();
     else if (what < 0.91) await chat.backUp();
-    else if (what < 0.95) chat.setClock();
+    else if (what < 0.95) await chat.changeTime();
     else await chat.restore();
   }
   await chat.settle();
-  return chat.texts();
+  return (await chat.texts()).filter((number) => !chat.isSentByHand(number));
 }
 
 test("texts stand in the order of writing, however they come", async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
   for (let run = 0; run < Number(ORDER_RUNS); run++) {
     const seed = Number(ORDER_SEED) + run;
     const texts = await play(seed);

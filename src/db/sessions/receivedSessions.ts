@@ -24,7 +24,7 @@ import { latestReadAt } from "./unheard";
 
 const MAX_FORMER_SESSIONS = 8;
 /** Longer than any relay keeps an envelope. */
-const KEPT_MS = 32 * DAY_MS;
+export const KEPT_MS = 32 * DAY_MS;
 /** What came two months ago may be repeated now, and wait for another month. */
 const ENVELOPES_KEPT_MS = MAX_REPEAT_AGE_MS + KEPT_MS;
 

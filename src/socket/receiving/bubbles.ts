@@ -55,9 +55,6 @@ async function appendUnderOwnId(
   return outcome === "stored" ? localId : null;
 }
 
-const inOwnPlace = (place: FormerPlace | null): FormerPlace | null =>
-  place && { ...place, writtenAt: inOwnTime(place.writtenAt) };
-
 /** As it is shown. Null for one that has expired on its way. */
 export async function bubbleOf(
   { text, messageType, replyToId, expiresAt: expiresAtRelay, formerPlace }: ReceivedMessage,
@@ -77,7 +74,8 @@ export async function bubbleOf(
     senderId,
     replyToId,
     expiresAt,
-    formerPlace: inOwnPlace(formerPlace),
+    sentAt: envelope.sentAt,
+    formerPlace,
     ...resolved,
     body: shortened(resolved.body, contact.pending ? MAX_STRANGERS_TEXT : undefined),
     type: resolved.type ?? messageType,
@@ -135,7 +133,8 @@ export async function groupBubbleOf(
     direction: "in",
     createdAt: sentAtOf(envelope),
     senderId,
-    formerPlace: inOwnPlace(formerPlace),
+    sentAt: envelope.sentAt,
+    formerPlace,
     ...resolved,
     body: `${senderName}: ${shortened(resolved.body)}`,
     type: resolved.type ?? msgType ?? "text",

@@ -1,5 +1,6 @@
-import { inOwnTime } from "@/net/relayClock";
+import { inOwnTime, relayNow } from "@/net/relayClock";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
+import { DAY_MS } from "@/utils/durations";
 import { isNumber, isRecord, isText } from "@/utils/json";
 
 export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome>;
@@ -16,6 +17,10 @@ const MAX_AHEAD_MS = 5 * 60_000;
 const timeOf = (createdAt: unknown): number | undefined =>
   isNumber(createdAt) ? Math.min(inOwnTime(createdAt), Date.now() + MAX_AHEAD_MS) : undefined;
 
+/** Either clock may have been set by hours, or be believed wrongly, until the message is stored. */
+const relayTimeOf = (createdAt: unknown): number | undefined =>
+  isNumber(createdAt) ? Math.min(createdAt, Math.max(relayNow(), Date.now()) + DAY_MS) : undefined;
+
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
   if (!isRecord(value)) return null;
@@ -31,5 +36,6 @@ export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
     senderPublicKeyB64: textOr(senderPublicKeyB64, undefined),
     ...(value.selfCopy === true && { selfCopy: true }),
     createdAt: timeOf(createdAt),
+    sentAt: relayTimeOf(createdAt),
   };
 }

@@ -4,7 +4,7 @@ import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
-import { inOwnTime } from "@/net/relayClock";
+import { inOwnTime, inRelayTime } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import type { WireEnvelope } from "@/types/wire";
 import { CAP_INNER_IDS } from "@/utils/caps";
@@ -355,7 +355,7 @@ it.each([
   ["one by one", receive],
   ["at once", receiveAtOnce],
 ])("texts that are sent once more stand below the one before them, read %s", async (_, read) => {
-  const writtenAt = relay.time;
+  const writtenAt = inRelayTime(relay.time);
   relay.time += 3_600_000; // all have waited for an hour
   await talk();
   for (const text of ["one", "four"]) await send(a, b, text);
