@@ -1,11 +1,12 @@
 import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
-import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName } from "@/db/local";
+import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName, withDb } from "@/db/local";
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { loadToldMailboxes } from "@/net/mailboxList";
+import { inRelayTime } from "@/net/relayClock";
 import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
@@ -273,6 +274,24 @@ export async function unreadable(peerId: string, ids: readonly string[]): Promis
   const { handled } = await loadPeerStateForAll(peerId, ids.flatMap(namesOf));
   return ids.filter((id) => namesOf(id).some((name) => handled.has(name)));
 }
+
+/**
+ * When a peer was asked last for what it wrote in that chat at that time. Null while it may be asked again.
+ * All times are the relay's.
+ */
+export const lastRequestFor = (
+  peerId: string,
+  chatId: string,
+  writtenAt: number,
+): Promise<number | null> =>
+  withDb(async (db) => {
+    const row = await db.first<{ at: number | null }>(
+      `SELECT max(asked_at) AS at FROM text_gaps
+       WHERE sender_id = ? AND chat_id = ? AND since <= ? AND requests_left = 0`,
+      [peerId, chatId, writtenAt],
+    );
+    return row && row.at !== null ? inRelayTime(row.at) : null;
+  });
 
 /** As a tap on an option of a poll. */
 export async function vote(groupId: string, pollMessageId: string, optionIndex: number) {

@@ -7,7 +7,7 @@ import { until } from "./until";
 
 /**
  * Every text that people have written, and what has to become of it: whoever it is for has it once, and
- * each writer's in the order of writing. It may be missing there only in three cases:
+ * each writer's in the order of writing. It may be missing there only in four cases:
  *
  * - Its time was over. Then a relay had taken it: nothing disappears that was never sent.
  * - Its reader had read it on a phone that was lost, or in a storage that was put back since. What its
@@ -15,6 +15,8 @@ import { until } from "./until";
  * - Its writer has lost it, with a phone or by putting an older storage back, and nobody is left who could
  *   repeat it. Then the text had never left, or a relay has lost it, or its reader's phone was lost as
  *   well, or couldn't read it: one of the two had lost what is needed for that.
+ * - Its reader has asked for it as often as the app does, and its writer has lost those requests, with a
+ *   phone or by putting an older storage back.
  *
  * No text goes by its reader's name at once when the writer knows a mailbox.
  */
@@ -39,6 +41,8 @@ interface Text {
 /** A phone was lost, or its storage put back. */
 interface Loss {
   phone: Phone;
+  /** On the relays' clock. */
+  at: number;
   /** What had been written by then. */
   written: number;
   /** The texts that are on no phone of its user any more, and how far they had come. */
@@ -155,6 +159,7 @@ export class Ledger {
     const before = await this.read(phone);
     const unasked = await this.findUnasked(phone);
     const written = this.texts.length;
+    const at = this.now();
     await phone.kill();
     await change();
     const after = await until(() => this.read(phone));
@@ -163,7 +168,7 @@ export class Ledger {
       const kept = new Set(after.get(chatId)?.map(({ id }) => id));
       for (const one of messages) if (!kept.has(one.id)) gone.set(one.id, one);
     }
-    this.losses.push({ phone, written, gone, unasked });
+    this.losses.push({ phone, at, written, gone, unasked });
     for (const way of this.waysToMailboxes) {
       if (way.startsWith(phone.orvelId)) this.waysToMailboxes.delete(way);
     }
@@ -218,8 +223,8 @@ export class Ledger {
       const found = [this.faultAtWriter(text, own)];
       for (const reader of text.readers) {
         const fault = this.faultAtReader(text, own, reader, chats);
-        const isGone = fault && !own && (await isNotedAsUnreadable(reader, text));
-        found.push(isGone ? null : fault);
+        const isMissing = fault && this.copies(chats, text, reader).length === 0;
+        found.push(isMissing && (await this.isAskedInVain(text, own, reader)) ? null : fault);
       }
       faults.push(...found.filter((fault) => fault !== null));
     }
@@ -320,6 +325,20 @@ export class Ledger {
 
   private wasUnasked(reader: Phone, { id }: Text): boolean {
     return this.losses.some(({ phone, unasked }) => phone === reader && unasked.has(id));
+  }
+
+  private async isAskedInVain(
+    text: Text,
+    own: Message | undefined,
+    reader: Phone,
+  ): Promise<boolean> {
+    if (!own) return isNotedAsUnreadable(reader, text);
+    const { writer, groupId, writtenAt } = text;
+    const chatId = groupId ?? writer.orvelId;
+    const askedAt = await reader.app.lastRequestFor(writer.orvelId, chatId, writtenAt);
+    return (
+      askedAt !== null && this.losses.some(({ phone, at }) => phone === writer && at > askedAt)
+    );
   }
 
   /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */
