@@ -1,3 +1,4 @@
+import { inRelayTime } from "@/net/relayClock";
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import type { NewJob } from "@/types/queue";
@@ -52,10 +53,19 @@ async function writeMessage(
 ): Promise<Message> {
   const createdAt = await timeInChat(db, message, place);
   await replaceRow(db, "messages", { ...row, created_at: createdAt });
+  if (message.direction === "out") await noteWritten(db, message);
   await noteMediaUses(db, message);
   if (job && "jobs" in job) await writeOutboxBatch(db, job);
   else if (job) await writeOutboxJob(db, job);
   return { ...message, createdAt };
+}
+
+/** When an own message was written, in relay time: the clock by which it stands may be put back later. */
+async function noteWritten(db: SqliteConnection, { id, createdAt }: Message): Promise<void> {
+  await db.run("UPDATE messages SET written_at = ? WHERE id = ? AND written_at IS NULL", [
+    inRelayTime(createdAt),
+    id,
+  ]);
 }
 
 export interface MessageWithJob {

@@ -368,6 +368,7 @@ const LATER_COLUMNS: readonly Columns[] = [
       "sent_at INTEGER",
       "unread INTEGER NOT NULL DEFAULT 0",
       "lifetime_ms INTEGER",
+      "written_at INTEGER",
     ],
   },
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },

@@ -11,6 +11,7 @@ import {
   saveMessage,
   withDb,
 } from "@/db/local";
+import { learnRelayTime } from "@/net/relayClock";
 import { files } from "@/platform/files";
 import { resetMessages, useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
@@ -165,6 +166,19 @@ test("one that is too old to be sent once more isn't named either", async () => 
   });
   await say("new");
   expect(await named()).toEqual({ new: undefined });
+});
+
+test("what is sent once more tells when it was written, also after the clock was put back", async () => {
+  await say("one");
+  const [{ createdAt = 0 } = {}] = useMessages.getState().byChat[ana.orvelId] ?? [];
+  for (const job of await loadOutboxJobs()) await endOutboxJob(job, job.msgId, "sent");
+  const hoursMs = DAY_MS / 4;
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + hoursMs }));
+  await repeatMessages(ana, me, 0);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
+  const job = (await loadOutboxJobs()).find(({ bubbleId }) => bubbleId === "one");
+  const { formerPlace } = parseRecord((job && (await loadJobPayload(job))) ?? "") ?? {};
+  expect(formerPlace).toMatchObject({ writtenAt: createdAt });
 });
 
 test("what is sent once more names the last one before it that will come", async () => {

@@ -1,3 +1,4 @@
+import { inRelayTime } from "@/net/relayClock";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { inTransaction } from "../connection/transaction";
@@ -71,6 +72,16 @@ const loadSentMessages = (
     const messages = await toMessages(rows.filter((row) => mayRepeat(peerId, row.id)));
     const last = rows.length === MESSAGES_A_STEP ? rows.at(-1) : undefined;
     return { messages, ...(last && { last: { createdAt: last.created_at, id: last.id } }) };
+  });
+
+/** The earlier one of what was noted then and what the clocks say now: a relay may have lied about its time. */
+export const writtenAt = ({ id, createdAt }: MessageKey): Promise<number> =>
+  withDb(async (db) => {
+    const row = await db.first<{ time: number | null }>(
+      "SELECT written_at AS time FROM messages WHERE id = ?",
+      [id],
+    );
+    return Math.min(row?.time ?? Number.POSITIVE_INFINITY, inRelayTime(createdAt));
   });
 
 type SentBefore = {

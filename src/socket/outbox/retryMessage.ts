@@ -14,8 +14,8 @@ import {
   previousText,
   type SentSince,
   sentBefore,
+  writtenAt,
 } from "@/db/local";
-import { inRelayTime } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
@@ -154,7 +154,7 @@ export async function formerPlaceOf(
   return {
     ...(before?.expectedId && { after: before.expectedId }),
     formerPlace: {
-      writtenAt: inRelayTime(message.createdAt),
+      writtenAt: await writtenAt(message),
       after: before && idAtPeer(before.id, before.type),
     },
   };
