@@ -105,6 +105,9 @@ test("what an older app writes after its storage went back is read, though it na
   anna.changeStorage(copy);
   await startOlderApp();
   await anna.app.write(carla.orvelId, "read me");
-  await hears(carla, anna, "read me");
+  await until(async () => {
+    await relays.jump(10_000); // requests are a minute apart
+    return (await carla.app.texts(anna.orvelId)).includes("read me");
+  });
   expect(await namesRecipients()).toBe(false);
 });
