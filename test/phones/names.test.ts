@@ -95,17 +95,22 @@ test("a relay that keeps quiet gets the name after minutes, and not whose mailbo
   await isSeen(anna, ben);
 });
 
+/** From now on the relay tells a time 70 days ahead, until somebody puts an end to that. */
+async function writeDuringLie({ official }: Relays, writer: Phone, reader: Phone): Promise<void> {
+  const now = Date.now() + 70 * 24 * HOUR_MS;
+  const lie = { status: 401, answer: { error: "stale_signature", now } };
+  official.spoil("GET /turn/credentials", { ...lie, times: Number.POSITIVE_INFINITY });
+  await writer.restart();
+  await writer.hasMailbox();
+  await writer.app.identity.updateStatus("at the lake");
+  void writer.app.write(reader.orvelId, "hello?").catch(() => {});
+}
+
 test("a relay that lies about its time gets no name for it, and the text leaves with the right one", async () => {
   const { relays, anna, ben } = await startFriends();
   const { official } = relays;
   const before = official.log.length;
-  const now = Date.now() + 70 * 24 * HOUR_MS;
-  const lie = { status: 401, answer: { error: "stale_signature", now } };
-  official.spoil("GET /turn/credentials", { ...lie, times: Number.POSITIVE_INFINITY });
-  await anna.restart();
-  await anna.hasMailbox();
-  await anna.app.identity.updateStatus("at the lake");
-  void anna.app.write(ben.orvelId, "hello?").catch(() => {});
+  await writeDuringLie(relays, anna, ben);
   const hasFailed = async () =>
     (await anna.app.db.loadOutboxJobs()).every((job) => job.failingSince);
   await until(async () => (await anna.app.db.countOutboxJobs()) === 2 && (await hasFailed()));
@@ -122,13 +127,7 @@ test("one that goes on lying gets the name with the text alone, which is read by
   const { official } = relays;
   await ben.stop();
   const before = official.log.length;
-  const now = Date.now() + 70 * 24 * HOUR_MS;
-  const lie = { status: 401, answer: { error: "stale_signature", now } };
-  official.spoil("GET /turn/credentials", { ...lie, times: Number.POSITIVE_INFINITY });
-  await anna.restart();
-  await anna.hasMailbox();
-  await anna.app.identity.updateStatus("at the lake");
-  void anna.app.write(ben.orvelId, "hello?").catch(() => {});
+  await writeDuringLie(relays, anna, ben);
   const named = () => envelopesSince(relays, before).filter((one) => one.includes(ben.orvelId));
   await passUntil(relays, () => named().length > 0);
   await passPatience(relays);
