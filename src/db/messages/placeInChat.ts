@@ -15,6 +15,9 @@ const MAX_DIFFERENCE_MS = 5 * 60_000;
 /** What comes later than that has waited, and may have come on another way than what was written after it. */
 const WAITED_MS = 5_000;
 
+/** Room for what was written before it, and comes later still. */
+const GAP_MS = 64;
+
 /**
  * When its sender sent it, in relay time: the clock by which messages stand may have been set meanwhile.
  * A backup doesn't say that of all received ones.
@@ -101,7 +104,7 @@ function timeAtEnd(message: ArrivingMessage, newest: number | null): number {
   const ageMs = Date.now() - createdAt;
   const isNew = direction === "out" ? ageMs < WAITED_MS : ageMs < -MAX_DIFFERENCE_MS / 2;
   const latest = Math.max(createdAt, relayTimeOf(message));
-  return isNew || newest - latest <= MAX_DIFFERENCE_MS ? newest + 1 : createdAt;
+  return isNew || newest - latest <= MAX_DIFFERENCE_MS ? newest + GAP_MS : createdAt;
 }
 
 /** New messages of one chat, under the times at which they are stored: each after those before it. */
@@ -181,9 +184,6 @@ export const hasNewerOfSender = async (
     [chatId, sentAt, senderId],
   )) !== null;
 
-/** Room for what was written before it, and comes later still. */
-const GAP_MS = 64;
-
 /**
  * The older ones may stand under a later time than their own, even days later where they were sent once
  * more: then it follows the last of them. The newer ones may stand under an earlier one.
@@ -203,7 +203,7 @@ async function timeOfLate(db: SqliteConnection, message: ArrivingMessage): Promi
   const { older = null, next = null } = row ?? {};
   const isBelowOlder = older === null || older <= createdAt;
   if (isBelowOlder && (next === null || next > createdAt)) return createdAt;
-  if (older === null) return (next ?? createdAt) - 1;
+  if (older === null) return (next ?? createdAt) - GAP_MS;
   const roomMs = next === null ? GAP_MS : Math.floor((next - older) / 2);
   return older + Math.min(GAP_MS, roomMs);
 }
