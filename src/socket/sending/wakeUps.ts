@@ -32,7 +32,8 @@ export const planWakeUps = (identity: Identity, only?: string): Promise<void> =>
       if (own.has(peerId) || peerId !== (only ?? peerId)) continue;
       own.add(peerId);
       // After a failure the text waits as long again as it has so far.
-      const tryAgain = () => later(Date.now() - sentAt, () => void planWakeUps(identity, peerId));
+      const waitedMs = Math.min(Date.now() - sentAt, MAX_AGE_MS);
+      const tryAgain = () => later(waitedMs, () => void planWakeUps(identity, peerId));
       void pause(Math.random() * WITHIN_MS)
         .finally(() => own.delete(peerId))
         .then(() => wake(peerId, identity))
