@@ -61,6 +61,7 @@ export function learnRelayTime(refusal: string): boolean {
   const { error, now } = parseRecord(refusal) ?? {};
   if (error !== "stale_signature" || !isNumber(now)) return false;
   confirmRelayTime();
+  startWhenTold = startOfPhone();
   return assume(now - Date.now());
 }
 
@@ -70,15 +71,20 @@ const NOTICED_MS = 10_000;
 /** Changes when somebody sets the clock, and also with each sleep of the phone, which nothing else counts. */
 const startOfPhone = (): number => Math.round(Date.now() - performance.now());
 let knownStart = startOfPhone();
+/** By the clock for which `aheadMs` holds: a relay may tell its time before anybody has looked here. */
+let startWhenTold = knownStart;
 
 /**
  * True when the clock may have been set since the last call. Nothing but a hand puts it back, and then
  * the relay's time can be guessed from that. Put forward, it looks as after a sleep.
  */
 export function lookForSetClock(): boolean {
-  const changeMs = startOfPhone() - knownStart;
-  if (Math.abs(changeMs) < NOTICED_MS) return false;
-  knownStart += changeMs;
+  const start = startOfPhone();
+  if (Math.abs(start - knownStart) < NOTICED_MS) return false;
+  const changeMs = start - startWhenTold;
+  knownStart = start;
+  startWhenTold = start;
+  if (Math.abs(changeMs) < NOTICED_MS) return true;
   const guess = aheadMs - changeMs;
   // Back from ahead to the present, it is right again. Else a sleep makes the guess too early.
   isKnown &&= changeMs < 0 && guess < NOTICED_MS;

@@ -50,6 +50,8 @@ export interface FormerPlace {
 export interface KeptMessage extends Message {
   /** When its sender first sent it; it may stand under another time. Unset where nothing tells. */
   sentAt?: number;
+  /** When the user wrote it, in relay time: the clock by which it stands may have been set since. */
+  writtenAt?: number;
 }
 
 /** Of a peer. */

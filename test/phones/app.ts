@@ -6,7 +6,6 @@ import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { loadToldMailboxes } from "@/net/mailboxList";
-import { inRelayTime } from "@/net/relayClock";
 import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
@@ -290,7 +289,7 @@ export const lastRequestFor = (
        WHERE sender_id = ? AND chat_id = ? AND since <= ? AND requests_left = 0`,
       [peerId, chatId, writtenAt],
     );
-    return row && row.at !== null ? inRelayTime(row.at) : null;
+    return row?.at ?? null;
   });
 
 /** As a tap on an option of a poll. */

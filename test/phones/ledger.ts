@@ -61,6 +61,8 @@ const HOUR_MS = 60 * MINUTE_MS;
 const MIN_AGE_OF_FAILED_MS = 23 * HOUR_MS;
 /** After that a text has been read, and not only taken by a relay. */
 const READING_MS = 5 * MINUTE_MS;
+/** Until then only a mailbox that is known gets a text. */
+const BY_NAME_AFTER_MS = 3 * MINUTE_MS;
 const SHOWN = 10;
 
 const isUnsent = ({ deliveryStatus }: Message): boolean =>
@@ -101,11 +103,12 @@ export class Ledger {
   }
 
   /** Nothing is asked before it leaves, or a later text could overtake it. */
-  private async checkWay({ id, writer, body }: Text, reader: Phone): Promise<void> {
+  private async checkWay({ id, writer, body, writtenAt }: Text, reader: Phone): Promise<void> {
     const way = `${writer.orvelId} ${reader.orvelId}`;
     const wasKnown = this.waysToMailboxes.delete(way);
     if (!(await writer.app.knowsMailboxes(reader.orvelId))) return;
     this.waysToMailboxes.add(way);
+    if (this.now() - writtenAt >= BY_NAME_AFTER_MS) return; // days have passed before the first attempt
     if (wasKnown && this.relays.all.some((relay) => relay.hasSeenByName(id))) {
       this.faultsOnTheWay.push(`went by name at once: ${body}`);
     }

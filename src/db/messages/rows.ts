@@ -27,6 +27,7 @@ export type MessageRow = {
   expires_at: number | null;
   lifetime_ms: number | null;
   sent_at: number | null;
+  written_at: number | null;
   attachments: string | null;
   sender_id: string | null;
 };

@@ -1,4 +1,4 @@
-import { inOwnTime, inRelayTime } from "@/net/relayClock";
+import { inOwnTime, inRelayTime, relayNow } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
@@ -189,7 +189,8 @@ export const loadGaps = (senderId: string, isContact: boolean): Promise<Gaps | n
       `SELECT min(since) AS since, max(asked_at) AS asked_at FROM text_gaps WHERE ${IS_OPEN}`,
       [senderId, flag(isContact)],
     );
-    return row && row.since !== null ? { since: row.since, askedAt: row.asked_at ?? 0 } : null;
+    if (!row || row.since === null) return null;
+    return { since: row.since, askedAt: row.asked_at === null ? 0 : inOwnTime(row.asked_at) };
   });
 
 /** Those that `loadGaps` gave are asked for, with the request that leaves for it. */
@@ -198,7 +199,7 @@ export const askForGaps = (senderId: string, isContact: boolean, request: NewJob
     inTransaction(db, async () => {
       await db.run(
         `UPDATE text_gaps SET requests_left = requests_left - 1, asked_at = ?3 WHERE ${IS_OPEN}`,
-        [senderId, flag(isContact), Date.now()],
+        [senderId, flag(isContact), relayNow()],
       );
       await writeOutboxJob(db, request);
     }),

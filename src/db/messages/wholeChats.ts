@@ -13,6 +13,7 @@ const ROWS_A_STEP = 250;
 const toKept = async (row: MessageRow): Promise<KeptMessage> => ({
   ...(await toMessage(row)),
   ...(row.sent_at !== null && { sentAt: row.sent_at }),
+  ...(row.written_at !== null && { writtenAt: row.written_at }),
 });
 
 /** Every message of the chat, oldest first, also what has expired but isn't deleted yet. */
@@ -43,6 +44,7 @@ export async function addMissingMessages(
   const toRow = async (message: KeptMessage) => ({
     ...(await toMessageRow(message)),
     sent_at: message.sentAt ?? null,
+    written_at: message.writtenAt ?? null,
   });
   for (let at = 0; at < messages.length; at += ROWS_A_STEP) {
     const rows = await Promise.all(messages.slice(at, at + ROWS_A_STEP).map(toRow));

@@ -147,6 +147,7 @@ export function toMessage(
     body: hadAttachment ? [text, note].filter(Boolean).join("\n") : text,
     createdAt: Math.min(createdAt, backupAt), // one of tomorrow would stay below all others
     sentAt: isTime(record.sentAt) ? Math.min(record.sentAt, relayNow()) : undefined,
+    writtenAt: isTime(record.writtenAt) ? record.writtenAt : undefined,
     type: hadAttachment ? "text" : textOr(record.type, "text"),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),

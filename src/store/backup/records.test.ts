@@ -1,11 +1,29 @@
 import { expect, test } from "vitest";
-import { insertReceivedMessage, loadMessagesByChat, loadWholeChat, withDb } from "@/db/local";
+import {
+  insertReceivedMessage,
+  loadMessagesByChat,
+  loadWholeChat,
+  saveMessage,
+  withDb,
+  writtenAt,
+} from "@/db/local";
 import { addMissingMessages } from "@/db/messages/wholeChats";
+import { learnRelayTime } from "@/net/relayClock";
 import type { Message } from "@/types/message";
 import { toMessage } from "./fromRecords";
 import { toBackupMessage } from "./records";
 
 const MINUTE_MS = 60_000;
+
+/** As on a new phone. */
+async function restore(chatId: string): Promise<void> {
+  const backup = (await loadWholeChat(chatId)).map(toBackupMessage);
+  const restored = JSON.parse(JSON.stringify(backup)).map((one: unknown) => toMessage(one, ""));
+  await withDb(async (db) => {
+    await db.run("DELETE FROM messages");
+    await addMissingMessages(db, restored);
+  });
+}
 
 test("what had come late before a backup was made stays above what was written after it", async () => {
   const at = (minute: number) => Date.now() + (minute - 100) * MINUTE_MS;
@@ -19,12 +37,16 @@ test("what had come late before a backup was made stays above what was written a
     return insertReceivedMessage({ ...text, formerPlace }, false, undefined, "end");
   };
   await arrive("first", 10, 90);
-  const backup = (await loadWholeChat("ben")).map(toBackupMessage);
-  const restored = JSON.parse(JSON.stringify(backup)).map((one: unknown) => toMessage(one, ""));
-  await withDb(async (db) => {
-    await db.run("DELETE FROM messages");
-    await addMissingMessages(db, restored);
-  });
+  await restore("ben");
   await arrive("second", 80, 95);
   expect((await loadMessagesByChat("ben")).map(({ body }) => body)).toEqual(["first", "second"]);
+});
+
+test("an own text keeps the time of its writing though the clock is put back before a restore", async () => {
+  const createdAt = Date.now();
+  const key = { id: "own", createdAt };
+  await saveMessage({ ...key, chatId: "carla", direction: "out", body: "" });
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: createdAt + 300 * MINUTE_MS }));
+  await restore("carla");
+  expect(await writtenAt(key)).toBe(createdAt);
 });

@@ -77,7 +77,7 @@ export const toBackupGroup = (group: Group): BackupGroup => ({
 export interface BackupMessage
   extends Pick<
     KeptMessage,
-    "id" | "chatId" | "direction" | "body" | "createdAt" | "sentAt" | "reactions"
+    "id" | "chatId" | "direction" | "body" | "createdAt" | "sentAt" | "writtenAt" | "reactions"
   > {
   type: string;
   senderId: string | null;
@@ -94,7 +94,15 @@ export interface BackupMessage
 
 /** Undefined for one that has expired. */
 export function toBackupMessage(message: KeptMessage): BackupMessage | undefined {
-  const { expiresAt = null, lifetimeMs, deleted, reactions, createdAt, sentAt } = message;
+  const {
+    expiresAt = null,
+    lifetimeMs,
+    deleted,
+    reactions,
+    createdAt,
+    sentAt,
+    writtenAt,
+  } = message;
   if (expiresAt && expiresAt <= Date.now()) return undefined;
   const { text, hadMedia } = withoutMedia(message.body);
   const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
@@ -105,6 +113,7 @@ export function toBackupMessage(message: KeptMessage): BackupMessage | undefined
     body: deleted ? "" : text,
     createdAt,
     ...(sentAt !== undefined && sentAt !== createdAt && { sentAt }),
+    ...(writtenAt !== undefined && { writtenAt }),
     type: message.type ?? "text",
     senderId: message.senderId ?? null,
     replyToId: message.replyToId ?? null,
