@@ -66,6 +66,8 @@ export interface Relay {
   hasMail(): boolean;
   /** Whether one of that id has come to it with its recipient's name. */
   hasSeenByName(id: string): boolean;
+  /** Whether any has come for somebody since then. */
+  hasNamed(orvelId: string, since: number): boolean;
   /** Spoils the next request or event of that name, as it stands in the log. */
   spoil(name: string, how: Spoilt): void;
   /** Tells others a wrong record of an identity. */
@@ -93,7 +95,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
 
   let aheadMs = 0;
   const now = () => Date.now() + aheadMs;
-  const controls = new TestControls(keepLog);
+  const controls = new TestControls(keepLog, now);
   const identities = new Identities(new ProofOfWork(workBits, now), now, (orvelId) => {
     prekeys.forget(orvelId);
     lanes.forget(orvelId);
@@ -206,6 +208,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       ),
     hasMail: () => [...controls.taken].some((id) => keeps(String(id))),
     hasSeenByName: (id) => controls.named.has(id),
+    hasNamed: (orvelId, since) => (controls.lastNamedAt.get(orvelId) ?? 0) >= since,
     spoil: (event, how) => controls.spoil(event, how),
     lieAbout: (orvelId, lie) => identities.lieAbout(orvelId, lie),
     deliverTwice: () => controls.deliverTwice(),

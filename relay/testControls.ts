@@ -36,11 +36,16 @@ export class TestControls {
   readonly acknowledged = new Set<unknown>();
   /** Ids of those that came with the recipient's name. */
   readonly named = new Set<unknown>();
+  /** When the last one came for somebody. */
+  readonly lastNamedAt = new Map<unknown, number>();
   private readonly spoilt = new Map<string, Spoilt & { times: number; asked: number }>();
 
   private copies = 1;
 
-  constructor(private readonly keepLog: boolean) {}
+  constructor(
+    private readonly keepLog: boolean,
+    private readonly now: () => number,
+  ) {}
 
   /** The next envelope that is pushed to its recipient arrives twice. */
   deliverTwice(): void {
@@ -77,8 +82,11 @@ export class TestControls {
 
   private note(name: string, body: unknown): void {
     if (!isRecord(body)) return;
-    const { id, ackIds } = body;
-    if (name === "envelope" || name === "envelope:v2") this.named.add(id);
+    const { id, to, ackIds } = body;
+    if (name === "envelope" || name === "envelope:v2") {
+      this.named.add(id);
+      this.lastNamedAt.set(to, this.now());
+    }
     if (name === "envelope:ack") this.acknowledged.add(id);
     if (Array.isArray(ackIds)) for (const one of ackIds) this.acknowledged.add(one);
   }

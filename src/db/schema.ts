@@ -372,6 +372,7 @@ const LATER_COLUMNS: readonly Columns[] = [
     ],
   },
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },
+  { table: "text_gaps", columns: ["named_at INTEGER"] },
   { table: "scheduled_messages", columns: ["unanswered INTEGER NOT NULL DEFAULT 0"] },
   { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
   { table: "ratchet_sessions", columns: ["read_at INTEGER", "heard_at INTEGER"] },

@@ -267,7 +267,7 @@ export class Ledger {
     // The relay doesn't know the ids of a group's texts.
     const id = text.groupId === null ? text.id : undefined;
     const isLostByRelay = this.relays.all.some((relay) => relay.hasLost(id));
-    return isUnsent(lost) || isLostByRelay || this.mayBeUnreadable(text, lost, reader, chats);
+    return isUnsent(lost) || isLostByRelay || this.mayBeUnreadable(text, reader, chats);
   }
 
   private faultsOfOrder(chats: ReadonlyMap<Phone, Chats>): string[] {
@@ -345,12 +345,7 @@ export class Ledger {
   }
 
   /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */
-  private mayBeUnreadable(
-    text: Text,
-    lost: Message,
-    reader: Phone,
-    chats: ReadonlyMap<Phone, Chats>,
-  ): boolean {
+  private mayBeUnreadable(text: Text, reader: Phone, chats: ReadonlyMap<Phone, Chats>): boolean {
     if (this.hasLostSince(reader, text)) return true;
     const { writer } = text;
     const place = this.texts.indexOf(text);
@@ -362,13 +357,17 @@ export class Ledger {
     const answers = since.filter((one) => one.writer === reader && one.readers.includes(writer));
     return !answers.some((one) =>
       [this.lastSeen(writer, one), ...this.copies(chats, one, writer)].some(
-        (seen) => seen && seen.createdAt < lost.createdAt - READING_MS,
+        (seen) => seen && one.writtenAt < text.writtenAt - READING_MS,
       ),
     );
   }
 
+  /** By its reader's name it goes under an id of its own. */
   private hasLeft(text: Text, reader: Phone): boolean {
-    return this.relays.all.some((relay) => relay.hasTaken(envelopeId(text, reader)));
+    return this.relays.all.some(
+      (relay) =>
+        relay.hasTaken(envelopeId(text, reader)) || relay.hasNamed(reader.orvelId, text.writtenAt),
+    );
   }
 }
 

@@ -116,3 +116,16 @@ test("a deletion for everyone reaches the peer, though the phone dies, or is cut
   await anna.restore();
   await until(async () => !(await ben.app.texts(anna.orvelId)).includes("two"));
 });
+
+test("a text that has waited for a day has failed before a newer one overtakes it", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.app.contacts.addByOrvelId(ben.orvelId);
+  relays.official.spoil("envelope", { answer: { ok: false, error: "busy" } });
+  await expect(anna.app.write(ben.orvelId, "old")).rejects.toThrow("busy");
+  const [job] = await anna.app.db.loadOutboxJobs();
+  if (job) await anna.app.db.enqueueOutboxJob({ ...job, createdAt: Date.now() - 2 * DAY_MS });
+  await anna.app.write(ben.orvelId, "new");
+  const sent = await anna.app.db.loadMessagesByChat(ben.orvelId);
+  expect(sent.map(({ deliveryStatus }) => deliveryStatus)).toEqual(["failed", "sent"]);
+});

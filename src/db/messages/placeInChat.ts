@@ -136,9 +136,23 @@ const MAX_ERROR_MS = 30_000;
  */
 const maxEarlyMs = (): number => DAY_MS + Math.max(0, inRelayTime(0));
 
+/** In relay time: when its sender wrote the text that told us of it. Infinite when none did. */
+async function namedAsMissingAt(
+  db: SqliteConnection,
+  { id, chatId, senderId = null }: ArrivingMessage,
+): Promise<number> {
+  const row = await db.first<{ time: number | null }>(
+    `SELECT min(named_at) AS time FROM text_gaps, json_each(names)
+     WHERE chat_id = ? AND sender_id = ? AND value = ?`,
+    [chatId, senderId, id],
+  );
+  return row?.time ?? Number.POSITIVE_INFINITY;
+}
+
 /**
  * When a message was sent first that its sender sends once more, in relay time: between those that the
- * same one had sent before and after it, whatever time is told. Null for what is too old to be repeated.
+ * same one had sent before and after it, and before the one that has named it as missing, whatever time is
+ * told. Null for what is too old to be repeated.
  */
 export async function firstSentAt(
   db: SqliteConnection,
@@ -149,7 +163,12 @@ export async function firstSentAt(
   const { chatId, senderId = null } = message;
   const sentAgainAt = relayTimeOf(message);
   // Later than it was written, it may have been missed in an earlier repeat.
-  const sentFirstAt = Math.min(writtenAt, sentAgainAt, missedAt ?? sentAgainAt);
+  const sentFirstAt = Math.min(
+    writtenAt,
+    sentAgainAt,
+    missedAt ?? sentAgainAt,
+    (await namedAsMissingAt(db, message)) - 1,
+  );
   // What had left before that is older, also where the writer doesn't have it any more. But the one before it
   // may have failed, and was sent by hand a day later or more.
   const row = await db.first<{ before: number; next: number | null }>(

@@ -62,12 +62,13 @@ const loadSentMessages = (
     const rows: MessageRow[] = await readMessageRows(
       db,
       `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
-       AND max(created_at, coalesce(sent_at, 0)) > ?
+       AND (max(created_at, coalesce(sent_at, 0)) > ? OR written_at > ?)
        AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
        AND NOT EXISTS (SELECT 1 FROM outbox
          WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
        ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
-      [chatId, createdAt, id, leftSince, peerId],
+      // What stands there by a clock that was behind has left later than it seems.
+      [chatId, createdAt, id, leftSince, inRelayTime(leftSince), peerId],
     );
     const messages = await toMessages(rows.filter((row) => mayRepeat(peerId, row.id)));
     const last = rows.length === MESSAGES_A_STEP ? rows.at(-1) : undefined;

@@ -89,3 +89,31 @@ it.each(["a friend", "a member"])(
     expect(await db.loadGaps(who, true)).toMatchObject({ since: noon });
   },
 );
+
+it("a missing text stands above the one that has named it, though its writer tells a later time", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+  clock.mockRestore();
+  await store("late", "late", now - HOUR_MS, ["missing one"]);
+  const message = { id: "missing one", chatId: "late", senderId: "late", direction: "in" } as const;
+  const formerPlace = { writtenAt: now + 4 * HOUR_MS, after: null };
+  await db.insertReceivedMessage({ ...message, body: "", createdAt: now, formerPlace });
+  const ids = (await db.loadMessagesByChat("late")).map(({ id }) => id);
+  expect(ids).toEqual(["missing one", `late late ${now - HOUR_MS}`]);
+});
+
+it("what left while the clock was hours behind is sent once more to whoever has missed it since", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now - 3 * HOUR_MS);
+  const tell = () => learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+  tell();
+  const own = { id: "own", chatId: "reader", direction: "out", deliveryStatus: "sent" } as const;
+  await db.saveMessage({ ...own, body: "", createdAt: Date.now() });
+  clock.mockRestore();
+  tell();
+  const found: string[] = [];
+  const since = { written: 0, left: now - HOUR_MS };
+  await db.forSentMessages("reader", "reader", since, async (messages) => {
+    found.push(...messages.map(({ id }) => id));
+  });
+  expect(found).toEqual(["own"]);
+});

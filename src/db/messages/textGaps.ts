@@ -138,13 +138,14 @@ export async function noteMissingTexts(
     // What somebody names first in a group was mostly written before this phone's user came.
     const requests = begin.isFirst && text.chatId !== senderId ? 1 : MAX_REQUESTS;
     await db.run(
-      `INSERT INTO text_gaps (sender_id, chat_id, names, since, noted_at, requests_left)
-       VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+      `INSERT INTO text_gaps (sender_id, chat_id, names, since, named_at, noted_at, requests_left)
+       VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
       [
         senderId,
         text.chatId,
         JSON.stringify(text.names),
         inRelayTime(begin.since),
+        text.sentAt,
         Date.now(),
         requests,
       ],

@@ -156,8 +156,12 @@ function joinNextPass(peerId: string, identity: Identity, checkProfile: () => vo
     checkProfile();
     if (!canReach(peerId)) return;
     const now = Date.now();
-    const waiting = (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? [];
-    const jobs = waiting.filter((job) => !isTooLate(job, now));
+    const jobs: OutboxJob[] = [];
+    for (const job of (await tryForProfile(loadOutboxJobsBefore(peerId, now))) ?? []) {
+      // What is overtaken has failed, and doesn't leave by itself any more.
+      if (isTooLate(job, now)) await endJob(job, "failed");
+      else jobs.push(job);
+    }
     await runPass(jobs, identity, checkProfile);
   };
   const pass = passes.get(peerId) ?? inTurn(locks.outboxTo(peerId), begin);
