@@ -261,7 +261,7 @@ export class Ledger {
   /** Nobody can repeat it. */
   private isPastHelp(text: Text, reader: Phone, chats: ReadonlyMap<Phone, Chats>): boolean {
     if (this.lastSeen(reader, text) || this.wasUnasked(reader, text)) return true;
-    if (!text.isStored && !this.hasLeft(text, reader)) return true;
+    if (!text.isStored && !this.isTaken(text, reader)) return true;
     const lost = this.lastSeen(text.writer, text);
     if (!lost) return false;
     // The relay doesn't know the ids of a group's texts.
@@ -364,10 +364,15 @@ export class Ledger {
 
   /** By its reader's name it goes under an id of its own. */
   private hasLeft(text: Text, reader: Phone): boolean {
-    return this.relays.all.some(
-      (relay) =>
-        relay.hasTaken(envelopeId(text, reader)) || relay.hasNamed(reader.orvelId, text.writtenAt),
+    const { orvelId } = reader;
+    return (
+      this.isTaken(text, reader) ||
+      this.relays.all.some((relay) => relay.hasNamed(orvelId, text.writtenAt))
     );
+  }
+
+  private isTaken(text: Text, reader: Phone): boolean {
+    return this.relays.all.some((relay) => relay.hasTaken(envelopeId(text, reader)));
   }
 }
 

@@ -24,6 +24,10 @@ const STORING_MS = 100;
 /** Of the phones' time, for a text whose relay can't wake the phone by itself. */
 const WAKING_MS = 3 * 60_000;
 const STEP_MS = 10_000;
+/** Whoever lacks a text asks for it when nothing has come for so long. */
+const ASKING_MS = 10_000;
+/** Of real time. */
+const ANSWERING_MS = 1_000;
 
 /** A profile that nobody opens. */
 interface ClosedProfile {
@@ -173,9 +177,10 @@ export class Owner {
     await friend.phone.app.write(orvelId, `are you there? ${++this.closed.texts}`);
   }
 
-  /** Opens it. What its friend's phone shows as sent must be there. */
+  /** Opens it. What its friend's phone shows as sent must be there, once another text has come. */
   async faultsOfClosedProfile(): Promise<string[]> {
     if (!this.closed) return [];
+    await this.writeToClosedProfile();
     const { slotId, orvelId, friend } = this.closed;
     const { app } = this.phone;
     const written = await friend.phone.app.db.loadMessagesByChat(orvelId);
@@ -187,7 +192,12 @@ export class Owner {
       const arrived = await app.texts(friend.phone.orvelId);
       return sent.map(({ body }) => body).filter((body) => !arrived.includes(body));
     };
-    await until(async () => (await missing()).length === 0).catch(() => {});
+    await until(async () => {
+      if ((await missing()).length === 0) return true;
+      await pause(ANSWERING_MS);
+      await this.relays.jump(ASKING_MS);
+      return false;
+    }).catch(() => {});
     const faults = (await missing()).map((body) => `never arrived in a closed profile: ${body}`);
     await this.returnToFirstProfile();
     return faults;
