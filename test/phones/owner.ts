@@ -180,7 +180,7 @@ export class Owner {
   /** Opens it. What its friend's phone shows as sent must be there, once another text has come. */
   async faultsOfClosedProfile(): Promise<string[]> {
     if (!this.closed) return [];
-    await this.writeToClosedProfile();
+    await this.writeToClosedProfile().catch(() => {}); // then it isn't sent
     const { slotId, orvelId, friend } = this.closed;
     const { app } = this.phone;
     const written = await friend.phone.app.db.loadMessagesByChat(orvelId);
