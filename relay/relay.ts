@@ -62,8 +62,8 @@ export interface Relay {
   hasTaken(id: string): boolean;
   /** Taken, but neither fetched nor kept. Without an id: whether that is so of any. */
   hasLost(id?: string): boolean;
-  /** Whether somebody has yet to fetch an envelope. */
-  hasMail(): boolean;
+  /** Whether somebody has yet to fetch an envelope. Without an id: any. */
+  hasMail(id?: string): boolean;
   /** Whether one of that id has come to it with its recipient's name. */
   hasSeenByName(id: string): boolean;
   /** Whether any has come for somebody since then. */
@@ -206,7 +206,8 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
           !controls.acknowledged.has(one) &&
           !keeps(String(one)),
       ),
-    hasMail: () => [...controls.taken].some((id) => keeps(String(id))),
+    hasMail: (id) =>
+      id === undefined ? [...controls.taken].some((one) => keeps(String(one))) : keeps(id),
     hasSeenByName: (id) => controls.named.has(id),
     hasNamed: (orvelId, since) => (controls.lastNamedAt.get(orvelId) ?? 0) >= since,
     spoil: (event, how) => controls.spoil(event, how),

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { learnRelayTime, lookForSetClock, relayNow } from "./relayClock";
+import { knownRelayTime, learnRelayTime, lookForSetClock, relayNow } from "./relayClock";
 
 const HOUR_MS = 3_600_000;
 
@@ -14,6 +14,7 @@ test("a clock that is put back doesn't change the relay's time, whoever notices 
   expect(lookForSetClock()).toBe(true);
   expect(relayNow()).toBe(right);
   clock.mockReturnValue(right - 6 * HOUR_MS);
+  expect(knownRelayTime()).toBeNull();
   expect(lookForSetClock()).toBe(true);
   expect(Math.abs(relayNow() - right)).toBeLessThan(HOUR_MS);
 });

@@ -19,8 +19,9 @@ export const inRelayTime = (timeMs: number): number => timeMs + aheadMs;
 export const inOwnTime = (relayTimeMs: number): number => relayTimeMs - aheadMs;
 export const relayNow = (): number => inRelayTime(Date.now());
 
-/** Null unless a relay has confirmed it. */
-export const knownRelayTime = (): number | null => (isKnown ? relayNow() : null);
+/** Null unless a relay has confirmed it, and for a clock that was set since, which nobody may have noticed. */
+export const knownRelayTime = (): number | null =>
+  isKnown && (isClockOf(knownStart) || isClockOf(startWhenTold)) ? relayNow() : null;
 
 /** When a relay last did either, by `performance.now`. */
 export const relayTimeToldAt = (): number => toldAt;
@@ -73,14 +74,15 @@ const startOfPhone = (): number => Math.round(Date.now() - performance.now());
 let knownStart = startOfPhone();
 /** By the clock for which `aheadMs` holds: a relay may tell its time before anybody has looked here. */
 let startWhenTold = knownStart;
+const isClockOf = (start: number): boolean => Math.abs(startOfPhone() - start) < NOTICED_MS;
 
 /**
  * True when the clock may have been set since the last call. Nothing but a hand puts it back, and then
  * the relay's time can be guessed from that. Put forward, it looks as after a sleep.
  */
 export function lookForSetClock(): boolean {
+  if (isClockOf(knownStart)) return false;
   const start = startOfPhone();
-  if (Math.abs(start - knownStart) < NOTICED_MS) return false;
   const changeMs = start - startWhenTold;
   knownStart = start;
   startWhenTold = start;

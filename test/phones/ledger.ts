@@ -266,8 +266,9 @@ export class Ledger {
     if (!lost) return false;
     // The relay doesn't know the ids of a group's texts.
     const id = text.groupId === null ? text.id : undefined;
-    const isLostByRelay = this.relays.all.some((relay) => relay.hasLost(id));
-    return isUnsent(lost) || isLostByRelay || this.mayBeUnreadable(text, reader, chats);
+    // What still lies there now went to a phone that was lost by then.
+    const isWithRelay = this.relays.all.some((relay) => relay.hasLost(id) || relay.hasMail(id));
+    return isUnsent(lost) || isWithRelay || this.mayBeUnreadable(text, reader, chats);
   }
 
   private faultsOfOrder(chats: ReadonlyMap<Phone, Chats>): string[] {
