@@ -15,6 +15,8 @@ import { until } from "./until";
  * - Its writer has lost it, with a phone or by putting an older storage back, and nobody is left who could
  *   repeat it. Then the text had never left, or a relay has lost it, or its reader's phone was lost as
  *   well, or couldn't read it: one of the two had lost what is needed for that.
+ * - Its reader had lost it, and then the phone as well, before it came again. A backup doesn't say what was
+ *   missing when it was made, and what was deleted by then stays away.
  * - Its reader has asked for it as often as the app does, and its writer has lost those requests, with a
  *   phone or by putting an older storage back.
  *
@@ -254,6 +256,7 @@ export class Ledger {
     if (copies > 1) return `there ${copies} times for ${reader.name}: ${text.body}`;
     if (text.hasTimer && this.hasLeft(text, reader)) return null;
     if (own?.deliveryStatus === "read" && this.lastSeen(reader, text)) return null;
+    if (this.wasLostTwice(reader, text)) return null;
     if (!own && this.isPastHelp(text, reader, chats)) return null;
     return `never arrived for ${reader.name}: ${text.body}`;
   }
@@ -320,6 +323,14 @@ export class Ledger {
       .filter((loss) => loss.phone === phone)
       .flatMap(({ gone }) => [...gone.values()])
       .findLast((message) => wordsOf(message) === body);
+  }
+
+  private wasLostTwice(reader: Phone, { body }: Text): boolean {
+    const ofReader = this.losses.filter(({ phone }) => phone === reader);
+    const first = ofReader.findIndex(({ gone }) =>
+      [...gone.values()].some((message) => wordsOf(message) === body),
+    );
+    return first >= 0 && first < ofReader.length - 1;
   }
 
   private hasLostSince(phone: Phone, text: Text): boolean {

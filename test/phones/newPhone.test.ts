@@ -264,3 +264,27 @@ test.each([
     await until(async () => (await anna.app.texts(groupId)).includes("Ben: at nine"));
   },
 );
+
+test("a new phone hears friends though its relay has gone back to the keys of the lost one", async () => {
+  const relays = await startRelays();
+  const friends = await startFriends(relays);
+  // Whoever has the greater ID writes in a session of his own.
+  const [lost, ben] = friends.sort((one, other) => (one.orvelId < other.orvelId ? -1 : 1));
+  if (!lost || !ben) throw new Error("nobody");
+  await lost.app.write(ben.orvelId, "hi");
+  await until(async () => (await ben.app.texts(lost.orvelId)).includes("hi"));
+  const goBack = relays.official.remember();
+  const backup = await lost.app.backUp();
+  await lost.stop();
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  await anna.isOnline();
+  await ben.app.write(anna.orvelId, "welcome back");
+  const hears = (text: string) => async () => (await anna.app.texts(ben.orvelId)).includes(text);
+  await passUntil(relays, hears("welcome back"));
+
+  goBack();
+  await ben.app.db.deleteAllSessions(anna.orvelId);
+  await ben.app.write(anna.orvelId, "do you hear me?");
+  await passUntil(relays, hears("do you hear me?"));
+});

@@ -1,7 +1,7 @@
 import type { OpenedMessage } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { forgetMirroredOpk } from "@/crypto/prekeyMirror";
-import { guardProfile, saveReceipt } from "@/db/local";
+import { guardProfile, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
 import { runForProfile } from "@/runtime/profileWork";
 import type { Contact } from "@/types/contact";
@@ -140,7 +140,11 @@ async function take(
   if (endsSession) await repeatUnheard(contact, identity);
   const isAnswered = endsSession || (opened && !contact.blocked);
   const answer = answerTo(contact, PROFILE_FOR_LATER);
-  const receipt = { ...reading.receipt, endsSession, ...(isAnswered && { answer }) };
+  const receipt = {
+    ...reading.receipt,
+    ...(endsSession && sessionAfterEnd(reading.receipt, opened !== null)),
+    ...(isAnswered && { answer }),
+  };
   if (endsSession) await saveReceipt(receipt);
   else if (contact.blocked) await applyOfBlocked(payload, received, receipt);
   else if (!(await applyPayload(payload, received, receipt, isLate))) return false;
@@ -166,6 +170,18 @@ const asksForOtherSession = (
   payload.type === "profile_update" &&
   payload.request.sessionReset === true &&
   amInitiatorFor(identity.orvelId, contact.orvelId);
+
+/**
+ * The peer surely reads the session that it has opened for its request. One of ours may be made for keys
+ * that it has lost, for a relay can go back to those.
+ */
+const sessionAfterEnd = (
+  { session }: Receipt,
+  isOpened: boolean,
+): Pick<Receipt, "session" | "endsSession"> =>
+  session && isOpened
+    ? { session: { ...session, becomesCurrent: true } }
+    : { session, endsSession: true };
 
 const readLater = (received: ReceivedEnvelope, acceptLoss: boolean): Promise<boolean> =>
   runForProfile(received.identity.secretKey.slot, () =>
