@@ -19,8 +19,8 @@ it.each([
   { what: "a member's last text", last: 2, joined: 1, since: 2 },
   { what: "the return to a group", last: 1, joined: 2, since: 2 },
   { what: "the last text though the group was still on its way", last: 2, joined: 5, since: 2 },
-  { what: "a member's coming, and only once", joined: 2, since: 2, isOnce: true },
-])("texts are asked for since $what", async ({ what, last, joined, since, isOnce = false }) => {
+  { what: "a member's coming", joined: 2, since: 2 },
+])("texts are asked for since $what", async ({ what, last, joined, since }) => {
   const senderId = `sender ${what}`;
   const chatId = joined === undefined ? senderId : `group ${what}`;
   const at = (hour: number) => noon + hour * HOUR_MS;
@@ -35,8 +35,9 @@ it.each([
   expect(await db.loadGaps(senderId, true)).toEqual({ since: at(since), askedAt: 0 });
   const person = { recipientOrvelId: senderId, recipientPubkeyB64: "" };
   const request = { jobId: "request", msgId: "request", payload: "", kind: "group" } as const;
-  await db.askForGaps(senderId, true, { ...request, ...person });
-  expect((await db.loadGaps(senderId, true)) === null).toBe(isOnce);
+  const ask = () => db.askForGaps(senderId, true, { ...request, ...person });
+  for (const _ of [1, 2]) await ask();
+  expect(await db.loadGaps(senderId, true)).not.toBeNull();
   await db.deleteContactMessages(chatId);
   expect(await db.loadGaps(senderId, true)).toBeNull();
 });

@@ -98,7 +98,7 @@ async function gapBegin(
   db: SqliteConnection,
   senderId: string,
   { chatId, sentAt }: NamedText,
-): Promise<{ since: number; isFirst: boolean } | null> {
+): Promise<number | null> {
   const row = await db.first<Before>(
     `SELECT
        (SELECT ${SENT_AT} FROM messages
@@ -123,7 +123,7 @@ async function gapBegin(
   const notedSince = row && row.notedSince !== null ? earliest(row.notedSince) : namedAt;
   const joinedAt = inGroupSince < namedAt ? inGroupSince : (last ?? namedAt);
   const begin = Math.max(last ?? notedSince, joinedAt);
-  return { since: Math.max(begin, blockedUntil + MARGIN_MS), isFirst: last === null };
+  return Math.max(begin, blockedUntil + MARGIN_MS);
 }
 
 /** Part of the transaction that stores the texts which name them. */
@@ -133,10 +133,8 @@ export async function noteMissingTexts(
   missing: readonly NamedText[],
 ): Promise<void> {
   for (const text of missing.slice(-MAX_GAPS)) {
-    const begin = await gapBegin(db, senderId, text);
-    if (!begin) continue;
-    // What somebody names first in a group was mostly written before this phone's user came.
-    const requests = begin.isFirst && text.chatId !== senderId ? 1 : MAX_REQUESTS;
+    const since = await gapBegin(db, senderId, text);
+    if (since === null) continue;
     await db.run(
       `INSERT INTO text_gaps (sender_id, chat_id, names, since, named_at, noted_at, requests_left)
        VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
@@ -144,10 +142,10 @@ export async function noteMissingTexts(
         senderId,
         text.chatId,
         JSON.stringify(text.names),
-        inRelayTime(begin.since),
+        inRelayTime(since),
         text.sentAt,
         Date.now(),
-        requests,
+        MAX_REQUESTS,
       ],
     );
   }

@@ -129,7 +129,7 @@ it("what was to be asked for while the mailbox was out of reach is asked for aft
   mailbox.isOpen = true;
   // The app has asked before it ended.
   await db.withDb((connection) =>
-    connection.run("UPDATE text_gaps SET asked_at = ?", [Date.now()]),
+    connection.run("UPDATE text_gaps SET asked_at = ?", [inRelayTime(Date.now())]),
   );
   useIdentity.setState({ identity: own.identity });
   for (const login of mailbox.logins) login();
