@@ -15,7 +15,6 @@ import { nacl } from "./primitives";
 import { cloneState, type RatchetSession, ratchetDecrypt, ratchetEncrypt } from "./ratchet";
 import type { RatchetHeader } from "./ratchetCodec";
 import {
-  MESSAGE_WINDOW,
   openEnvelope as openSealedEnvelope,
   type SealedEnvelope,
   type SealedOpenOptions,
@@ -182,7 +181,6 @@ export function openEnvelope(
 /** The signing key of a first contact; whether it may be trusted is the caller's to decide. */
 export type OpenedMessage = InnerMessage & { tofuSigningKeyB64?: string };
 
-/** `window` is that of messages by default: they may have waited for any time. */
 export function openEnvelopeV2(
   wire: SealedEnvelope,
   secretKey: VaultKey,
@@ -191,7 +189,7 @@ export function openEnvelopeV2(
   options: SealedOpenOptions = {},
 ): OpenedMessage | null {
   const sealed = openSealedEnvelope(wire, secretKey, signingKeyOf, now, {
-    window: MESSAGE_WINDOW,
+    isOfAnyTime: true,
     ...options,
   });
   const padded = tryFromB64(sealed?.payload);

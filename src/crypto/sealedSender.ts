@@ -12,23 +12,8 @@ import { type VaultKey, vault } from "./vault";
 const SEALED_SENDER_VERSION = 1;
 const KEY_BYTES = 32;
 
-/** How far a signed time may lie from the reader's clock. */
-interface SealedTimeWindow {
-  pastMs: number;
-  aheadMs: number;
-}
-
 /** A call rings now or not at all. */
-const SEALED_TS_SKEW_MS = 60_000;
-const CALL_WINDOW: SealedTimeWindow = { pastMs: SEALED_TS_SKEW_MS, aheadMs: SEALED_TS_SKEW_MS };
-/**
- * A message may have waited for weeks, and a relay have lied to its sender about the time; the ratchet refuses
- * one that is sent again.
- */
-export const MESSAGE_WINDOW: SealedTimeWindow = {
-  pastMs: Number.POSITIVE_INFINITY,
-  aheadMs: Number.POSITIVE_INFINITY,
-};
+const MAX_CALL_SKEW_MS = 60_000;
 
 /** The wire form; all base64. */
 export interface SealedEnvelope {
@@ -44,8 +29,11 @@ export type SigningKeyResolver = (orvelId: string) => Uint8Array | null;
 export interface SealedOpenOptions {
   /** Whether a sender without a known key may prove its name with the key that it brings along. */
   allowFirstContact?: boolean;
-  /** That of call invites by default. */
-  window?: SealedTimeWindow;
+  /**
+   * A message may have waited for weeks, and a relay have lied to its sender about the time; the ratchet
+   * refuses one that is sent again.
+   */
+  isOfAnyTime?: boolean;
 }
 
 interface OpenedSealed {
@@ -101,7 +89,7 @@ export function openEnvelope(
   secretKey: VaultKey,
   signingKeyOf: SigningKeyResolver,
   now: number,
-  { allowFirstContact = false, window = CALL_WINDOW }: SealedOpenOptions = {},
+  { allowFirstContact = false, isOfAnyTime = false }: SealedOpenOptions = {},
 ): OpenedSealed | null {
   const plaintext = openForeignBox(secretKey, envelope.ciphertext, envelope.nonce, envelope.epk);
   const sealed = plaintext && parseRecord(fromUtf8(plaintext));
@@ -111,7 +99,7 @@ export function openEnvelope(
     const { v, from, payload, ts, spk } = parseRecord(fromUtf8(signed)) ?? {};
     if (v !== SEALED_SENDER_VERSION) return null;
     if (!isText(from) || !isText(payload) || !isNumber(ts)) return null;
-    if (now - ts > window.pastMs || ts - now > window.aheadMs) return null;
+    if (!isOfAnyTime && Math.abs(now - ts) > MAX_CALL_SKEW_MS) return null;
 
     const known = signingKeyOf(from);
     const brought = !known && allowFirstContact && isText(spk) ? spk : undefined;

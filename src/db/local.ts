@@ -15,7 +15,7 @@ export * from "./messages/deliveryStatus";
 export * from "./messages/fromFuture";
 export * from "./messages/pages";
 export { MAX_REPEAT_AGE_MS } from "./messages/placeInChat";
-export { previousText } from "./messages/previousText";
+export { isFromBeforeMember, previousText } from "./messages/previousText";
 export { mayRepeat } from "./messages/repeatLimit";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";

@@ -28,7 +28,7 @@ import {
 import { dropJobsOfMessage, type JobBatch, writeOutboxBatch, writeOutboxJob } from "./outbox";
 import { flag, replaceRow } from "./rows";
 
-/** Single messages. Pages and previews: `messagePages.ts`; the search: `messageSearch.ts`. */
+/** Single messages. Pages: `messages/pages.ts`; the search: `messages/search.ts`. */
 
 /**
  * Replaces the message of the same id, and stores what sends it: all of it or nothing. Gives it as it

@@ -50,34 +50,46 @@ const toJob = async (row: OutboxRow): Promise<OutboxJob> => ({
 const JOB_COLUMNS = `outbox.*, EXISTS (SELECT 1 FROM messages
   WHERE id = bubble_id AND delivery_status IN ('sent', 'delivered', 'read')) AS is_repeat`;
 
-/** Behind all that waits for the recipient, also what was written before the clock was put back. */
-async function lastPlace(db: SqliteConnection, recipientOrvelId: string): Promise<number> {
-  const now = Date.now();
-  const row = await db.first<{ last: number | null }>(
-    "SELECT max(created_at) AS last FROM outbox WHERE created_at > ? AND recipient_orvel_id = ?",
-    [now, recipientOrvelId],
+/** By recipient: what was written before the clock was put back, and still waits. */
+async function latestPlaces(db: SqliteConnection, now: number): Promise<Map<string, number>> {
+  const rows = await db.all<{ id: string; last: number }>(
+    `SELECT recipient_orvel_id AS id, max(created_at) AS last FROM outbox
+     WHERE created_at > ? GROUP BY recipient_orvel_id`,
+    [now],
   );
-  return row?.last ?? now;
+  return new Map(rows.map(({ id, last }) => [id, last]));
 }
 
-/** A job id that exists starts over. Without a bubble the job belongs to the message of its own id. */
-export const writeOutboxJob = async (db: SqliteConnection, job: NewJob): Promise<void> =>
-  replaceRow(db, "outbox", {
-    job_id: job.jobId,
-    msg_id: job.msgId,
-    recipient_orvel_id: job.recipientOrvelId,
-    recipient_pubkey_b64: job.recipientPubkeyB64,
-    payload: job.payloadId ? "" : await encryptBody(job.payload),
-    payload_id: job.payloadId ?? null,
-    kind: job.kind,
-    group_id: job.groupId ?? null,
-    created_at: job.createdAt ?? (await lastPlace(db, job.recipientOrvelId)),
-    attempts: 0,
-    next_attempt_at: job.notBefore ?? 0,
-    bubble_id: job.bubbleId ?? job.msgId,
-    holds_others: flag(job.notBefore === undefined),
-    failing_since: null,
-  });
+/**
+ * Each behind all that waits for its recipient. A job id that exists starts over. Without a bubble the job
+ * belongs to the message of its own id.
+ */
+async function writeJobs(db: SqliteConnection, jobs: readonly NewJob[]): Promise<void> {
+  const now = Date.now();
+  const isPlaced = jobs.every(({ createdAt }) => createdAt !== undefined);
+  const places = isPlaced ? null : await latestPlaces(db, now);
+  for (const job of jobs) {
+    await replaceRow(db, "outbox", {
+      job_id: job.jobId,
+      msg_id: job.msgId,
+      recipient_orvel_id: job.recipientOrvelId,
+      recipient_pubkey_b64: job.recipientPubkeyB64,
+      payload: job.payloadId ? "" : await encryptBody(job.payload),
+      payload_id: job.payloadId ?? null,
+      kind: job.kind,
+      group_id: job.groupId ?? null,
+      created_at: job.createdAt ?? places?.get(job.recipientOrvelId) ?? now,
+      attempts: 0,
+      next_attempt_at: job.notBefore ?? 0,
+      bubble_id: job.bubbleId ?? job.msgId,
+      holds_others: flag(job.notBefore === undefined),
+      failing_since: null,
+    });
+  }
+}
+
+export const writeOutboxJob = (db: SqliteConnection, job: NewJob): Promise<void> =>
+  writeJobs(db, [job]);
 
 /** Jobs that share a payload: it is written once, under the name that they give it. */
 export interface JobBatch {
@@ -90,9 +102,11 @@ export async function writeOutboxBatch(db: SqliteConnection, batch: JobBatch): P
   if (batch.jobs.length === 0) return;
   const payload = await encryptBody(batch.payload);
   await replaceRow(db, "outbox_payloads", { id: batch.payloadId, payload });
-  for (const job of batch.jobs) {
-    await writeOutboxJob(db, { ...job, payloadId: batch.payloadId });
-  }
+  const { payloadId } = batch;
+  await writeJobs(
+    db,
+    batch.jobs.map((job) => ({ ...job, payloadId })),
+  );
 }
 
 export const enqueueOutboxBatch = (batch: JobBatch): Promise<void> =>

@@ -23,6 +23,7 @@ import { addPeer } from "../../test/fakeRelay";
 import { sendGroupMessage } from "./groups/send";
 import { retryFailedMessage } from "./outbox";
 import { repeatMessages } from "./outbox/repeatMessages";
+import { withCurrentProfile } from "./profile/ownProfile";
 import { sendMessage } from "./send";
 import { sendMedia } from "./sendMedia";
 import { sendViewOnce } from "./sendViewOnce";
@@ -96,6 +97,24 @@ test.each([
     four: photo,
   });
   vi.mocked(encryptAndUploadMedia).mockClear();
+});
+
+test("a member isn't told of texts from before they came", async () => {
+  await sayToGroup("one");
+  const carla = await addPeer();
+  const members = [me.orvelId, ana.orvelId, carla.orvelId];
+  await saveGroup({ id: GROUP_ID, name: "Tea", members, createdAt: 1, adminId: me.orvelId });
+  await sayToGroup("two");
+  await sayToGroup("three");
+  const leaving = async ({ orvelId }: Contact) => {
+    const jobs = (await loadOutboxJobs()).filter((job) => job.recipientOrvelId === orvelId);
+    const payloads = jobs.map(async (job) =>
+      withCurrentProfile((await loadJobPayload(job)) ?? "", orvelId),
+    );
+    return (await Promise.all(payloads)).map((payload) => parseRecord(payload)?.after);
+  };
+  expect(await leaving(ana)).toEqual([undefined, "one", "two"]);
+  expect(await leaving(carla)).toEqual([undefined, "two"]);
 });
 
 test("so does whatever else shows in the chat, and nothing that doesn't", async () => {

@@ -44,3 +44,14 @@ export function previousText({
     return (known || (await find(`ORDER BY ${NEWEST_FIRST} LIMIT 1`)))?.id;
   });
 }
+
+/** Whether an own text in a group is from before that member came: it isn't for them. */
+export const isFromBeforeMember = (id: string, memberId: string): Promise<boolean> =>
+  withDb(async (db) => {
+    const row = await db.first(
+      `SELECT 1 FROM messages JOIN group_members ON group_id = chat_id
+       WHERE id = ? AND orvel_id = ? AND created_at < known_since`,
+      [id, memberId],
+    );
+    return row !== null;
+  });

@@ -25,6 +25,8 @@ const MESSAGES_A_STEP = 100;
 export interface SentSince {
   written: number;
   left: number;
+  /** By chat, where it is another time. */
+  leftIn?: Readonly<Record<string, number>>;
 }
 
 /**
@@ -38,9 +40,10 @@ export async function forSentMessages(
   since: SentSince,
   work: (messages: readonly Message[]) => Promise<void>,
 ): Promise<void> {
+  const left = since.leftIn?.[chatId] ?? since.left;
   let last: MessageKey | undefined = { createdAt: since.written, id: "" };
   while (last) {
-    const step: SentStep = await loadSentMessages(chatId, peerId, since.left, last);
+    const step: SentStep = await loadSentMessages(chatId, peerId, left, last);
     if (step.messages.length > 0) await work(step.messages);
     last = step.last;
   }

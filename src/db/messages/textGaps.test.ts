@@ -32,7 +32,10 @@ it.each([
   });
   if (last) await store(senderId, chatId, at(last));
   await store(senderId, chatId, at(4), ["missing"]);
-  expect(await db.loadGaps(senderId, true)).toEqual({ since: at(since), askedAt: 0 });
+  expect(await db.loadGaps(senderId, true)).toEqual({
+    ...{ since: at(since), askedAt: 0 },
+    sinceIn: { [chatId]: at(since) },
+  });
   const person = { recipientOrvelId: senderId, recipientPubkeyB64: "" };
   const request = { jobId: "request", msgId: "request", payload: "", kind: "group" } as const;
   const ask = () => db.askForGaps(senderId, true, { ...request, ...person });
@@ -50,7 +53,10 @@ it("a clock that was days ahead when somebody was unblocked holds off no request
   clock.mockRestore();
   await store("friend", "friend", noon);
   await store("friend", "friend", now, ["missing"]);
-  expect(await db.loadGaps("friend", true)).toEqual({ since: noon, askedAt: 0 });
+  expect(await db.loadGaps("friend", true)).toEqual({
+    ...{ since: noon, askedAt: 0 },
+    sinceIn: { friend: noon },
+  });
 });
 
 it("who has left a group isn't asked for what is missing there", async () => {

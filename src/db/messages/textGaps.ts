@@ -132,6 +132,7 @@ export async function noteMissingTexts(
   senderId: string,
   missing: readonly NamedText[],
 ): Promise<void> {
+  if (missing.length === 0) return;
   for (const text of missing.slice(-MAX_GAPS)) {
     const since = await gapBegin(db, senderId, text);
     if (since === null) continue;
@@ -149,7 +150,6 @@ export async function noteMissingTexts(
       ],
     );
   }
-  if (missing.length === 0) return;
   await db.run(
     `DELETE FROM text_gaps WHERE sender_id = ?1 AND id NOT IN (
        SELECT id FROM text_gaps WHERE sender_id = ?1 ORDER BY id DESC LIMIT ${MAX_GAPS})`,
@@ -172,6 +172,8 @@ const IS_OPEN = `sender_id = ?1 AND requests_left > 0 AND (CASE WHEN chat_id = s
 interface Gaps {
   /** In relay time: this phone's clock may be set meanwhile. */
   since: number;
+  /** The same by chat. */
+  sinceIn: Record<string, number>;
   /** When the sender was asked last, epoch ms; 0 for never. */
   askedAt: number;
 }
@@ -184,12 +186,19 @@ export const loadGaps = (senderId: string, isContact: boolean): Promise<Gaps | n
   withDb(async (db) => {
     const isFilled = isHere("text_gaps.sender_id", "text_gaps.chat_id", "text_gaps.names");
     await db.run(`DELETE FROM text_gaps WHERE sender_id = ? AND ${isFilled}`, [senderId]);
-    const row = await db.first<{ since: number | null; asked_at: number | null }>(
-      `SELECT min(since) AS since, max(asked_at) AS asked_at FROM text_gaps WHERE ${IS_OPEN}`,
+    const chats = await db.all<{ id: string; since: number; asked_at: number | null }>(
+      `SELECT chat_id AS id, min(since) AS since, max(asked_at) AS asked_at
+       FROM text_gaps WHERE ${IS_OPEN} GROUP BY chat_id`,
       [senderId, flag(isContact)],
     );
-    if (!row || row.since === null) return null;
-    return { since: row.since, askedAt: row.asked_at === null ? 0 : inOwnTime(row.asked_at) };
+    if (chats.length === 0) return null;
+    return {
+      since: Math.min(...chats.map(({ since }) => since)),
+      sinceIn: Object.fromEntries(chats.map(({ id, since }) => [id, since])),
+      askedAt: Math.max(
+        ...chats.map(({ asked_at }) => (asked_at === null ? 0 : inOwnTime(asked_at))),
+      ),
+    };
   });
 
 /** Those that `loadGaps` gave are asked for, with the request that leaves for it. */

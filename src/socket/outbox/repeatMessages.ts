@@ -6,11 +6,14 @@ import {
   MAX_REPEAT_AGE_MS,
   noteUnheard,
   restartJobsTo,
+  type SentSince,
 } from "@/db/local";
+import { inOwnTime } from "@/net/relayClock";
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
+import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
 import { directJob } from "./jobs";
@@ -38,15 +41,31 @@ export async function repeatUnheard(contact: Contact, identity: Identity): Promi
   await repeatMessages(contact, identity, unheardSince ?? heardAt);
 }
 
+/**
+ * For texts that a relay has lost: since when they are missing, by chat and in relay time. In other chats only
+ * the last ones may be, which nothing names yet. All since then may be thousands, and hold up what is new.
+ */
+export function repeatMissing(
+  contact: Contact,
+  identity: Identity,
+  missedIn: Readonly<Record<string, number>>,
+): Promise<void> {
+  const chats = Object.entries(missedIn).map(([id, since]) => [id, inOwnTime(since)] as const);
+  const first = Math.min(...chats.map(([, since]) => since));
+  const leftIn = Object.fromEntries(chats.map(([id, since]) => [id, since - CLOCK_MARGIN_MS]));
+  return repeatSince(contact, identity, Math.max(first, Date.now() - DAY_MS), leftIn);
+}
+
 /** Also for messages that went to where the peer's mail was until now. */
 export async function repeatSince(
   contact: Contact,
   identity: Identity,
   since: number,
+  leftIn?: SentSince["leftIn"],
 ): Promise<void> {
   const { orvelId } = contact;
   const isBlocked = (await findPeer(orvelId))?.blocked;
-  const from = { written: Date.now() - MAX_REPEAT_AGE_MS, left: since - CLOCK_MARGIN_MS };
+  const from = { written: Date.now() - MAX_REPEAT_AGE_MS, left: since - CLOCK_MARGIN_MS, leftIn };
   const createdAt = await restartJobsTo(orvelId);
   const repeat = async (messages: readonly Message[]) => {
     const jobs: NewJob[] = [];

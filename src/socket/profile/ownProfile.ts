@@ -1,6 +1,6 @@
 import { SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
-import { perProfile } from "@/db/local";
+import { isFromBeforeMember, perProfile } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxList, getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
@@ -134,11 +134,15 @@ export async function withCurrentProfile(
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const isDue = fields.type === "group_msg" && !avatarSentTo().has(recipientOrvelId);
   if (isDue) avatarSentTo().add(recipientOrvelId);
+  // All members share one payload. Who has just come would ask each writer for a text that isn't for them.
+  const { after } = fields;
+  const isForOthers = isText(after) && (await isFromBeforeMember(after, recipientOrvelId));
   const hasPhoto = isDue || isText(fields.senderImage) || fields.senderImageCleared === true;
   return JSON.stringify({
     ...fields,
     senderName: displayName,
     senderColor: avatarColor,
+    ...(isForOthers && { after: undefined }),
     ...(isText(fields.senderStatus) && { senderStatus: profileStatus }),
     ...(hasPhoto && { senderImageCleared: undefined, ...(await ownAvatarFor(contact)) }),
   });

@@ -3,6 +3,7 @@ import * as db from "@/db/local";
 import { inOwnTime, inRelayTime } from "@/net/relayClock";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { DAY_MS } from "@/utils/durations";
 import {
   introduce,
   newPerson,
@@ -159,6 +160,54 @@ it("one that is named by a text which comes again is asked for from before that 
   await sendPayload(peer, own, again, "fourth");
   await receive(own);
   expect(await requestsAfter(10 * SECOND_MS)).toEqual([since]);
+});
+
+it("for a text of a quiet group nobody repeats what was written elsewhere for weeks", async () => {
+  const now = Date.now();
+  const [ownId, peerId] = [own.identity.orvelId, peer.identity.orvelId];
+  const ago = (days: number) => now - days * DAY_MS;
+  for (const person of [own, peer]) {
+    await use(person);
+    await db.saveGroup({
+      id: "group_quiet",
+      name: "Quiet",
+      members: [ownId, peerId],
+      createdAt: 1,
+    });
+    await db.withDb((connection) => connection.run("UPDATE group_members SET known_since = 1"));
+  }
+  const sent = { direction: "out", body: "", deliveryStatus: "sent" } as const;
+  for (const [id, chatId, days] of [
+    ["old", ownId, 3],
+    ["new", ownId, 0.5],
+    ["missing", "group_quiet", 2],
+  ] as const)
+    await db.saveMessage({ ...sent, id, chatId, createdAt: ago(days) });
+
+  await use(own);
+  const last = {
+    id: "last",
+    chatId: "group_quiet",
+    senderId: peerId,
+    direction: "in",
+    body: "",
+  } as const;
+  await db.insertReceivedMessage({ ...last, createdAt: ago(4) });
+  const named = { chatId: "group_quiet", names: ["missing"], sentAt: now };
+  await db.saveReceipt({ senderId: peerId, missingTexts: [named] });
+  useIdentity.setState({ identity: own.identity });
+  setLoggedIn(false);
+  for (const login of mailbox.logins) login();
+  await db.countOutboxJobs(); // after what the login looks for
+  await vi.advanceTimersByTimeAsync(10 * SECOND_MS);
+  await withSessionLock(peerId, async () => {});
+  const request = (await db.loadOutboxJobs()).find(({ jobId }) => jobId.startsWith("gaps "));
+  setLoggedIn(true);
+  await sendPayload(own, peer, JSON.parse(request?.payload ?? ""), "request");
+  await receive(peer);
+  const repeated = (await db.loadOutboxJobs()).map(({ bubbleId }) => bubbleId);
+  expect(repeated).toEqual(expect.arrayContaining(["new", "missing"]));
+  expect(repeated).not.toContain("old");
 });
 
 it("what somebody wrote while blocked stays away, and what is lost after that doesn't", async () => {

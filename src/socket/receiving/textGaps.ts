@@ -102,7 +102,9 @@ const ask = (senderId: string, identity: Identity): Promise<void> =>
       const turnAt = nextTurnToAsk(senderId, gaps.askedAt);
       if (turnAt > now) return askAfter(turnAt - now, senderId, identity);
       if (!(await isRequestWaiting(senderId))) {
-        const payload = profileAskingFor({ missedSince: gaps.since }, true);
+        const { [senderId]: missedHere, ...missedIn } = gaps.sinceIn;
+        if (missedHere !== undefined) missedIn[identity.orvelId] = missedHere;
+        const payload = profileAskingFor({ missedSince: gaps.since, missedIn }, true);
         await askForGaps(senderId, isContact, {
           ...answerTo(contact, payload),
           jobId: gapsRequestId(senderId),

@@ -1,5 +1,5 @@
 import type { FormerPlace } from "@/types/message";
-import { isNumber, isText, parseRecord } from "@/utils/json";
+import { isNumber, isRecord, isText, parseRecord } from "@/utils/json";
 
 /** What travels inside the sessions of two peers, as JSON. */
 export type PayloadType =
@@ -27,15 +27,22 @@ export interface AvatarFields {
 export interface RepeatRequest {
   /** When the first of it was sent, by the relays' time: all since then may have been missed. */
   missedSince?: number;
+  /** The same by chat, where texts are missing. The ids are those at the peer. */
+  missedIn?: Readonly<Record<string, number>>;
   /** Nothing can be read there. */
   sessionReset?: boolean;
 }
 
+const isTimeByChat = (value: unknown): value is Record<string, number> =>
+  isRecord(value) && Object.values(value).every(isNumber);
+
 export const parseRepeatRequest = ({
   missedSince,
+  missedIn,
   sessionReset,
 }: Record<string, unknown>): RepeatRequest => ({
   ...(isNumber(missedSince) && { missedSince }),
+  ...(isTimeByChat(missedIn) && { missedIn }),
   ...(sessionReset === true && { sessionReset }),
 });
 
