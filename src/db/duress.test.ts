@@ -30,7 +30,6 @@ const WITHOUT_ROWS = [
     "parseDeliveryStatus",
     "nextDeliveryStatus",
     "missedName",
-    "mayRepeat",
   ],
   ...["dropJobsOfMessage", "dropJobsOfChat"],
   ...[

@@ -40,6 +40,7 @@ async function forgetOtherIdentity(
     DELETE FROM answered_openings;
     DELETE FROM unheard_peers;
     DELETE FROM text_gaps;
+    DELETE FROM repeats;
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;
     DELETE FROM wake_ups;

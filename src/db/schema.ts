@@ -93,6 +93,13 @@ CREATE TABLE IF NOT EXISTS text_gaps (
   asked_at INTEGER,
   UNIQUE (sender_id, names)
 );
+CREATE TABLE IF NOT EXISTS repeats (
+  peer_id TEXT NOT NULL,
+  item TEXT NOT NULL,
+  count INTEGER NOT NULL,
+  since INTEGER NOT NULL,
+  PRIMARY KEY (peer_id, item)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS unheard_peers (
   orvel_id TEXT PRIMARY KEY,
   since INTEGER NOT NULL

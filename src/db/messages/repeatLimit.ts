@@ -1,23 +1,39 @@
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import { DAY_MS } from "@/utils/durations";
-import { perProfile } from "../perProfile";
+import { withDb } from "../core";
 
 /**
  * Far more often than relays and phones lose one text. Whoever asks for everything again and again would
- * cost us without end.
+ * cost us without end. It is stored, for the app may begin anew with each push.
  */
 const MAX_REPEATS_A_DAY = 10;
 
-const today = perProfile(() => ({ since: 0, counts: new Map<string, number>() }));
+const isOfToday = (): string => `abs(${Date.now()} - since) < ${DAY_MS}`;
 
-/** Counts what is sent to a peer once more. False when it has gone there often enough for today. */
-export function mayRepeat(peerId: string, id: string): boolean {
-  const own = today();
-  if (Math.abs(Date.now() - own.since) >= DAY_MS) {
-    own.since = Date.now();
-    own.counts.clear();
-  }
-  const name = `${peerId} ${id}`;
-  const count = own.counts.get(name) ?? 0;
-  own.counts.set(name, count + 1);
-  return count < MAX_REPEATS_A_DAY;
+/** Whether that has gone to the peer often enough for today. Both are SQL. */
+export const isRepeatedOften = (peerId: string, item: string): string => `EXISTS (
+  SELECT 1 FROM repeats WHERE peer_id = ${peerId} AND item = ${item}
+    AND count >= ${MAX_REPEATS_A_DAY} AND ${isOfToday()})`;
+
+/** Counts what is sent to a peer once more. */
+export async function countRepeats(
+  db: SqliteConnection,
+  peerId: string,
+  items: readonly string[],
+): Promise<void> {
+  await db.run(
+    `INSERT INTO repeats (peer_id, item, count, since)
+     SELECT ?, value, 1, ? FROM json_each(?) WHERE true
+     ON CONFLICT DO UPDATE SET count = CASE WHEN ${isOfToday()} THEN count + 1 ELSE 1 END,
+       since = CASE WHEN ${isOfToday()} THEN since ELSE excluded.since END`,
+    [peerId, Date.now(), JSON.stringify(items)],
+  );
 }
+
+/** Counts it, too. */
+export const mayRepeat = (peerId: string, item: string): Promise<boolean> =>
+  withDb(async (db) => {
+    if (await db.first(`SELECT 1 WHERE ${isRepeatedOften("?", "?")}`, [peerId, item])) return false;
+    await countRepeats(db, peerId, [item]);
+    return true;
+  });

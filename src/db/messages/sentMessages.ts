@@ -5,7 +5,7 @@ import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { type JobBatch, writeOutboxBatch, writeOutboxJob } from "../outbox";
 import { isExpected } from "./previousText";
-import { mayRepeat } from "./repeatLimit";
+import { countRepeats, isRepeatedOften } from "./repeatLimit";
 import {
   IS_NEWER,
   IS_OLDER,
@@ -69,11 +69,18 @@ const loadSentMessages = (
        AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
        AND NOT EXISTS (SELECT 1 FROM outbox
          WHERE bubble_id = messages.id AND recipient_orvel_id = ?)
+       AND NOT ${isRepeatedOften("?", "messages.id")}
        ORDER BY created_at, rowid LIMIT ${MESSAGES_A_STEP}`,
       // What stands there by a clock that was behind has left later than it seems.
-      [chatId, createdAt, id, leftSince, inRelayTime(leftSince), peerId],
+      [chatId, createdAt, id, leftSince, inRelayTime(leftSince), peerId, peerId],
     );
-    const messages = await toMessages(rows.filter((row) => mayRepeat(peerId, row.id)));
+    const messages = await toMessages(rows);
+    if (rows.length > 0)
+      await countRepeats(
+        db,
+        peerId,
+        rows.map(({ id }) => id),
+      );
     const last = rows.length === MESSAGES_A_STEP ? rows.at(-1) : undefined;
     return { messages, ...(last && { last: { createdAt: last.created_at, id: last.id } }) };
   });

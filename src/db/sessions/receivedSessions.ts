@@ -34,6 +34,7 @@ export const forgetOldMail = (): Promise<void> =>
     const now = Date.now();
     await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [now - ENVELOPES_KEPT_MS]);
     await db.run("DELETE FROM text_gaps WHERE noted_at < ?", [now - ENVELOPES_KEPT_MS]);
+    await db.run("DELETE FROM repeats WHERE abs(? - since) >= ?", [now, DAY_MS]);
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", [now - KEPT_MS]);
   });
 

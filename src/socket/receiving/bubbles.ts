@@ -90,7 +90,9 @@ export async function storeReceivedMessage(
   isLate: boolean,
 ): Promise<void> {
   const message = await bubbleOf(payload, received);
-  const id = message && (await appendUnderOwnId(message, received.envelope.id, receipt, isLate));
+  // What never shows has nobody asked for others: its sender would learn unseen which texts are still here.
+  if (!message) return saveReceipt({ ...receipt, missingTexts: [] });
+  const id = await appendUnderOwnId(message, received.envelope.id, receipt, isLate);
   if (!id) return saveReceipt(receipt);
   followUp(received.contact, [{ text: payload.text, message: { ...message, id } }]);
 }

@@ -144,7 +144,7 @@ async function take(
   const answer = answerTo(contact, PROFILE_FOR_LATER);
   const receipt = {
     ...reading.receipt,
-    ...(endsSession && sessionAfterEnd(reading.receipt, opened !== null)),
+    ...(endsSession && sessionAfterEnd(reading.receipt, opened !== null && !isLate)),
     ...(isAnswered && { answer }),
   };
   if (endsSession) await saveReceipt(receipt);
@@ -174,8 +174,8 @@ const asksForOtherSession = (
   amInitiatorFor(identity.orvelId, contact.orvelId);
 
 /**
- * The peer surely reads the session that it has opened for its request. One of ours may be made for keys
- * that it has lost, for a relay can go back to those.
+ * The peer surely reads the session that it has opened for its request, unless that comes late: its phone may
+ * be lost since. One of ours may be made for keys that it has lost, for a relay can go back to those.
  */
 const sessionAfterEnd = (
   { session }: Receipt,

@@ -94,7 +94,8 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
       // One id in a mailbox and by name would tell the relay whose mailbox that is. In a group a member
       // could tell it that of the others: all know from what their ids are made.
       const isTelling = isGroupMessage(payload) || (isForMailbox && !toMailbox);
-      const innerId = isTelling && (await readsInnerIds(peerId)) ? id : undefined;
+      // A relay could give the envelope another id: the next text names this one, and it would show twice.
+      const innerId = (await readsInnerIds(peerId)) ? id : undefined;
       const build = async (session: RatchetSession) => {
         if (!(await isWanted())) throw new NotWantedError();
         const peer = [peerId, fromB64(peerKeyB64)] as const;
@@ -113,7 +114,7 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
         ...preview,
         ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
       };
-      return deliverEnvelope(peerId, envelope, innerId ? randomUuid() : id, allHints);
+      return deliverEnvelope(peerId, envelope, isTelling && innerId ? randomUuid() : id, allHints);
     };
     try {
       if (isForMailbox && !isOpen) throw new NoMailboxError("no_mailbox");
