@@ -1,6 +1,7 @@
 import { inOwnTime, inRelayTime } from "@/net/relayClock";
 import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { ArrivingMessage, Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 import { flag, insertNewRow, insertNewRows } from "../rows";
@@ -39,9 +40,16 @@ function dated(message: ArrivingMessage): Dated {
   return { ...message, sentAt, createdAt };
 }
 
-/** Where a message would have been on its way for longer than that, the relay lies about its time. */
-const ownTimeOf = (timeMs: number, arrivedAt: number): number =>
-  inOwnTime(arrivedAt) < Date.now() - KEPT_MS ? Math.min(timeMs, Date.now()) : inOwnTime(timeMs);
+/**
+ * Where a message would have been on its way for longer than that, the relay lies about its time. So it does
+ * where it dates by our clock what it has just got, and says that this is days behind.
+ */
+function ownTimeOf(timeMs: number, arrivedAt: number): number {
+  const now = Date.now();
+  const isJustSent = Math.abs(arrivedAt - now) < MAX_AHEAD_MS && inRelayTime(0) > DAY_MS;
+  const isLie = isJustSent || inOwnTime(arrivedAt) < now - KEPT_MS;
+  return isLie ? Math.min(timeMs, now) : inOwnTime(timeMs);
+}
 
 /**
  * What is sent once more stands where it would have stood then, if newer ones are there: it couldn't be

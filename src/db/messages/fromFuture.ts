@@ -1,8 +1,32 @@
+import { inRelayTime, relayNow } from "@/net/relayClock";
+import type { SqliteConnection } from "@/platform/sqlite/types";
+import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
 
 /** Clocks of phones and relays differ by less. */
 const MARGIN_MS = 10 * 60_000;
+
+/** Also those without a bubble: what is written later waits behind them, and would never fail. */
+async function bringBackJobs(db: SqliteConnection, now: number): Promise<void> {
+  await db.run(
+    `UPDATE outbox SET created_at = created_at - (SELECT max(created_at) FROM outbox) + ?1
+     WHERE created_at > ?2`,
+    [now, now + MARGIN_MS],
+  );
+}
+
+/**
+ * Of what came while the relay's clock was ahead: what is sent once more goes by these times. `now`: the
+ * later one of both clocks, or a relay that is behind would spoil the right ones.
+ */
+async function mendRelayTimes(db: SqliteConnection, now: number): Promise<void> {
+  await db.run(
+    `UPDATE messages SET sent_at = min(created_at + ?1, ?2)
+     WHERE created_at > ?3 AND direction = 'in' AND sent_at > ?4`,
+    [inRelayTime(0), relayNow(), now - DAY_MS, now + MARGIN_MS],
+  );
+}
 
 /**
  * What was stored while the clock was ahead comes back to the present, in its order: later messages
@@ -11,6 +35,8 @@ const MARGIN_MS = 10 * 60_000;
 export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
   withDb((db) =>
     inTransaction(db, async () => {
+      await mendRelayTimes(db, now);
+      await bringBackJobs(db, now);
       const newest = await db.first<{ time: number | null }>(
         "SELECT max(created_at) AS time FROM chat_previews",
       );
@@ -34,10 +60,6 @@ export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
           [aheadMs, latest ?? 0, chatId, now + MARGIN_MS],
         );
       }
-      await db.run("UPDATE outbox SET created_at = created_at - ?1 WHERE created_at > ?2", [
-        aheadMs,
-        now + MARGIN_MS,
-      ]);
       await db.run("UPDATE group_members SET known_since = ?1 WHERE known_since > ?1", [
         now + MARGIN_MS,
       ]);

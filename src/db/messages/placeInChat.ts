@@ -136,17 +136,25 @@ const MAX_ERROR_MS = 30_000;
  */
 const maxEarlyMs = (): number => DAY_MS + Math.max(0, inRelayTime(0));
 
-/** In relay time: when its sender wrote the text that told us of it. Infinite when none did. */
-async function namedAsMissingAt(
+type Gap = {
+  /** When its sender wrote the text before it that is here. */
+  since: number;
+  /** When its sender wrote the text that told us of it. */
+  namedAt: number;
+};
+
+/** In relay time. Without ends when nobody has named it. */
+async function gapOf(
   db: SqliteConnection,
   { id, chatId, senderId = null }: ArrivingMessage,
-): Promise<number> {
-  const row = await db.first<{ time: number | null }>(
-    `SELECT min(named_at) AS time FROM text_gaps, json_each(names)
-     WHERE chat_id = ? AND sender_id = ? AND value = ?`,
+): Promise<Gap> {
+  const row = await db.first<Gap>(
+    `SELECT since, named_at AS namedAt FROM text_gaps, json_each(names)
+     WHERE chat_id = ? AND sender_id = ? AND value = ? AND named_at IS NOT NULL
+     ORDER BY named_at LIMIT 1`,
     [chatId, senderId, id],
   );
-  return row?.time ?? Number.POSITIVE_INFINITY;
+  return row ?? { since: 0, namedAt: Number.POSITIVE_INFINITY };
 }
 
 /**
@@ -163,11 +171,12 @@ export async function firstSentAt(
   const { chatId, senderId = null } = message;
   const sentAgainAt = relayTimeOf(message);
   // Later than it was written, it may have been missed in an earlier repeat.
+  const gap = await gapOf(db, message);
   const sentFirstAt = Math.min(
-    writtenAt,
+    Math.max(writtenAt, gap.since), // a relay may have told the writer an earlier time
     sentAgainAt,
     missedAt ?? sentAgainAt,
-    (await namedAsMissingAt(db, message)) - 1,
+    gap.namedAt - 1,
   );
   // What had left before that is older, also where the writer doesn't have it any more. But the one before it
   // may have failed, and was sent by hand a day later or more.

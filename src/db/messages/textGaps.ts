@@ -116,7 +116,7 @@ async function gapBegin(
   );
   const last = row && row.last !== null ? inOwnTime(row.last) : null;
   const blockedUntil = row?.blockedUntil ?? 0;
-  if ((last ?? 0) < blockedUntil) return null;
+  if (last !== null && last < blockedUntil) return null; // what has come since may have been cleared
   // The group may have come together with texts that had waited for this phone.
   const inGroupSince = earliest(row?.inGroupSince ?? 0);
   const namedAt = inOwnTime(sentAt);

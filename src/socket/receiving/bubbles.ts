@@ -1,6 +1,6 @@
 import { sha256 } from "@/crypto/primitives";
 import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
-import { inOwnTime } from "@/net/relayClock";
+import { inOwnTime, knownRelayTime } from "@/net/relayClock";
 import { type IncomingText, showIncomingNotifications } from "@/runtime/services";
 import { isVouchedFor } from "@/store/groups/vouching";
 import { useMessages } from "@/store/messages";
@@ -61,7 +61,12 @@ export async function bubbleOf(
   { envelope, contact }: ReceivedEnvelope,
 ): Promise<ArrivingMessage | null> {
   const expiresAt = expiresAtRelay && inOwnTime(expiresAtRelay);
-  if (expiresAt !== null && expiresAt <= Date.now()) return null;
+  if (expiresAtRelay !== null && expiresAt !== null && expiresAt <= Date.now()) {
+    // The clock may have been set right while the app was closed: the text comes again until a relay tells.
+    const isDoubtful = expiresAtRelay > Date.now() && knownRelayTime() === null;
+    if (isDoubtful) throw new Error("the time isn't known yet");
+    return null;
+  }
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
   const resolved = await resolveReceivedText(text, localIdOf(senderId, envelope.id));

@@ -48,7 +48,9 @@ export function namedBy(
   // Polls have the same id on all phones.
   const names = isDirect ? [after] : [groupMessageId(after, identity.orvelId), after];
   const writtenAt = formerPlace?.writtenAt ?? Number.POSITIVE_INFINITY;
-  return { chatId, names, sentAt: Math.min(writtenAt, inRelayTime(sentAtOf(envelope))) };
+  // As it is stored with the text: the relay may tell its time meanwhile.
+  const sentAt = envelope.sentAt ?? inRelayTime(sentAtOf(envelope));
+  return { chatId, names, sentAt: Math.min(writtenAt, sentAt) };
 }
 
 /** Those that aren't here, for the receipt. They are asked for later. */

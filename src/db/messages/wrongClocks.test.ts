@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { learnRelayTime } from "@/net/relayClock";
+import * as db from "../local";
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+const now = Date.now();
+const tell = (time: number) =>
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: time }));
+afterEach(() => void vi.restoreAllMocks());
+beforeEach(() =>
+  db.withDb((one) =>
+    one.execute("DELETE FROM messages; DELETE FROM handled_envelopes; DELETE FROM outbox"),
+  ),
+);
+
+/** As `bubbleOf` gives it. */
+const arrive = (chatId: string, id: string, relayTime: number, ownTime: number, more = {}) =>
+  db.insertReceivedMessage(
+    {
+      id,
+      chatId,
+      senderId: chatId,
+      direction: "in",
+      body: "",
+      createdAt: ownTime,
+      sentAt: relayTime,
+      ...more,
+    },
+    false,
+    { senderId: chatId, envelopeId: id },
+    "end",
+  );
+const ids = async (chatId: string) => (await db.loadMessagesByChat(chatId)).map(({ id }) => id);
+
+test.each([
+  ["ahead by hours", 3 * HOUR_MS],
+  ["ahead by weeks", 70 * DAY_MS],
+  ["behind by hours", -3 * HOUR_MS],
+  ["behind by days", -3 * DAY_MS],
+])("A relay that was %s: a repeated text stands behind those that came then", async (_, lieMs) => {
+  const clock = vi.spyOn(Date, "now");
+  const at = (minutes: number) => clock.mockReturnValue(now - minutes * MINUTE_MS);
+  at(60);
+  tell(Date.now());
+  await arrive("ben", "0", Date.now(), Date.now());
+  at(50);
+  tell(Date.now() + lieMs);
+  await arrive("ben", "1", Date.now() + lieMs, Date.now());
+  at(40);
+  tell(Date.now());
+  await db.bringBackFromFuture(Date.now()); // as after each answer of the relay
+  const writtenAt = Date.now();
+  at(30);
+  await arrive("ben", "3", Date.now(), Date.now());
+  expect(await ids("ben")).toEqual(["0", "1", "3"]);
+  at(0);
+  await arrive("ben", "2", Date.now(), Date.now(), { formerPlace: { writtenAt, after: "1" } });
+  expect(await ids("ben")).toEqual(["0", "1", "2", "3"]);
+});
+
+test.each([3 * HOUR_MS, 11 * HOUR_MS, DAY_MS, 70 * DAY_MS])(
+  "B2 reader: told %s too early",
+  async (lieMs) => {
+    tell(now);
+    const at = (minutes: number) => now - minutes * MINUTE_MS;
+    for (const [id, minutes] of [
+      ["0", 600],
+      ["1", 300],
+      ["2", 60],
+      ["4", 20],
+    ] as const)
+      await db.insertReceivedMessage(
+        {
+          id,
+          chatId: "dora",
+          senderId: "dora",
+          direction: "in",
+          body: "",
+          createdAt: at(minutes),
+          sentAt: at(minutes),
+        },
+        false,
+        {
+          senderId: "dora",
+          envelopeId: id,
+          ...(id === "4" && {
+            missingTexts: [{ chatId: "dora", names: ["3"], sentAt: at(minutes) }],
+          }),
+        },
+        "end",
+      );
+    await arrive("dora", "3", now, now, { formerPlace: { writtenAt: at(40) - lieMs, after: "2" } });
+    expect(await ids("dora")).toEqual(["0", "1", "2", "3", "4"]);
+  },
+);
+
+test("C text behind a job of a clock that was ahead fails after a day", async () => {
+  tell(Date.now());
+  const job = {
+    recipientOrvelId: "eva",
+    recipientPubkeyB64: "",
+    payload: "",
+    kind: "direct",
+    groupId: null,
+  } as const;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now + 300 * DAY_MS);
+  await db.enqueueOutboxJob({ ...job, jobId: "profile eva", msgId: "p" });
+  clock.mockRestore();
+  await db.bringBackFromFuture(Date.now());
+  await db.enqueueOutboxJob({ ...job, jobId: "text", msgId: "text" });
+  const text = (await db.loadOutboxJobs()).find(({ jobId }) => jobId === "text");
+  expect(Math.round(((text?.createdAt ?? 0) - now) / DAY_MS)).toBe(0);
+});
+
+test("G what couldn't be stored isn't counted as repeated", async () => {
+  tell(Date.now());
+  await db.saveMessage({
+    id: "lost",
+    chatId: "fay",
+    direction: "out",
+    body: "",
+    createdAt: Date.now(),
+    deliveryStatus: "sent",
+  });
+  const since = { written: 0, left: 0 };
+  for (let i = 0; i < 10; i++)
+    await expect(
+      db.forSentMessages("fay", "fay", since, async () => {
+        throw new Error("full");
+      }),
+    ).rejects.toThrow();
+  const found: string[] = [];
+  await db.forSentMessages(
+    "fay",
+    "fay",
+    since,
+    async (all) => void found.push(...all.map(({ id }) => id)),
+  );
+  expect(found).toEqual(["lost"]);
+});
+
+test("E what is lost after somebody was blocked once is asked for, also in a chat that was cleared", async () => {
+  tell(Date.now());
+  const contact = { orvelId: "gil", publicKeyB64: "", name: "", verified: false, addedAt: 1 };
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now - 20 * DAY_MS);
+  await db.saveContact({ ...contact, blocked: true });
+  await db.saveContact(contact);
+  clock.mockRestore();
+  await arrive("gil", "g1", now - 5 * HOUR_MS, now - 5 * HOUR_MS);
+  await db.deleteContactMessages("gil");
+  await db.saveReceipt({
+    senderId: "gil",
+    missingTexts: [{ chatId: "gil", names: ["g2"], sentAt: now }],
+  });
+  expect(await db.loadGaps("gil", true)).not.toBeNull();
+});
+
+test.each([2, 20, 70])(
+  "H what comes while a relay says that it is %i days later stands under its own time",
+  async (days) => {
+    tell(Date.now());
+    await arrive("quiet", `q1-${days}`, now - 80 * DAY_MS, now - 80 * DAY_MS);
+    tell(Date.now() + days * DAY_MS);
+    await arrive("quiet", `q2-${days}`, Date.now(), Date.now() - days * DAY_MS);
+    tell(Date.now());
+    await db.bringBackFromFuture(Date.now());
+    const last = (await db.loadMessagesByChat("quiet")).at(-1);
+    expect(Math.round(((last?.createdAt ?? 0) - now) / DAY_MS)).toBe(0);
+  },
+);
