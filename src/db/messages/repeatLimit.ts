@@ -1,4 +1,3 @@
-import type { SqliteConnection } from "@/platform/sqlite/types";
 import { DAY_MS } from "@/utils/durations";
 import { withDb } from "../core";
 
@@ -16,24 +15,21 @@ export const isRepeatedOften = (peerId: string, item: string): string => `EXISTS
     AND count >= ${MAX_REPEATS_A_DAY} AND ${isOfToday()})`;
 
 /** Counts what is sent to a peer once more. */
-export async function countRepeats(
-  db: SqliteConnection,
-  peerId: string,
-  items: readonly string[],
-): Promise<void> {
-  await db.run(
-    `INSERT INTO repeats (peer_id, item, count, since)
+export const countRepeats = (peerId: string, items: readonly string[]): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      `INSERT INTO repeats (peer_id, item, count, since)
      SELECT ?, value, 1, ? FROM json_each(?) WHERE true
      ON CONFLICT DO UPDATE SET count = CASE WHEN ${isOfToday()} THEN count + 1 ELSE 1 END,
        since = CASE WHEN ${isOfToday()} THEN since ELSE excluded.since END`,
-    [peerId, Date.now(), JSON.stringify(items)],
-  );
-}
+      [peerId, Date.now(), JSON.stringify(items)],
+    );
+  });
 
 /** Counts it, too. */
-export const mayRepeat = (peerId: string, item: string): Promise<boolean> =>
-  withDb(async (db) => {
-    if (await db.first(`SELECT 1 WHERE ${isRepeatedOften("?", "?")}`, [peerId, item])) return false;
-    await countRepeats(db, peerId, [item]);
-    return true;
-  });
+export async function mayRepeat(peerId: string, item: string): Promise<boolean> {
+  const often = `SELECT 1 WHERE ${isRepeatedOften("?", "?")}`;
+  if (await withDb((db) => db.first(often, [peerId, item]))) return false;
+  await countRepeats(peerId, [item]);
+  return true;
+}

@@ -44,7 +44,14 @@ export async function forSentMessages(
   let last: MessageKey | undefined = { createdAt: since.written, id: "" };
   while (last) {
     const step: SentStep = await loadSentMessages(chatId, peerId, left, last);
-    if (step.messages.length > 0) await work(step.messages);
+    if (step.messages.length > 0) {
+      await work(step.messages);
+      // Only now: on a full disk the same request comes again and again.
+      await countRepeats(
+        peerId,
+        step.messages.map((message) => message.id),
+      );
+    }
     last = step.last;
   }
 }
@@ -75,12 +82,6 @@ const loadSentMessages = (
       [chatId, createdAt, id, leftSince, inRelayTime(leftSince), peerId, peerId],
     );
     const messages = await toMessages(rows);
-    if (rows.length > 0)
-      await countRepeats(
-        db,
-        peerId,
-        rows.map(({ id }) => id),
-      );
     const last = rows.length === MESSAGES_A_STEP ? rows.at(-1) : undefined;
     return { messages, ...(last && { last: { createdAt: last.created_at, id: last.id } }) };
   });

@@ -39,29 +39,32 @@ test.each([
   ["ahead by weeks", 70 * DAY_MS],
   ["behind by hours", -3 * HOUR_MS],
   ["behind by days", -3 * DAY_MS],
-])("A relay that was %s: a repeated text stands behind those that came then", async (_, lieMs) => {
-  const clock = vi.spyOn(Date, "now");
-  const at = (minutes: number) => clock.mockReturnValue(now - minutes * MINUTE_MS);
-  at(60);
-  tell(Date.now());
-  await arrive("ben", "0", Date.now(), Date.now());
-  at(50);
-  tell(Date.now() + lieMs);
-  await arrive("ben", "1", Date.now() + lieMs, Date.now());
-  at(40);
-  tell(Date.now());
-  await db.bringBackFromFuture(Date.now()); // as after each answer of the relay
-  const writtenAt = Date.now();
-  at(30);
-  await arrive("ben", "3", Date.now(), Date.now());
-  expect(await ids("ben")).toEqual(["0", "1", "3"]);
-  at(0);
-  await arrive("ben", "2", Date.now(), Date.now(), { formerPlace: { writtenAt, after: "1" } });
-  expect(await ids("ben")).toEqual(["0", "1", "2", "3"]);
-});
+])(
+  "what is sent once more stands in its place though the relay's clock was %s",
+  async (_, lieMs) => {
+    const clock = vi.spyOn(Date, "now");
+    const at = (minutes: number) => clock.mockReturnValue(now - minutes * MINUTE_MS);
+    at(60);
+    tell(Date.now());
+    await arrive("ben", "0", Date.now(), Date.now());
+    at(50);
+    tell(Date.now() + lieMs);
+    await arrive("ben", "1", Date.now() + lieMs, Date.now());
+    at(40);
+    tell(Date.now());
+    await db.bringBackFromFuture(Date.now()); // as after each answer of the relay
+    const writtenAt = Date.now();
+    at(30);
+    await arrive("ben", "3", Date.now(), Date.now());
+    expect(await ids("ben")).toEqual(["0", "1", "3"]);
+    at(0);
+    await arrive("ben", "2", Date.now(), Date.now(), { formerPlace: { writtenAt, after: "1" } });
+    expect(await ids("ben")).toEqual(["0", "1", "2", "3"]);
+  },
+);
 
 test.each([3 * HOUR_MS, 11 * HOUR_MS, DAY_MS, 70 * DAY_MS])(
-  "B2 reader: told %s too early",
+  "a missing text stands between those around it though its writer tells a time %i ms too early",
   async (lieMs) => {
     tell(now);
     const at = (minutes: number) => now - minutes * MINUTE_MS;
@@ -96,7 +99,7 @@ test.each([3 * HOUR_MS, 11 * HOUR_MS, DAY_MS, 70 * DAY_MS])(
   },
 );
 
-test("C text behind a job of a clock that was ahead fails after a day", async () => {
+test("a text fails after a day though something has waited since the clock was ahead", async () => {
   tell(Date.now());
   const job = {
     recipientOrvelId: "eva",
@@ -114,7 +117,7 @@ test("C text behind a job of a clock that was ahead fails after a day", async ()
   expect(Math.round(((text?.createdAt ?? 0) - now) / DAY_MS)).toBe(0);
 });
 
-test("G what couldn't be stored isn't counted as repeated", async () => {
+test("what couldn't be stored isn't counted as repeated", async () => {
   tell(Date.now());
   await db.saveMessage({
     id: "lost",
@@ -141,7 +144,7 @@ test("G what couldn't be stored isn't counted as repeated", async () => {
   expect(found).toEqual(["lost"]);
 });
 
-test("E what is lost after somebody was blocked once is asked for, also in a chat that was cleared", async () => {
+test("what is lost is asked for in a cleared chat, though its writer was blocked once", async () => {
   tell(Date.now());
   const contact = { orvelId: "gil", publicKeyB64: "", name: "", verified: false, addedAt: 1 };
   const clock = vi.spyOn(Date, "now").mockReturnValue(now - 20 * DAY_MS);
@@ -158,7 +161,7 @@ test("E what is lost after somebody was blocked once is asked for, also in a cha
 });
 
 test.each([2, 20, 70])(
-  "H what comes while a relay says that it is %i days later stands under its own time",
+  "what comes while a relay says that it is %i days later stands under its own time",
   async (days) => {
     tell(Date.now());
     await arrive("quiet", `q1-${days}`, now - 80 * DAY_MS, now - 80 * DAY_MS);

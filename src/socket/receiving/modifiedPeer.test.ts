@@ -78,7 +78,7 @@ it("what has expired on its way makes this phone tell nobody which texts are sti
 });
 
 it("a request for another session that comes late doesn't end the one of a new phone", async () => {
-  // own holds on to its openings. peer asks for another session; the relay keeps that back.
+  // The relay keeps the request back.
   await send(own, peer, "a1");
   await receive(peer);
   await send(peer, own, "b1");
