@@ -213,10 +213,15 @@ export class Owner {
   /** `make` makes a backup or a copy, for which the set is then right. */
   private async keep(outOfReach: Set<Owner>, make: () => Promise<void>): Promise<void> {
     const before = [...outOfReach];
-    const unreachable = await this.unreachable();
-    await make();
-    for (const friend of before) outOfReach.delete(friend); // others may have come since
-    for (const friend of unreachable) outOfReach.add(friend);
+    outOfReach.clear(); // whoever comes from now on has a new phone, and stays
+    try {
+      const unreachable = await this.unreachable();
+      await make();
+      for (const friend of unreachable) outOfReach.add(friend);
+    } catch (error) {
+      for (const friend of before) outOfReach.add(friend);
+      throw error;
+    }
   }
 
   /** Whom the backup doesn't know is added again, as the new phone asks for. */
