@@ -8,7 +8,7 @@ import { guardProfile, withDb } from "./core";
 import { addMissingGroups, type RestoredGroup } from "./groups";
 import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
-import { noteBackup } from "./messages/textGaps";
+import { noteRestored } from "./messages/textGaps";
 import { addMissingMessages } from "./messages/wholeChats";
 import { replaceRow } from "./rows";
 import { writeUnheard } from "./sessions/unheard";
@@ -71,7 +71,7 @@ export function saveRestored(
         const isKnown = ids.has(peerId) && !written.includes(peerId);
         if (!isKnown) await writeUnheard(db, peerId, since);
       }
-      if (backupAt !== null) await noteBackup(db, backupAt);
+      if (backupAt !== null) await noteRestored(db, backupAt);
       if (identity) await writeIdentityRow(db, slot, identity);
       const left = { slot, contacts: JSON.stringify(written), items };
       await replaceRow(db, "unfinished_restores", left);

@@ -170,12 +170,11 @@ export async function firstSentAt(
 ): Promise<number | null> {
   const { chatId, senderId = null } = message;
   const sentAgainAt = relayTimeOf(message);
-  // Later than it was written, it may have been missed in an earlier repeat.
   const gap = await gapOf(db, message);
   const sentFirstAt = Math.min(
     Math.max(writtenAt, gap.since), // a relay may have told the writer an earlier time
     sentAgainAt,
-    missedAt ?? sentAgainAt,
+    missedAt ?? sentAgainAt, // later than it was written, if an earlier repeat couldn't be read
     gap.namedAt - 1,
   );
   // What had left before that is older, also where the writer doesn't have it any more. But the one before it

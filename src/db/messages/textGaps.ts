@@ -71,7 +71,7 @@ export async function noteUnblocked(db: SqliteConnection, peerId: string): Promi
 }
 
 /** What this phone's user had got by then is in the backup, or was deleted before it was made. */
-export async function noteBackup(db: SqliteConnection, madeAt: number): Promise<void> {
+export async function noteRestored(db: SqliteConnection, madeAt: number): Promise<void> {
   await db.run("INSERT INTO handled_envelopes VALUES ('backup', '', ?) ON CONFLICT DO NOTHING", [
     madeAt,
   ]);

@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import * as db from "@/db/local";
 import { forgetProfile } from "@/db/perProfile";
-import { inOwnTime, inRelayTime } from "@/net/relayClock";
-import { useContacts } from "@/store/contacts";
 import { DAY_MS } from "@/utils/durations";
 import {
   introduce,
@@ -15,17 +13,7 @@ import {
   texts,
   use,
 } from "../../../test/people";
-import { setLoggedIn } from "../relaySocket";
-import { withSessionLock } from "../sessions/lock";
-import "./textGaps";
 
-vi.mock("../mailboxSocket", async (original) => ({
-  ...(await original<typeof import("../mailboxSocket")>()),
-  isMailboxAuthed: () => true,
-  onMailboxLogin: () => {},
-}));
-
-const SECOND_MS = 1_000;
 let own: Person;
 let peer: Person;
 
@@ -38,44 +26,6 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
 });
 afterEach(() => void vi.useRealTimers());
-
-const write = async (text: string, after?: string, more = {}): Promise<void> => {
-  setLoggedIn(true);
-  await sendPayload(peer, own, { type: "direct_msg", text, after, ...more }, text);
-};
-
-async function requestsAfter(ms: number): Promise<number[]> {
-  await use(own);
-  setLoggedIn(false);
-  await vi.advanceTimersByTimeAsync(ms);
-  await withSessionLock(peer.identity.orvelId, async () => {});
-  const jobs = (await db.loadOutboxJobs()).filter(({ jobId }) => /^(gaps|ask) /.test(jobId));
-  for (const { jobId } of jobs) await db.deleteOutboxJob(jobId);
-  return jobs.map(({ payload }) => inOwnTime(JSON.parse(payload).missedSince));
-}
-
-it("a text shows once though the relay gives its envelope another id", async () => {
-  await use(peer);
-  await useContacts.getState().updateContactCaps(own.identity.orvelId, ["inner-ids"]);
-  await write("first");
-  await write("pay", "first");
-  own.waiting = own.waiting.map((one, i) => (i === 1 ? { ...one, id: "renamed" } : one));
-  await write("third", "pay");
-  await receive(own);
-  expect(await requestsAfter(11 * SECOND_MS)).toEqual([]);
-  const formerPlace = { writtenAt: inRelayTime(Date.now()) - 60_000, after: "first" };
-  await write("pay", "first", { formerPlace });
-  await receive(own);
-  expect(await texts(own, peer)).toEqual(["first", "pay", "third"]);
-});
-
-it("what has expired on its way makes this phone tell nobody which texts are still here", async () => {
-  await write("first");
-  await write("probe", "made-up", { expiresAt: 1 });
-  await receive(own);
-  expect(await texts(own, peer)).toEqual(["first"]);
-  expect(await requestsAfter(70 * SECOND_MS)).toEqual([]);
-});
 
 it("a request for another session that comes late doesn't end the one of a new phone", async () => {
   // The relay keeps the request back.

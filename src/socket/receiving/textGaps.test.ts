@@ -47,9 +47,9 @@ beforeEach(async () => {
 afterEach(() => void vi.useRealTimers());
 
 /** Its id is its text. */
-const write = async (text: string, after?: string): Promise<void> => {
+const write = async (text: string, after?: string, more = {}): Promise<void> => {
   setLoggedIn(true);
-  await sendPayload(peer, own, { type: "direct_msg", text, after }, text);
+  await sendPayload(peer, own, { type: "direct_msg", text, after, ...more }, text);
 };
 
 const sentAt = async (id: string): Promise<number | undefined> =>
@@ -268,4 +268,25 @@ it("somebody who makes up texts gets one request a minute, and little room", asy
   expect(requests).toHaveLength(12);
   const rows = await db.withDb((connection) => connection.all("SELECT * FROM text_gaps"));
   expect(rows).toHaveLength(50);
+});
+
+it("a text shows once though the relay gives its envelope another id", async () => {
+  await use(peer);
+  await useContacts.getState().updateContactCaps(own.identity.orvelId, ["inner-ids"]);
+  await write("pay", "second");
+  own.waiting = own.waiting.map((one) => ({ ...one, id: "renamed" }));
+  await write("third", "pay");
+  await receive(own);
+  expect(await requestsAfter(11 * SECOND_MS)).toEqual([]);
+  const formerPlace = { writtenAt: inRelayTime(Date.now()) - MINUTE_MS, after: "second" };
+  await write("pay", "second", { formerPlace });
+  await receive(own);
+  expect(await texts(own, peer)).toEqual(["first", "second", "pay", "third"]);
+});
+
+it("what has expired on its way makes this phone tell nobody which texts are still here", async () => {
+  await write("probe", "made-up", { expiresAt: 1 });
+  await receive(own);
+  expect(await texts(own, peer)).toEqual(["first", "second"]);
+  expect(await requestsAfter(70 * SECOND_MS)).toEqual([]);
 });
