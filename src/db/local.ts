@@ -26,6 +26,7 @@ export {
   loadGaps,
   loadSendersOfGaps,
   type NamedText,
+  renewRequests,
 } from "./messages/textGaps";
 export * from "./messages/unaskedMedia";
 export {

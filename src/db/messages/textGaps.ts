@@ -212,3 +212,13 @@ export const askForGaps = (senderId: string, isContact: boolean, request: NewJob
       await writeOutboxJob(db, request);
     }),
   );
+
+/** The sender may have lost what went there since then, by this phone's clock: requests as well. */
+export const renewRequests = (senderId: string, since: number): Promise<void> =>
+  withDb(async (db) => {
+    await db.run(
+      `UPDATE text_gaps SET requests_left = min(requests_left + 1, ${MAX_REQUESTS})
+       WHERE sender_id = ? AND asked_at > ?`,
+      [senderId, inRelayTime(since) - MARGIN_MS],
+    );
+  });

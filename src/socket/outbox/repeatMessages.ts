@@ -5,6 +5,7 @@ import {
   loadHearing,
   MAX_REPEAT_AGE_MS,
   noteUnheard,
+  renewRequests,
   restartJobsTo,
   type SentSince,
 } from "@/db/local";
@@ -75,6 +76,7 @@ export async function repeatSince(
     }
     await enqueueTogether(jobs);
   };
+  if (!leftIn) await renewRequests(orvelId, since); // who asks for lost texts has lost nothing else
   if (!isBlocked) await forSentMessages(orvelId, orvelId, from, repeat);
   await repeatInGroups(identity, orvelId, from, createdAt);
   await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits

@@ -31,7 +31,7 @@ import {
   sentAtOf,
 } from "./readInSession";
 import { isKnownRubbish, judgeUnreadable } from "./rubbish";
-import { putOffAsking } from "./textGaps";
+import { askSoon, putOffAsking } from "./textGaps";
 import { joinWaiting } from "./together";
 
 export { useTyping } from "@/store/typing";
@@ -140,6 +140,7 @@ async function take(
   const received = { ...message, contact };
   const endsSession = asksForOtherSession(payload, received);
   if (endsSession) await repeatUnheard(contact, identity);
+  if (endsSession || Number.isFinite(since)) askSoon(contact.orvelId, identity);
   const isAnswered = endsSession || (opened && !contact.blocked);
   const answer = answerTo(contact, PROFILE_FOR_LATER);
   const receipt = {

@@ -290,3 +290,16 @@ it("what has expired on its way makes this phone tell nobody which texts are sti
   expect(await texts(own, peer)).toEqual(["first", "second"]);
   expect(await requestsAfter(70 * SECOND_MS)).toEqual([]);
 });
+
+it("who has lost the phone since, and the requests with it, is asked once more", async () => {
+  await write("fourth", "third");
+  await receive(own);
+  for (let left = 3; left > 0; left--) {
+    expect(await requestsAfter(MINUTE_MS)).toHaveLength(1);
+  }
+  const request = { type: "profile_update", missedSince: inRelayTime(Date.now() - MINUTE_MS) };
+  setLoggedIn(true);
+  await sendPayload(peer, own, request, "request");
+  await receive(own);
+  expect(await requestsAfter(10 * MINUTE_MS)).toHaveLength(1);
+});

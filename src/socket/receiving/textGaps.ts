@@ -65,7 +65,7 @@ export async function missingOf(
     return [{ ...text, names: [...text.names, ...localIds] }];
   });
   const missing = texts.length > 0 ? await findMissingTexts(senderId, texts) : [];
-  if (missing.length > 0) askAfter(SILENCE_MS, senderId, identity);
+  if (missing.length > 0) askSoon(senderId, identity);
   return missing;
 }
 
@@ -80,9 +80,13 @@ const askAfter = (delayMs: number, senderId: string, identity: Identity): void =
     void ask(senderId, identity).catch(() => {}); // the next login tries again
   });
 
+/** Somebody who has lost what we wrote may have lost our requests, too (`repeatSince`). */
+export const askSoon = (senderId: string, identity: Identity): void =>
+  askAfter(SILENCE_MS, senderId, identity);
+
 /** To be called after each message of the sender: what is missing may be on its way. */
 export function putOffAsking(senderId: string, identity: Identity): void {
-  if (timers.isSet(timerName(senderId, identity))) askAfter(SILENCE_MS, senderId, identity);
+  if (timers.isSet(timerName(senderId, identity))) askSoon(senderId, identity);
 }
 
 /** While it waits, there is no other one. */
@@ -124,6 +128,6 @@ onMailboxLogin(() => {
   const { identity } = useIdentity.getState();
   if (!identity) return;
   void runForProfile(identity.secretKey.slot, async () => {
-    for (const senderId of await loadSendersOfGaps()) askAfter(SILENCE_MS, senderId, identity);
+    for (const senderId of await loadSendersOfGaps()) askSoon(senderId, identity);
   }).catch(() => {});
 });
