@@ -1,8 +1,31 @@
-import { act, fireEvent, screen, waitForElementToBeRemoved } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor, waitForElementToBeRemoved } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { createIdentity, releaseIdentity } from "@/crypto/identity";
+import { getContact } from "@/db/local";
+import { useContacts } from "@/store/contacts";
 import { buildInviteLink } from "@/utils/channelInvite";
+import { encodeIdentityLink } from "@/utils/inviteLinks";
 import { renderScreen } from "../../test/renderScreen";
 import { openLink } from "./links";
+import { useNavigation } from "./navigation";
+
+test("a tapped link verifies nobody, and leaves who is verified as they are", async () => {
+  await renderScreen(<div />);
+  const ben = createIdentity("self");
+  releaseIdentity(ben);
+  const add = async () => {
+    useNavigation.setState({ stack: [] });
+    await act(() => openLink(encodeIdentityLink(ben)));
+    fireEvent.click(await screen.findByRole("button", { name: "Add" }));
+    await waitFor(() => expect(useNavigation.getState().stack).toHaveLength(1));
+    await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+    return (await getContact(ben.orvelId))?.verified;
+  };
+  expect(await add()).toBe(false);
+  expect(await add()).toBe(false);
+  await useContacts.getState().markVerified(ben.orvelId, true);
+  expect(await add()).toBe(true);
+});
 
 test("a channel's link joins only when the user says so, and tells why it can't", async () => {
   await renderScreen(<div />);

@@ -96,8 +96,8 @@ function askToAdd(link: string, address: ParsedIdentityQR): void {
   });
 }
 
-async function add({ orvelId, publicKeyB64 }: ParsedIdentityQR): Promise<void> {
-  const result = await useContacts.getState().addFromQR(orvelId, publicKeyB64);
+async function add(address: ParsedIdentityQR): Promise<void> {
+  const result = await useContacts.getState().addFromLink(address);
   if (result.kind === "mitm_detected") {
     themedAlert(i18n.t("addContact.keyMismatchTitle"), i18n.t("addContact.keyMismatchDesc"));
     return;

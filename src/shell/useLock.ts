@@ -2,12 +2,13 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import { forgetHeldAlerts, holdAlerts, releaseAlerts } from "@/components/themedAlert";
 import { appState } from "@/platform/appState";
 import { useIdentity } from "@/store/identity";
+import { onGuessing } from "@/store/lock/askedPin";
 import { usePreferences } from "@/store/preferences";
 import { isPicking } from "@/utils/picking";
 import { coldLockAction, locksOnReturn } from "./lockRules";
 import { useHiddenContent } from "./useHiddenContent";
 
-/** Whether the app asks for its PIN: at its start, and after a time away. */
+/** Whether the app asks for its PIN: at its start, after a time away, and when somebody guesses it. */
 export function useLock() {
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const identityReady = useIdentity((s) => s.status === "ready");
@@ -51,6 +52,7 @@ export function useLock() {
       }
     });
   }, [relocks, lockTimeoutMin]);
+  useEffect(() => onGuessing(() => setLocked(true)), []);
   useHiddenContent(relocks);
 
   const isDuress = usePreferences((s) => s.duressActive);

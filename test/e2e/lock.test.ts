@@ -58,6 +58,13 @@ async function openTab(page: Page, name: RegExp): Promise<void> {
   await page.getByRole("tab", { name }).click();
 }
 
+async function confirmAsOwner(page: Page): Promise<void> {
+  const field = page.getByLabel("Enter your app PIN to continue.");
+  await field.fill(PIN);
+  await press(page, "Confirm");
+  await field.waitFor({ state: "detached" });
+}
+
 async function setPins(page: Page): Promise<void> {
   await openTab(page, /PRIVACY/);
   await press(page, /^Lock screen/);
@@ -71,6 +78,7 @@ async function setPins(page: Page): Promise<void> {
   await page.goBack();
   await press(page, /^Panic mode/);
   await press(page, "Change decoy PIN");
+  await confirmAsOwner(page);
   await page.getByLabel("Duress Coercion PIN").fill(DECOY_PIN);
   await press(page, "Save PIN");
   await page.getByText("Decoy PIN set correctly.").waitFor();
@@ -212,6 +220,7 @@ test("a locked phone offers no dialog that was open, and tells nothing that came
   await anna.goBack();
   await press(anna, /^Encrypted backup/);
   await press(anna, "Create encrypted backup");
+  await confirmAsOwner(anna);
   await anna.getByLabel("Passphrase", { exact: true }).fill("a horse in the rain");
   await anna.getByLabel("Repeat passphrase").fill("another one");
   const confirm = anna.getByRole("button", { name: "Encrypt & export" });

@@ -124,7 +124,7 @@ test("only an ID or address can be added; a pasted link fills it in, or says it 
   await press("Paste ID from clipboard");
   await waitFor(() => expect(onAdded).toHaveBeenCalledOnce());
   const stored = await getContact(ben.orvelId);
-  expect(stored).toMatchObject({ relayOnion: relay.onion, verified: true });
+  expect(stored).toMatchObject({ relayOnion: relay.onion, verified: false });
 
   const publicKeyB64 = otherKeyOf(stored as Contact);
   const { orvelId } = ben;

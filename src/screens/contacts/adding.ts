@@ -6,12 +6,25 @@ import type { ParsedIdentityQR } from "@/utils/inviteLinks";
 
 /** Adds people, and tells them who we are. Failures are texts for the user. */
 
-export async function addFromLink(
+/** Verifies them: only for what the camera has read. */
+export function addFromCode(
   { orvelId, publicKeyB64, relay, mailboxRootB64 }: ParsedIdentityQR,
   nickname: string | null,
 ): Promise<AddFromQrResult> {
   const { addFromQR } = useContacts.getState();
-  const result = await addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
+  return greet(addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64), nickname);
+}
+
+export const addFromLink = (
+  link: ParsedIdentityQR,
+  nickname: string | null,
+): Promise<AddFromQrResult> => greet(useContacts.getState().addFromLink(link, nickname), nickname);
+
+async function greet(
+  adding: Promise<AddFromQrResult>,
+  nickname: string | null,
+): Promise<AddFromQrResult> {
+  const result = await adding;
   if (result.kind === "mitm_detected") return result;
   introduceTo(result.contact);
   return { ...result, contact: await named(result.contact, nickname) };

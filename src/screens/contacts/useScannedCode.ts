@@ -6,7 +6,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { type AddFromQrResult, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { ParsedGroupInvite, ParsedIdentityQR } from "@/utils/inviteLinks";
-import { addFromLink } from "./adding";
+import { addFromCode } from "./adding";
 import { readScannedCode } from "./scannedCode";
 
 export interface ScanHandlers {
@@ -59,7 +59,7 @@ export function useScannedCode({ onAdded, onGroupInvite }: ScanHandlers) {
   const add = async (link: ParsedIdentityQR) => {
     setIsAdding(true);
     try {
-      const result = await addFromLink(link, null);
+      const result = await addFromCode(link, null);
       if (!mounted.current) return;
       if (result.kind === "mitm_detected") askAboutKey(result);
       else onAdded(result.contact);

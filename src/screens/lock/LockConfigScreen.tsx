@@ -17,7 +17,7 @@ import { useTheme } from "@/theme";
 import { deletePin, switchLockOff, switchLockOn } from "./config/lockSwitch";
 import { PinSheet } from "./config/PinSheet";
 import { useBiometricKind } from "./config/useBiometricKind";
-import { useLockConfirm } from "./useLockConfirm";
+import { type AsOwner, useLockConfirm } from "./useLockConfirm";
 
 interface LockConfigScreenProps {
   onBack: () => void;
@@ -42,13 +42,10 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
     hasShownPin().then(setHasPin, () => {});
   }, []);
 
-  const { confirm, element } = useLockConfirm();
-  /** Also to switch the lock off: without it nothing else would ask. */
-  const asOwner = async (step: () => unknown) => {
-    if (await confirm()) step();
-  };
+  const { asOwner, element } = useLockConfirm();
   const toggleLock = (wanted: boolean) => {
-    if (!wanted) void asOwner(switchLockOff);
+    if (!wanted)
+      void asOwner(switchLockOff); // without the lock nothing else would ask
     else if (hasPin) void switchLockOn();
     else setAsking("enable");
   };
@@ -95,8 +92,8 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
           />
           {isOn ? (
             <>
-              <BiometricsToggle />
-              <Timeout />
+              <BiometricsToggle asOwner={asOwner} />
+              <Timeout asOwner={asOwner} />
               <Row t={t} label={pinTitle} onPress={() => void asOwner(() => setAsking("change"))} />
               {hasPin ? (
                 <Row
@@ -154,11 +151,13 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
   );
 }
 
-function BiometricsToggle() {
+/** Every finger that the phone knows opens the app then, also one that was added just now. */
+function BiometricsToggle({ asOwner }: { asOwner: AsOwner }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const kind = useBiometricKind();
   const isOn = usePreferences((s) => s.biometricsEnabled);
+  const change = (value: boolean) => usePreferences.getState().set("biometricsEnabled", value);
   if (!kind) return null;
   return (
     <Toggle
@@ -166,13 +165,13 @@ function BiometricsToggle() {
       label={translate("lockConfig.biometrics")}
       sub={translate("lockConfig.biometricsSub")}
       value={isOn}
-      onChange={(value) => void usePreferences.getState().set("biometricsEnabled", value)}
+      onChange={(value) => void (value ? asOwner(() => change(true)) : change(false))}
     />
   );
 }
 
 /** After how long away the app locks. Another page offers other times: then none is marked here. */
-function Timeout() {
+function Timeout({ asOwner }: { asOwner: AsOwner }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const current = usePreferences((s) => s.lockTimeoutMin);
@@ -184,7 +183,8 @@ function Timeout() {
       : translate("lockSetup.minutes", { count: minutes });
   };
   const choose = (minutes: number) => {
-    void usePreferences.getState().set("lockTimeoutMin", minutes);
+    const change = () => usePreferences.getState().set("lockTimeoutMin", minutes);
+    void (minutes > current ? asOwner(change) : change());
     setOpen(false);
   };
   return (

@@ -13,6 +13,7 @@ import { biometrics } from "@/platform/biometrics";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { useBiometricKind } from "./config/useBiometricKind";
+import { useLockConfirm } from "./useLockConfirm";
 
 const TIMEOUTS_MIN = [0, 1, 5, 30] as const;
 
@@ -22,17 +23,30 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
   const { biometricsEnabled, hideRecents, lockTimeoutMin, set } = usePreferences();
   const hasBiometrics = useBiometricKind() !== null;
   const [isBusy, setBusy] = useState(false);
+  const { asOwner, element } = useLockConfirm();
 
+  const tellOfBiometrics = (text: string) =>
+    themedAlert(translate("lockSettings.biometricsAlertTitle"), translate(text));
+  const switchBiometricsOn = async () => {
+    const isEnrolled = (await biometrics.enrolled().catch(() => true)) !== null;
+    if (!isEnrolled) return tellOfBiometrics("lockSettings.notEnrolled");
+    await asOwner(() => {
+      tellOfBiometrics("lockSettings.biometricsAlertMsg");
+      return set("biometricsEnabled", true);
+    });
+  };
   const changeBiometrics = async (wanted: boolean) => {
     if (isBusy) return;
     setBusy(true);
-    const isEnrolled = !wanted || (await biometrics.enrolled().catch(() => true)) !== null;
-    if (wanted) {
-      const text = isEnrolled ? "lockSettings.biometricsAlertMsg" : "lockSettings.notEnrolled";
-      themedAlert(translate("lockSettings.biometricsAlertTitle"), translate(text));
+    try {
+      await (wanted ? switchBiometricsOn() : set("biometricsEnabled", false));
+    } finally {
+      setBusy(false);
     }
-    if (isEnrolled) await set("biometricsEnabled", wanted);
-    setBusy(false);
+  };
+  const changeTimeout = (minutes: number) => {
+    const change = () => set("lockTimeoutMin", minutes);
+    void (minutes > lockTimeoutMin ? asOwner(change) : change());
   };
 
   return (
@@ -81,11 +95,12 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
                   <View />
                 )
               }
-              onPress={() => void set("lockTimeoutMin", minutes)}
+              onPress={() => changeTimeout(minutes)}
             />
           ))}
         </Section>
       </ScrollView>
+      {element}
     </View>
   );
 }

@@ -27,6 +27,7 @@ import { DecoyPinDialog } from "./panic/DecoyPinDialog";
 import { GestureCards } from "./panic/GestureCards";
 import { tellFailure, usablePanicLink, usePanicConfig } from "./panic/usePanicConfig";
 import { WipeDialog } from "./panic/WipeDialog";
+import { useLockConfirm } from "./useLockConfirm";
 
 interface PanicScreenProps {
   onBack: () => void;
@@ -81,10 +82,18 @@ function Settings() {
   const { bottom } = useSafeAreaInsets();
   const { config, load, change, renewLink } = usePanicConfig();
   const [dialog, setDialog] = useState<Dialog | null>(null);
+  const { asOwner, element } = useLockConfirm();
   const close = () => setDialog(null);
   if (!config) return null;
   const update = (changes: Partial<PanicConfig>) => void change(changes).catch(tellFailure);
   const isDecoyOn = activeDuressHash(config) !== null;
+  /** With another PIN than the user knows there would be no decoy in the moment that it is for. */
+  const chooseDecoyPin = () => void asOwner(() => setDialog("decoy"));
+  const toggleDecoy = (duressPin: boolean) => {
+    if (!duressPin) void asOwner(() => update({ duressPin }));
+    else if (config.pinHash) update({ duressPin });
+    else chooseDecoyPin(); // saving a first PIN switches it on
+  };
 
   return (
     <>
@@ -113,10 +122,7 @@ function Settings() {
             label={translate("panic.activateDecoyPin")}
             sub={translate("panic.duressPinAction")}
             value={isDecoyOn}
-            onChange={(duressPin) =>
-              // Saving a first PIN switches it on.
-              duressPin && !config.pinHash ? setDialog("decoy") : update({ duressPin })
-            }
+            onChange={toggleDecoy}
           />
           {isDecoyOn ? (
             <AppText t={t} kind="secondary" style={styles.silence}>
@@ -142,12 +148,7 @@ function Settings() {
               onChange={(hidePin) => update({ hidePin })}
             />
           ) : null}
-          <Row
-            t={t}
-            noBorder
-            label={translate("panic.changeDecoyPin")}
-            onPress={() => setDialog("decoy")}
-          />
+          <Row t={t} noBorder label={translate("panic.changeDecoyPin")} onPress={chooseDecoyPin} />
         </Section>
         <Section t={t} label={translate("panic.autoWipeSection")}>
           <Toggle
@@ -169,6 +170,7 @@ function Settings() {
           />
         </View>
       </ScrollView>
+      {element}
       <OverlayModal visible={dialog !== null} onClose={() => {}}>
         {dialog === "decoy" ? (
           <DecoyPinDialog onClose={close} onSaved={() => void load().catch(() => {})} />

@@ -1,24 +1,35 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import type { ReactElement } from "react";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { biometrics, setBiometrics } from "@/platform/biometrics/index.web";
+import type { BiometricOutcome } from "@/platform/biometrics/types";
 import { setFault } from "@/platform/faults";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { makePanicLink, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
-import { usePreferences } from "@/store/preferences";
+import { type Preferences, usePreferences } from "@/store/preferences";
 import { pause } from "@/utils/pause";
 import { renderScreen } from "../../../test/renderScreen";
+import { BackupScreen } from "../settings/BackupScreen";
 import { RecoveryPhrase } from "../settings/backup/RecoveryPhrase";
+import { DataExportScreen } from "../settings/DataExportScreen";
 import { LockConfigScreen } from "./LockConfigScreen";
+import { LockSettingsScreen } from "./LockSettingsScreen";
 import { PanicScreen } from "./PanicScreen";
 
-afterEach(() => setFault("secureStore.setItem", null));
+afterEach(() => {
+  setFault("secureStore.getItem", null);
+  setFault("secureStore.setItem", null);
+  setBiometrics({ kind: null, outcome: "failed" });
+});
 
 const nothing = () => {};
 const leads = { onBack: nothing, onLockTest: nothing, onLockSettings: nothing };
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+const press = async (name: string | RegExp) =>
+  fireEvent.click(await screen.findByRole("button", { name }));
 const flip = async (name: string) => fireEvent.click(await screen.findByRole("switch", { name }));
 const isOn = (name: string) => screen.getByRole("switch", { name }).ariaChecked;
 
@@ -30,23 +41,141 @@ const confirmWith = async (pin: string) => {
   await press("Confirm");
 };
 
-test.each([
-  ["Change PIN", () => <LockConfigScreen {...leads} />, "Enter a 6-digit PIN"],
-  ["Delete PIN", () => <LockConfigScreen {...leads} />, /the PIN deleted/],
-  ["REVEAL", () => <RecoveryPhrase />, /^(\w+ ){31}\w+$/],
-])("whoever holds the open phone needs the PIN for “%s”", async (name, Screen, next) => {
-  await renderScreen(async () => {
-    await setPIN("123456");
-    await usePreferences.getState().set("appLockEnabled", true);
-    return <Screen />;
-  });
+const config = () => <LockConfigScreen {...leads} />;
+const settings = () => <LockSettingsScreen onBack={nothing} />;
+const panic = () => <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
+const backup = () => <BackupScreen onBack={nothing} />;
+const dataExport = () => <DataExportScreen onBack={nothing} onBackup={nothing} />;
+
+const says = (text: string | RegExp) => () => void screen.getByText(text);
+const sets = (wanted: Partial<Preferences>) => () =>
+  expect(usePreferences.getState()).toMatchObject(wanted);
+
+/** The phone knows a finger, but it opens nothing yet, and the app locks after five minutes. */
+async function lockPhone(): Promise<void> {
+  await setPIN("123456");
+  const { set } = usePreferences.getState();
+  await set("appLockEnabled", true);
+  await set("biometricsEnabled", false);
+  await set("lockTimeoutMin", 5);
+  setBiometrics({ kind: "fingerprint", outcome: "ok" });
+}
+
+async function panicWithDecoy() {
+  const pinHash = await hashPinWithSalt("654321", DURESS_PIN_SALT);
+  await updatePanicConfig({ duressPin: true, pinHash });
+  return panic();
+}
+
+const chooseTimeout = async (name: string) => {
+  await press(/^Inactivity timeout/);
   await press(name);
+};
+
+type Draw = () => ReactElement | Promise<ReactElement>;
+
+test.each<[string, Draw, () => Promise<unknown>, () => void]>([
+  ["another PIN", config, () => press("Change PIN"), says("Enter a 6-digit PIN")],
+  ["no PIN", config, () => press("Delete PIN"), says(/the PIN deleted/)],
+  ["fingers", config, () => flip("Biometrics"), sets({ biometricsEnabled: true })],
+  [
+    "fingers, one page further",
+    settings,
+    () => flip("Require biometrics"),
+    () => {
+      says(/^Your face or fingerprint/)();
+      sets({ biometricsEnabled: true })();
+    },
+  ],
+  ["a later lock", config, () => chooseTimeout("15 minutes"), sets({ lockTimeoutMin: 15 })],
+  [
+    "a later lock, one page further",
+    settings,
+    () => press("After 30 min"),
+    sets({ lockTimeoutMin: 30 }),
+  ],
+  ["a decoy", panic, () => flip("Activate decoy PIN"), says("Duress Coercion PIN")],
+  ["another decoy PIN", panic, () => press("Change decoy PIN"), says("Duress Coercion PIN")],
+  [
+    "no decoy",
+    panicWithDecoy,
+    () => flip("Activate decoy PIN"),
+    () => expect(isOn("Activate decoy PIN")).toBe("false"),
+  ],
+  ["the 32 words", () => <RecoveryPhrase />, () => press("REVEAL"), says(/^(\w+ ){31}\w+$/)],
+  ["a backup", backup, () => press("Create encrypted backup"), says("Set backup passphrase")],
+  [
+    "a file with all texts",
+    dataExport,
+    () => press("Generate file"),
+    () => expect(HTMLAnchorElement.prototype.click).toHaveBeenCalled(),
+  ],
+])("whoever holds the open phone needs the PIN for %s", async (_, draw, begin, isDone) => {
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockReset().mockReturnValue(); // downloads a file
+  await renderScreen(async () => {
+    await lockPhone();
+    return draw();
+  });
+  await begin();
   await confirmWith("111111");
   await screen.findByText("Wrong PIN.");
-  expect(screen.queryByText(next)).toBeNull();
+  expect(isDone).toThrow();
   await confirmWith("123456");
-  await screen.findByText(next);
-  for (const cancel of screen.queryAllByRole("button", { name: "Cancel" })) fireEvent.click(cancel);
+  await waitFor(isDone);
+  for (const end of screen.queryAllByRole("button", { name: /^(Cancel|OK)$/ }))
+    fireEvent.click(end);
+});
+
+test.each([
+  [config, () => flip("Biometrics"), () => chooseTimeout("1 minute")],
+  [settings, () => flip("Require biometrics"), () => press("After 1 min")],
+])("nobody is asked for a stricter lock", async (draw, forgetFingers, lockSooner) => {
+  await renderScreen(async () => {
+    await lockPhone();
+    await usePreferences.getState().set("biometricsEnabled", true);
+    setBiometrics({ kind: "fingerprint", outcome: "failed" });
+    return draw();
+  });
+  await forgetFingers();
+  await lockSooner();
+  await waitFor(sets({ biometricsEnabled: false, lockTimeoutMin: 1 }));
+});
+
+test("a finger does nothing once its screen has gone: the decoy may be shown", async () => {
+  const download = vi.spyOn(HTMLAnchorElement.prototype, "click").mockReset().mockReturnValue();
+  let answer = (_: BiometricOutcome) => {};
+  const prompt = vi.spyOn(biometrics, "ask").mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  onTestFinished(() => prompt.mockRestore());
+  const { unmount } = await renderScreen(async () => {
+    await lockPhone();
+    await usePreferences.getState().set("biometricsEnabled", true);
+    return dataExport();
+  });
+  await press("Generate file");
+  await waitFor(() => expect(prompt).toHaveBeenCalled());
+  unmount();
+  answer("ok");
+  await pause(500); // a file would be there by now
+  expect(download).not.toHaveBeenCalled();
+});
+
+test("while the PIN can't be read, a step that needs it says so", async () => {
+  await renderScreen(async () => {
+    await lockPhone();
+    return config();
+  });
+  setFault("secureStore.getItem", "fail");
+  await press("Change PIN");
+  await confirmWith("123456");
+  await screen.findByText("Something went wrong. Please try again.");
+  setFault("secureStore.getItem", null);
+  await press("Confirm");
+  await screen.findByText("Enter a 6-digit PIN");
 });
 
 test("a lock that the next start wouldn't know isn't shown as on", async () => {
@@ -107,9 +236,12 @@ test("the decoy is on only with a PIN that opens it", async () => {
     return <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
   });
   await flip(name);
+  await confirmWith("123456");
+  await screen.findByLabelText("Duress Coercion PIN");
   await press("Cancel");
   expect(isOn(name)).toBe("false");
   await flip(name);
+  await confirmWith("123456");
   fireEvent.change(await screen.findByLabelText("Duress Coercion PIN"), {
     target: { value: "654321" },
   });

@@ -3,9 +3,11 @@ import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
+import { useMounted } from "@/components/useMounted";
 import { biometrics } from "@/platform/biometrics";
+import { judgeAskedPin } from "@/store/lock/askedPin";
 import { getStoredPinLength } from "@/store/lock/pin";
-import { hasShownPin, isShownPin } from "@/store/lock/shownPin";
+import { hasShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 import { withPickingGuard } from "@/utils/picking";
@@ -23,12 +25,23 @@ async function tryBiometrics(message: string, pinLabel: string): Promise<boolean
   }
 }
 
+/** Takes the step once it is confirmed. */
+export type AsOwner = (step: () => unknown) => Promise<void>;
+
+interface LockConfirm {
+  confirm: () => Promise<boolean>;
+  asOwner: AsOwner;
+  /** To be drawn by the screen that asks. */
+  element: ReactNode;
+}
+
 /**
  * Before a grave step: whoever holds the phone proves to be its owner. Without an app lock nothing is
- * asked. `element` has to be drawn by the screen that awaits `confirm`.
+ * asked.
  */
-export function useLockConfirm(): { confirm: () => Promise<boolean>; element: ReactNode } {
+export function useLockConfirm(): LockConfirm {
   const { t: translate } = useTranslation();
+  const mounted = useMounted();
   const [isAsking, setAsking] = useState(false);
   const answer = useRef<(isConfirmed: boolean) => void>(() => {});
   const close = (isConfirmed: boolean) => {
@@ -39,22 +52,28 @@ export function useLockConfirm(): { confirm: () => Promise<boolean>; element: Re
 
   const confirm = useCallback(async () => {
     const { appLockEnabled, biometricsEnabled } = usePreferences.getState();
-    if (!appLockEnabled || !(await hasShownPin())) return true;
+    const hasPin = () => hasShownPin().catch(() => true); // in doubt it can be typed
+    if (!appLockEnabled || !(await hasPin())) return true;
     const [message, pinLabel] = [translate("lockConfirm.prompt"), translate("lockConfirm.usePin")];
-    if (biometricsEnabled && (await tryBiometrics(message, pinLabel))) return true;
+    const isKnown = biometricsEnabled && (await tryBiometrics(message, pinLabel));
+    if (!mounted.current) return false; // by now the decoy may be shown
+    if (isKnown) return true;
     answer.current(false);
     setAsking(true);
     return new Promise<boolean>((resolve) => {
       answer.current = resolve;
     });
-  }, [translate]);
+  }, [mounted, translate]);
 
+  const asOwner: AsOwner = async (step) => {
+    if (await confirm()) await step();
+  };
   const element = (
     <OverlayModal visible={isAsking} onClose={() => close(false)}>
       {isAsking ? <PinCard onClose={close} /> : null}
     </OverlayModal>
   );
-  return { confirm, element };
+  return { confirm, asOwner, element };
 }
 
 function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
@@ -75,7 +94,8 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
     if (isChecking) return;
     setChecking(true);
     try {
-      if (await isShownPin(pin)) return onClose(true);
+      const verdict = await judgeAskedPin(pin);
+      if (verdict !== "wrong") return onClose(verdict === "right");
       setRefusal("lockConfirm.wrongPin");
       setPin("");
     } catch {

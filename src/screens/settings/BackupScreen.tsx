@@ -14,6 +14,7 @@ import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
+import { useLockConfirm } from "../lock/useLockConfirm";
 import { PassphraseForm } from "./backup/PassphraseForm";
 import { PhraseImport } from "./backup/PhraseImport";
 import { RecoveryPhrase } from "./backup/RecoveryPhrase";
@@ -32,11 +33,12 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const work = useBackupWork(onBack, onRestored);
+  const { asOwner, element } = useLockConfirm();
   const [hasPhrasePanel, setPhrasePanel] = useState(false);
   const [phrase, setPhrase] = useState("");
 
   const create = () => {
-    if (useIdentity.getState().identity) work.open({ mode: "backup" });
+    if (useIdentity.getState().identity) void asOwner(() => work.open({ mode: "backup" }));
     else themedAlert(translate("backup.noIdentity"), translate("backup.generateFirst"));
   };
   const importPhrase = async () => {
@@ -78,6 +80,7 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
       {isFirstRun ? null : phrasePanel}
       <PrimaryButton t={t} label={translate("backup.createBtn")} onPress={create} />
       {isFirstRun ? null : restoreButtons}
+      {element}
       <OverlayModal
         visible={work.isWorking || work.dialog !== null}
         onClose={work.isWorking ? () => {} : work.close}

@@ -13,6 +13,7 @@ import { type ExportPick, removeExport, writeExport } from "@/store/dataExport";
 import { rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import { DeleteAccountModal } from "../identity/DeleteAccountModal";
+import { useLockConfirm } from "../lock/useLockConfirm";
 import { shareExported } from "./backup/shareExported";
 import { SettingsPage } from "./SettingsPage";
 
@@ -30,6 +31,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
   const [pick, setPick] = useState(FIRST_PICK);
   const [isExporting, setExporting] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
+  const { asOwner, element } = useLockConfirm();
 
   const handleExport = async () => {
     const isStillShown = rememberShownData();
@@ -95,7 +97,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
         t={t}
         label={translate("dataExport.generateBtn")}
         busy={isExporting}
-        onPress={() => void handleExport()}
+        onPress={() => void asOwner(handleExport)}
         style={styles.block}
       />
       <View style={[styles.divider, { backgroundColor: t.divider }]} />
@@ -113,6 +115,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
           />
         </View>
       </Section>
+      {element}
       <DeleteAccountModal
         visible={isDeleting}
         onClose={() => setDeleting(false)}

@@ -8,6 +8,7 @@ import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { inTurn } from "@/utils/inTurn";
+import type { ParsedIdentityQR } from "@/utils/inviteLinks";
 import { locks } from "@/utils/locks";
 import { WordedError } from "@/utils/wordedError";
 import { isDuress } from "../shownData";
@@ -36,6 +37,7 @@ export interface NewcomerActions {
       isWanted?: (contact: Contact) => boolean;
     },
   ): Promise<Contact>;
+  /** The camera has read the key from the other's phone, which verifies them. */
   addFromQR(
     orvelId: string,
     publicKeyB64: string,
@@ -43,6 +45,8 @@ export interface NewcomerActions {
     relay?: RelayRef | null,
     mailboxRootB64?: string | null,
   ): Promise<AddFromQrResult>;
+  /** The same for a link, which verifies nobody: it may come from anyone. */
+  addFromLink(link: ParsedIdentityQR, nickname?: string | null): Promise<AddFromQrResult>;
   /** A QR code has none. Asks the contact's relay, and fails without an answer. */
   fillSigningKey(contact: Contact): Promise<void>;
 }
@@ -114,6 +118,42 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
     );
   }
 
+  async function addWithKey(
+    { orvelId: typedId, publicKeyB64, relay, mailboxRootB64 }: ParsedIdentityQR,
+    nickname: string | null | undefined,
+    { isSeen }: { isSeen: boolean },
+  ): Promise<AddFromQrResult> {
+    set({ error: null });
+    const orvelId = normalizeOrvelId(typedId);
+    refuseToAdd(orvelId);
+    if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
+      throw new WordedError(translate("addContact.wrongKey"));
+    }
+
+    const relayOnion = canonicalRelay(relay)?.onion ?? null;
+    const stored = await getContact(orvelId);
+    if (stored && stored.publicKeyB64 !== publicKeyB64) {
+      const { publicKeyB64: oldKey } = stored;
+      return { kind: "mitm_detected", contact: stored, oldKey, newKey: publicKeyB64 };
+    }
+    // First: on another relay, who has no such root can't be written to.
+    if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64);
+    if (stored) {
+      const changed = await get().changeContact(orvelId, (known) => ({
+        ...revival(known),
+        ...(isSeen && { verified: true }),
+        ...(mailboxRootB64 && { relayOnion }),
+      }));
+      return { kind: "already_exists", contact: changed ?? stored };
+    }
+    const contact = makeContact({ orvelId, publicKeyB64, verified: isSeen, relayOnion }, nickname);
+    if (!(await get().addContact(contact))) {
+      return addWithKey({ orvelId, publicKeyB64, relay, mailboxRootB64 }, nickname, { isSeen });
+    }
+    void fillSigningKey(contact).catch(() => {});
+    return { kind: "added", contact };
+  }
+
   return {
     fillSigningKey,
 
@@ -149,36 +189,9 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       return (await takeKnown()) ?? contact; // added by someone else during the look-up
     },
 
-    addFromQR: async (typedId, publicKeyB64, nickname, relay, mailboxRootB64) => {
-      set({ error: null });
-      const orvelId = normalizeOrvelId(typedId);
-      refuseToAdd(orvelId);
-      if (!keyMatchesOrvelId(publicKeyB64, orvelId)) {
-        throw new WordedError(translate("addContact.wrongKey"));
-      }
+    addFromQR: (orvelId, publicKeyB64, nickname, relay = null, mailboxRootB64 = null) =>
+      addWithKey({ orvelId, publicKeyB64, relay, mailboxRootB64 }, nickname, { isSeen: true }),
 
-      const relayOnion = canonicalRelay(relay)?.onion ?? null;
-      const stored = await getContact(orvelId);
-      if (stored && stored.publicKeyB64 !== publicKeyB64) {
-        const { publicKeyB64: oldKey } = stored;
-        return { kind: "mitm_detected", contact: stored, oldKey, newKey: publicKeyB64 };
-      }
-      // First: on another relay, who has no such root can't be written to.
-      if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64);
-      if (stored) {
-        const verified = await get().changeContact(orvelId, (known) => ({
-          ...revival(known),
-          verified: true,
-          ...(mailboxRootB64 && { relayOnion }),
-        }));
-        return { kind: "already_exists", contact: verified ?? stored };
-      }
-      const contact = makeContact({ orvelId, publicKeyB64, verified: true, relayOnion }, nickname);
-      if (!(await get().addContact(contact))) {
-        return get().addFromQR(orvelId, publicKeyB64, nickname, relay, mailboxRootB64);
-      }
-      void fillSigningKey(contact).catch(() => {});
-      return { kind: "added", contact };
-    },
+    addFromLink: (link, nickname) => addWithKey(link, nickname, { isSeen: false }),
   };
 };

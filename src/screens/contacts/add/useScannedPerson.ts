@@ -6,7 +6,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { ParsedIdentityQR } from "@/utils/inviteLinks";
-import { addById, addFromLink } from "../adding";
+import { addById, addFromCode } from "../adding";
 import { readScannedCode } from "../scannedCode";
 
 /** Adds whoever the first code names. `onEnd` comes before every alert: none is answered by a camera. */
@@ -28,7 +28,7 @@ export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) 
   const trust = async (link: ParsedIdentityQR) => {
     try {
       await useContacts.getState().confirmKeyChange(link.orvelId, link.publicKeyB64);
-      onAdded((await addFromLink(link, "")).contact);
+      onAdded((await addFromCode(link, "")).contact);
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
     }
@@ -53,7 +53,7 @@ export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) 
       case "orvelId":
         return finish(await addById(code.orvelId, ""));
       case "identity": {
-        const { kind, contact } = await addFromLink(code.link, "");
+        const { kind, contact } = await addFromCode(code.link, "");
         return kind === "mitm_detected" ? warn(code.link) : finish(contact);
       }
       case "unsupportedRelay":
