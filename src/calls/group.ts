@@ -4,4 +4,9 @@ export { hangupGroupCall } from "./group/ending";
 export { attachGroupCallHandlers } from "./group/handlers";
 export { acceptGroupCall, joinGroupCall, startGroupCall } from "./group/joining";
 export { MAX_OTHERS } from "./group/links";
-export { joinWantedCall, useWantedCall, wantGroupCall } from "./group/wanted";
+export {
+  forgetWantedCall,
+  joinWantedCall,
+  useWantedCall,
+  wantGroupCall,
+} from "./group/wanted";

@@ -1,6 +1,17 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLoggedIn } from "@/socket/relaySocket";
 import { FakeSocket } from "../../test/fakeSocket";
-import { CALL_SIGNAL_EVENTS, dispatchSealedCallSignal, onCallSignal } from "./signalRouter";
+import {
+  CALL_SIGNAL_EVENTS,
+  dispatchSealedCallSignal,
+  onCallSignal,
+  routeCallSignal,
+} from "./signalRouter";
+
+afterEach(() => {
+  setLoggedIn(false);
+  vi.useRealTimers();
+});
 
 const idOf = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
 
@@ -33,4 +44,30 @@ test("a signal of a call whose ID has another length is dropped, on both ways", 
     }
   }
   expect(take).not.toHaveBeenCalled();
+});
+
+test("a signal that has no way is tried each second for half a minute, and fails only a few times", async () => {
+  vi.useFakeTimers();
+  const socket = new FakeSocket("", {}).asSocket();
+  const send = (emit: () => void) =>
+    routeCallSignal(socket, "call:hangup:v2", "ben", { callId: idOf(1) }, emit);
+  const lost = vi.fn();
+  send(lost);
+  await vi.advanceTimersByTimeAsync(31_000);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(lost).not.toHaveBeenCalled();
+
+  const refused = vi.fn(() => {
+    throw new Error("refused");
+  });
+  setLoggedIn(false);
+  const order: number[] = [];
+  send(refused);
+  send(() => order.push(1));
+  send(() => order.push(2));
+  await vi.advanceTimersByTimeAsync(10_000);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([refused.mock.calls.length, order]).toEqual([5, [1, 2]]);
 });

@@ -1,9 +1,11 @@
 import { MAILBOX_ENABLED } from "@/config";
+import { randomUuid } from "@/crypto/uuid";
+import { guardProfile } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { relayNow } from "@/net/relayClock";
-import type { RelaySocket } from "@/socket/relaySocket";
-import { sendMessage } from "@/socket/send";
-import { isMailboxOpen } from "@/socket/sending/routes";
+import { isConnected, type RelaySocket } from "@/socket/relaySocket";
+import { type OutgoingMessage, sendMessage } from "@/socket/send";
+import { awaitMailboxRoute, isMailboxOpen } from "@/socket/sending/routes";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -12,6 +14,7 @@ import type { WireEnvelope } from "@/types/wire";
 import { CAP_SEALED_CALLS, contactHasCap } from "@/utils/caps";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, parseRecord } from "@/utils/json";
+import { pause } from "@/utils/pause";
 import { fetchTurnConfig } from "@/webrtc/turn";
 
 /**
@@ -102,22 +105,72 @@ async function isInTime(expiresAt: number | null): Promise<boolean> {
   return timeLeftMs() > 0;
 }
 
-const canBeSealed = (contact: Contact): boolean =>
+const canBeSealed = (contact: Contact | undefined): boolean =>
   MAILBOX_ENABLED && contactHasCap(contact, CAP_SEALED_CALLS);
 
-/** By recipient: sealed signals leave in the order in which they were given. */
+/** A connection that drops is mostly back soon, and a call can't wait much longer. */
+const TRIED_FOR_MS = 30_000;
+const TRY_AGAIN_MS = 1_000;
+/** Each uses up a key of the session, and too many that get lost in a row would cost the session. */
+const MAX_FAILURES = 5;
+/** By recipient: tries in a row that have failed, though there was a connection. */
+const failures = new Map<string, number>();
+
+/** Fails when the signal hasn't left. */
+type Attempt = () => Promise<void>;
+
+/** Gives whether another try makes sense. */
+async function hasToTryAgain(recipientId: string, attempt: Attempt): Promise<boolean> {
+  const wasConnected = isConnected();
+  try {
+    await attempt();
+    failures.delete(recipientId);
+    return false;
+  } catch {
+    const count = (failures.get(recipientId) ?? 0) + (wasConnected ? 1 : 0);
+    failures.set(recipientId, count);
+    return count < MAX_FAILURES;
+  }
+}
+
+/** By recipient: signals leave in the order in which they were given. */
 const chains = new Map<string, Promise<void>>();
 
-function afterEarlier(recipientId: string, step: () => Promise<void>): void {
-  const tail = (chains.get(recipientId) ?? Promise.resolve()).then(step).catch(() => {});
+function afterEarlier(recipientId: string, attempt: Attempt): void {
+  const madeAt = Date.now();
+  const ageMs = () => Math.abs(Date.now() - madeAt);
+  const checkProfile = guardProfile();
+  const send = async () => {
+    while (ageMs() < CALL_SIGNAL_TTL_MS) {
+      checkProfile();
+      if (!(await hasToTryAgain(recipientId, attempt))) return;
+      await pause(TRY_AGAIN_MS);
+      if (ageMs() >= TRIED_FOR_MS) return;
+    }
+  };
+  const tail = (chains.get(recipientId) ?? Promise.resolve()).then(send).catch(() => {});
   chains.set(recipientId, tail);
   void tail.then(() => {
     if (chains.get(recipientId) === tail) chains.delete(recipientId);
   });
 }
 
-/** Ends once all sealed signals that were given so far have left, or failed. */
+/** Ends once all signals that were given so far have left, or failed. */
 export const signalsHaveLeft = (): Promise<unknown> => Promise.all(chains.values());
+
+const hasToWait = (recipientId: string): boolean => !isConnected() || chains.has(recipientId);
+
+/** Our own login follows the identity's. Without it, the relay learns who calls whom. */
+const MAILBOX_PATIENCE_MS = 5_000;
+
+async function hasOpenMailbox(recipientId: string): Promise<boolean> {
+  try {
+    await awaitMailboxRoute(recipientId, MAILBOX_PATIENCE_MS);
+    return await isMailboxOpen(recipientId);
+  } catch {
+    return false;
+  }
+}
 
 /** False when the signal can't reach the recipient at all. What fails later isn't told. */
 export function routeCallSignal(
@@ -125,36 +178,46 @@ export function routeCallSignal(
   event: CallSignalEvent,
   recipientId: string,
   signal: CallSignal,
-  sendPlain: () => void = () => socket.emit(event, { ...signal, to: recipientId }),
+  emit: () => void = () => socket.emit(event, { ...signal, to: recipientId }),
 ): boolean {
-  const plainly = () => {
-    sendPlain();
-    return true;
-  };
   const contact = useContacts.getState().get(recipientId);
-  if (!contact) return plainly();
-  const isElsewhere = isForeign(contact);
-  if (!isElsewhere && !canBeSealed(contact)) return plainly();
-  const publicKey = tryFromB64(contact.publicKeyB64);
+  const isElsewhere = contact !== undefined && isForeign(contact);
+  const publicKey = tryFromB64(contact?.publicKeyB64);
   const { identity } = useIdentity.getState();
-  if (!publicKey || !identity) return isElsewhere ? false : plainly();
+  const sendPlain = async () => {
+    if (!isConnected()) throw new Error("offline");
+    emit();
+  };
+  if (!publicKey || !identity || !(isElsewhere || canBeSealed(contact))) {
+    if (isElsewhere) return false;
+    if (hasToWait(recipientId)) afterEarlier(recipientId, sendPlain);
+    else emit();
+    return true;
+  }
 
-  const sendSealed = () =>
-    sendMessage({
+  const expiresAt = Date.now() + CALL_SIGNAL_TTL_MS;
+  let message: OutgoingMessage | undefined; // the same at every try, so that it is taken once
+  const sendSealed = () => {
+    message ??= {
       identity,
       recipientOrvelId: recipientId,
       recipientPublicKey: publicKey,
       plaintext: JSON.stringify({ event, msg: signal }),
       type: "call_signal",
-      expiresAt: Date.now() + CALL_SIGNAL_TTL_MS,
+      messageId: randomUuid(),
+      expiresAt,
       isKeptByRelay: isNextLasting(recipientId),
       skipLocalAppend: true,
       transient: true,
       wakeHint: callSignalWakeHint(event, recipientId, signal),
       ...callRingFor(event, signal),
-    });
+    };
+    return sendMessage(message);
+  };
+  const checkProfile = guardProfile();
   afterEarlier(recipientId, async () => {
-    const hasWay = isElsewhere || (await isMailboxOpen(recipientId).catch(() => false));
+    const hasWay = isElsewhere || (await hasOpenMailbox(recipientId));
+    checkProfile();
     await (hasWay ? sendSealed() : sendPlain());
   });
   return true;
@@ -169,14 +232,14 @@ export function routeCallSignalItems(
 ): void {
   const plain: SignalItem[] = [];
   for (const item of items) {
-    const contact = useContacts.getState().get(item.to);
-    if (!contact || !(isForeign(contact) || canBeSealed(contact))) {
+    const { to, ciphertext, nonce } = item;
+    const contact = useContacts.getState().get(to);
+    if (!hasToWait(to) && !(contact && (isForeign(contact) || canBeSealed(contact)))) {
       plain.push(item);
       continue;
     }
-    const { to, ciphertext, nonce } = item;
-    const sendPlain = () => void socket.emit(event, { ...base, items: [item] });
-    routeCallSignal(socket, event, to, { ...base, ciphertext, nonce }, sendPlain);
+    const emit = () => void socket.emit(event, { ...base, items: [item] });
+    routeCallSignal(socket, event, to, { ...base, ciphertext, nonce }, emit);
   }
   if (plain.length > 0) socket.emit(event, { ...base, items: plain });
 }

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from "@testing-library/react"
 import { beforeEach, expect, test, vi } from "vitest";
 import { type MediaResolution, resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { useConnection } from "@/store/connection";
+import { pause } from "@/utils/pause";
 import { pictureOf } from "../../test/pictureOf";
 import { MediaImage } from "./MediaImage";
 
@@ -22,6 +23,19 @@ test("a picture that wasn't loaded says so, and comes when somebody taps it", as
   render(<MediaImage uri="blob:a:b:c" accent="red" />);
   const notice = await screen.findByRole("button", { name: "Not loaded · tap to retry" });
   open.mockResolvedValue(FOUND);
+  fireEvent.click(notice);
+  await isDrawn();
+});
+
+test("another relay than ours is asked for it only once somebody taps it", async () => {
+  const elsewhere = `blob:a:b:c:token:${"a".repeat(56)}.onion`;
+  open.mockResolvedValue(FOUND);
+  render(<MediaImage uri={elsewhere} accent="red" />);
+  const notice = await screen.findByRole("button", { name: "Not loaded · tap to retry" });
+  connect(false);
+  connect(true);
+  await act(() => pause(50));
+  expect(open).not.toHaveBeenCalled();
   fireEvent.click(notice);
   await isDrawn();
 });

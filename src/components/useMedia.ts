@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { resolveMediaDetailed } from "@/crypto/media";
+import { isElsewhere, resolveKeptMedia, resolveMediaDetailed } from "@/crypto/media";
 import { useConnection } from "@/store/connection";
 import { keepOpen } from "./keepOpen";
 
@@ -16,20 +16,23 @@ const STATES = { ok: "ready", expired: "expired", unavailable: "failed" } as con
 
 /**
  * Where a message's file can be read: it may have to come from a relay first. What failed is tried
- * again when the connection is back, or when the user wants it.
+ * again when the connection is back, or when the user wants it. Another relay than ours is asked only
+ * when the user wants it: it may tell the sender that the message is being read.
  */
 export function useMedia(uri: string | null | undefined, extension: string) {
   const [found, setFound] = useState<Found | null>(null);
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
+  /** The latest one that the user has asked for, anew with each time. */
+  const [asked, setAsked] = useState<{ uri: typeof uri } | null>(null);
   useEffect(() => {
     if (!uri) return;
+    const mayAsk = asked?.uri === uri || !isElsewhere(uri);
+    const resolve = mayAsk ? resolveMediaDetailed : resolveKeptMedia;
     let isWanted = true;
     let hasFailed = false;
     let reconnections = 0;
     const open = async (): Promise<void> => {
       const before = reconnections;
-      const { path, state } = await resolveMediaDetailed(uri, extension);
+      const { path, state } = await resolve(uri, extension);
       if (!isWanted) return;
       hasFailed = state === "unavailable";
       if (hasFailed && reconnections > before) return open(); // it began without a connection
@@ -37,7 +40,7 @@ export function useMedia(uri: string | null | undefined, extension: string) {
     };
     const stopOpening = keepOpen(open);
     const stopFollowing = useConnection.subscribe(({ online }, { online: wasOnline }) => {
-      if (!online || wasOnline) return;
+      if (!online || wasOnline || !mayAsk) return;
       reconnections += 1;
       if (!hasFailed) return;
       hasFailed = false;
@@ -49,11 +52,11 @@ export function useMedia(uri: string | null | undefined, extension: string) {
       stopOpening();
       stopFollowing();
     };
-  }, [uri, extension, attempt]);
+  }, [uri, extension, asked]);
   const { path, state } = found && found.uri === uri ? found : LOADING;
   const retry = () => {
     setFound(null);
-    setAttempt((count) => count + 1);
+    setAsked({ uri });
   };
   return { path, state, retry };
 }

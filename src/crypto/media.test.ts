@@ -4,7 +4,8 @@ import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { translate } from "@/runtime/services";
-import { fromB64, utf8 } from "@/utils/encoding";
+import { noteComing } from "@/utils/bringing";
+import { fromB64, toB64, utf8 } from "@/utils/encoding";
 import { deleteMediaFilesFor, mediaDirectory } from "@/utils/mediaPaths";
 import { WordedError } from "@/utils/wordedError";
 import { type Network, startNetwork } from "../../relay/network";
@@ -18,6 +19,7 @@ import {
   persistEncryptedBlob,
   purgeCachedDecryptedMedia,
   refuseTooLarge,
+  resolveKeptMedia,
   resolveMedia,
   resolveMediaDetailed,
 } from "./media";
@@ -268,6 +270,25 @@ describe("a peer who names a host of its own", () => {
     await deleteMediaFilesFor([formatBlobUri(id, keyB64, nonceB64, "t", host)]);
     expect((await files.info(forged)).exists).toBe(false);
     expect(await named(mediaDirectory(), id)).toEqual([`${id}.enc`]);
+  });
+
+  test("learns of nobody who only looks, whether its picture isn't here or doesn't open", async () => {
+    const [key, nonce] = [nacl.randomBytes(32), nacl.randomBytes(24)];
+    const uriOf = (id: string) => formatBlobUri(id, toB64(key), toB64(nonce), "t", host);
+    const sealed = nacl.secretbox(PICTURE, nonce, key);
+    transfers.foreign = utf8("rubbish");
+    expect(await persistEncryptedBlob(uriOf("rubbish"))).toBe("ok");
+    transfers.foreign = sealed;
+    for (const uri of [uriOf("missing"), uriOf("rubbish")]) {
+      expect((await resolveKeptMedia(uri, "jpg")).path).toBeNull();
+      expect((await resolveMediaDetailed(uri, "jpg")).path).not.toBeNull();
+    }
+    const fetching = new Promise((resolve) => setTimeout(resolve, 20));
+    noteComing(
+      uriOf("coming"),
+      fetching.then(() => persistEncryptedBlob(uriOf("coming"))),
+    );
+    expect((await resolveKeptMedia(uriOf("coming"), "jpg")).path).not.toBeNull();
   });
 
   test("can't fill the phone with more than a file may have", async () => {

@@ -1,10 +1,16 @@
 export type { MessageAttachment } from "@/types/message";
 export { type BlobRef, formatBlobUri, parseBlobUri } from "./media/blobUri";
-export { deletePersistedMedia, keptBytesOf, persistEncryptedBlob } from "./media/keptBlobs";
+export {
+  deletePersistedMedia,
+  isElsewhere,
+  keptBytesOf,
+  persistEncryptedBlob,
+} from "./media/keptBlobs";
 export {
   downloadAndDecryptMedia,
   type MediaResolution,
   purgeCachedDecryptedMedia,
+  resolveKeptMedia,
   resolveMedia,
   resolveMediaDetailed,
 } from "./media/openedMedia";

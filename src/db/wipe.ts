@@ -52,6 +52,7 @@ const ITEMS = [
   "orvel.profiles.v1",
   "orvel.reg.cooldown.v1",
   "orvel.relayClock.v1",
+  "orvel.notifiedCalls.v1",
   "lastDailySummary",
   "orvel.mailboxRoot.self",
   "orvel.mailboxRoot.untold",

@@ -16,6 +16,7 @@ import { pause } from "@/utils/pause";
 import { FakeSocket } from "../../test/fakeSocket";
 import { addPerson, renderScreen } from "../../test/renderScreen";
 import { openLink } from "./links";
+import { goHome } from "./navigation";
 import { Shell } from "./Shell";
 
 const PIN = "123456";
@@ -101,6 +102,27 @@ test.each([
   await act(() => pause(100));
   expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
 });
+
+test.each([
+  [true, "joined"],
+  [false, "forgotten"],
+])(
+  "a call that the app hasn't heard of yet, with its chat left open: %s, is %s",
+  async (isOpen, outcome) => {
+    const { calls, remove, upsert } = useActiveCalls.getState();
+    const call = calls[GROUP_ID];
+    remove(GROUP_ID);
+    await type(PIN);
+    await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+    await act(() => press(GROUP_CALL));
+    if (!isOpen) act(goHome);
+    await act(() => pause(100));
+    expect(capture).not.toHaveBeenCalled();
+    act(() => call && upsert(call));
+    await act(() => pause(100));
+    expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
+  },
+);
 
 test("a tap that comes just before the return, and with it the lock, waits too", async () => {
   await type(PIN);

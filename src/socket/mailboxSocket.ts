@@ -123,9 +123,9 @@ function endWaiting(): void {
 }
 
 /** Ends with the login, or soon without one. */
-export async function waitForMailboxLogin(): Promise<void> {
+export async function waitForMailboxLogin(patienceMs = LOGIN_PATIENCE_MS): Promise<void> {
   expectedSince = Math.min(expectedSince, Date.now()); // the clock may have been put back
-  const leftMs = expectedSince + LOGIN_PATIENCE_MS - Date.now();
+  const leftMs = expectedSince + patienceMs - Date.now();
   if (!handler || isMailboxAuthed() || leftMs <= 0) return;
   const login = () => new Promise<void>((resolve) => void waitingForLogin.add(resolve));
   await withTimeLimit(leftMs, "no mailbox", login).catch(() => {});

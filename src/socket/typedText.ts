@@ -24,5 +24,9 @@ export function typedText(text: string): string {
   return asWords(text);
 }
 
+/** Each phone writes these lines into its chats by itself. Whatever comes like them was typed. */
+const NEVER_SENT = /^\[(?:call|group_invite):/;
+
 /** Earlier versions of the app put a blank where the guard stands now. */
-export const receivedText = (text: string): string => text.replace(/^ (?=\[|📍)/u, GUARD);
+export const receivedText = (text: string): string =>
+  NEVER_SENT.test(text) ? GUARD + text : text.replace(/^ (?=\[|📍)/u, GUARD);

@@ -21,3 +21,17 @@ export function endOfBringing(file: string): Promise<unknown> | null {
   const runs = running.get(file);
   return runs ? Promise.allSettled(runs) : null;
 }
+
+/** By reference: what is fetched before anybody looks at it, now or when its turn comes. */
+const coming = new Map<string, Promise<unknown>>();
+
+export function noteComing(reference: string, arrival: Promise<unknown>): void {
+  coming.set(reference, arrival);
+  void arrival.finally(() => {
+    if (coming.get(reference) === arrival) coming.delete(reference);
+  });
+}
+
+/** Ends at once where nothing is on its way. */
+export const endOfComing = async (reference: string): Promise<void> =>
+  void (await coming.get(reference));

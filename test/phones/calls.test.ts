@@ -63,6 +63,8 @@ test("two talk, also through other relays, and both chats say how long", async (
         expect.stringMatching(new RegExp(`^\\[call:answered:${media}:1\\ds`)),
       ]);
     }
+    const unread = await peer.app.messages.unreadCounts();
+    expect(unread[anna.orvelId]).toBe(1); // the text, and not the call
   }
 });
 
@@ -114,6 +116,36 @@ test("a closed app that is woken lives as long as a call rings, whose notificati
   await anna.app.endCall();
   await ben.start();
   await until(() => !rungBy(ben));
+});
+
+test("a call holds though the connection drops as it is made, taken or given up", async () => {
+  const relays = await startRelays();
+  const { official } = relays;
+  const [anna, ben] = await startFriends(relays);
+  const isIn = ({ name }: { name: string }) => name === "envelope:mb";
+  const earlier = official.log.filter(isIn).length;
+  official.spoil("envelope:mb", { dropped: true });
+  await anna.app.startCall(ben.orvelId, "audio");
+  await until(() => official.log.filter(isIn).length > earlier);
+  official.dropConnections();
+  await statusOf(ben, "incoming-ringing");
+
+  const whileOffline = async (phone: Phone, act: () => Promise<void>) => {
+    await phone.cut();
+    await until(async () => !(await phone.app.client.isConnected()));
+    await act();
+    official.spoil("mailbox:auth:response", { delayMs: 2_000 }); // the identity is let in before
+    await phone.restore();
+  };
+  await whileOffline(ben, ben.app.acceptCall);
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await ben.app.endCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "idle");
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await whileOffline(anna, anna.app.endCall);
+  await statusOf(ben, "idle");
+  expect(official.log.filter(({ name }) => name.startsWith("call:"))).toEqual([]);
 });
 
 test("without TURN credentials both calls fail, and the next one asks again", async () => {

@@ -43,6 +43,18 @@ const hearOfCall = ({ app }: Phone, groupId: string) =>
 const isTold = ({ tray }: Phone) =>
   tray.items.some(({ data }) => (data as { type?: string })?.type === "group_call_channel");
 
+/** From now on what the first one sends wakes the other one's closed app. */
+async function letWake({ official }: Relays, sender: Phone, sleeper: Phone) {
+  await sleeper.scan(sender);
+  await sleeper.app.write(sender.orvelId, "hello"); // tells the mailboxes
+  await until(async () => (await sender.app.texts(sleeper.orvelId)).length > 0);
+  await sleeper.app.installDistributors("io.heckel.ntfy");
+  await sleeper.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
+  await until(
+    () => official.log.filter(({ name }) => name === "mailbox:push:endpoint").length >= 8,
+  );
+}
+
 const isQuiet = async ({ app }: Phone) => {
   await until(async () => (await app.groupCall.status()) === "idle");
   expect(await app.openForCalls()).toEqual({ tracks: 0, service: null });
@@ -184,14 +196,7 @@ test("the notification of a call goes with it, also after it ended while the app
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
   const [anna, ben, carla] = phones as [Phone, Phone, Phone];
-  await carla.scan(anna);
-  await carla.app.write(anna.orvelId, "hello"); // tells her mailboxes
-  await until(async () => (await anna.app.texts(carla.orvelId)).length > 0);
-  await carla.app.installDistributors("io.heckel.ntfy");
-  await carla.app.unifiedPushChoice.chooseDistributor("io.heckel.ntfy", String);
-  const addresses = () =>
-    relays.official.log.filter(({ name }) => name === "mailbox:push:endpoint");
-  await until(() => addresses().length >= 8);
+  await letWake(relays, anna, carla);
   await anna.app.startGroupCall(groupId);
   for (const phone of [ben, carla]) await until(() => isTold(phone));
 
@@ -220,6 +225,27 @@ test("the notification of a call goes with it, also after it ended while the app
   expect(isTold(ben)).toBe(true);
   await anna.kill();
   await passUntil(relays, () => !isTold(ben));
+});
+
+test("a closed app notifies once of a call, however often that wakes it", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben");
+  const [anna, ben] = phones as [Phone, Phone];
+  await letWake(relays, anna, ben);
+  await ben.stop();
+  await anna.app.startGroupCall(groupId);
+  await until(() => isTold(ben));
+  for (let minute = 0; minute < 2; minute++) {
+    const call = ben.tray.items.find(({ id }) => id.startsWith("group-call"));
+    if (call) await ben.press(call, "DISMISS_GROUPCALL");
+    await until(() => !isTold(ben));
+    await ben.kill();
+    await relays.jump(60_000);
+    await until(() => ben.isOn);
+    await hearOfCall(ben, groupId);
+    await pause(300);
+    expect(isTold(ben)).toBe(false);
+  }
 });
 
 test("who isn't in a call can neither end it nor keep others out", async () => {

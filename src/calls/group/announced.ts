@@ -7,6 +7,7 @@ import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { can } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
+import type { Group } from "@/types/group";
 import { isText, parseRecord } from "@/utils/json";
 import type { CallSignal } from "../signalRouter";
 import { loseMember } from "./ending";
@@ -16,10 +17,12 @@ import {
   finishCall,
   hasFinished,
   isFinished,
+  keepNotified,
   mayNotify,
   noteOwnCall,
   notifiedCalls,
   starters,
+  wasNotified,
 } from "./knownCalls";
 import { dropMember } from "./links";
 import { keyOfMember, meetMembers, otherMembersOf } from "./members";
@@ -88,7 +91,13 @@ function takeHeartbeat(callId: string, groupId: string, { from, payload }: Opene
 
   if (notifiedCalls.get(callId) || !mayNotify(groupId, from)) return;
   notifiedCalls.set(callId, true);
-  void showGroupCallChannelNotification(groupId, group.name, callId).catch(() => {});
+  void notifyOnce(callId, group).catch(() => {});
+}
+
+async function notifyOnce(callId: string, { id, name }: Group): Promise<void> {
+  if (await wasNotified(callId)) return;
+  await showGroupCallChannelNotification(id, name, callId);
+  await keepNotified(callId);
 }
 
 function takeEnd(callId: string, groupId: string, from: string): void {

@@ -94,9 +94,11 @@ function beginIfAlone(callId: string, groupId: string, ownId: string): void {
   });
 }
 
-/** From its notification, which may be old. */
-export function joinRunningGroupCall(groupId: string): void {
-  if (runningCallOf(groupId)) void joinGroupCall(groupId);
+/** From its notification, which may be old. False: this phone knows of no call there. */
+export function joinRunningGroupCall(groupId: string): boolean {
+  const isRunning = runningCallOf(groupId) !== null;
+  if (isRunning) void joinGroupCall(groupId);
+  return isRunning;
 }
 
 /** Of a call that rings. */

@@ -1,4 +1,6 @@
 import { CALL_STALE_MS } from "@/store/activeCalls";
+import { isText } from "@/utils/json";
+import { readStoredList, updateStoredList } from "@/utils/storedList";
 
 /** What is remembered of the latest calls, also once they are shown no more. */
 const MAX_REMEMBERED = 256;
@@ -18,6 +20,20 @@ export function remember<Value>() {
 
 /** The user knows of them: no notification follows. */
 export const notifiedCalls = remember<true>();
+
+/** A call wakes a closed app again and again, each time in a process that remembers nothing. */
+const NOTIFIED_ITEM = "orvel.notifiedCalls.v1";
+const MAX_NOTIFIED = 8;
+
+/** In this process or an earlier one. */
+export const wasNotified = (callId: string): Promise<boolean> =>
+  readStoredList(NOTIFIED_ITEM, isText).then(
+    (callIds) => callIds.includes(callId),
+    () => false,
+  );
+
+export const keepNotified = (callId: string): Promise<unknown> =>
+  updateStoredList(NOTIFIED_ITEM, isText, (callIds) => [...callIds, callId].slice(-MAX_NOTIFIED));
 
 const keyOf = (groupId: string, memberId: string): string => `${groupId} ${memberId}`;
 

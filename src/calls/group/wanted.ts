@@ -1,4 +1,6 @@
 import { create } from "zustand";
+import { useActiveCalls } from "@/store/activeCalls";
+import { giveUpAfter } from "@/utils/timers";
 import { joinRunningGroupCall } from "./joining";
 
 /**
@@ -22,9 +24,26 @@ export const wantGroupCall = (groupId: string): void =>
 
 export const forgetWantedCall = (): void => useWantedCall.setState({ call: null });
 
-export function joinWantedCall(): void {
+/** The call is announced every 20 s, and an app that was closed hasn't heard of it yet. */
+const WORD_LIMIT_MS = 25_000;
+
+/** As soon as there is word of it. Gives the function that ends the waiting. */
+export function joinWantedCall(): () => void {
   const { call } = useWantedCall.getState();
-  forgetWantedCall();
-  if (call && Math.abs(Date.now() - call.tappedAt) < LIFETIME_MS)
-    joinRunningGroupCall(call.groupId);
+  const isRecent = call !== null && Math.abs(Date.now() - call.tappedAt) < LIFETIME_MS;
+  if (!isRecent || joinRunningGroupCall(call.groupId)) {
+    forgetWantedCall();
+    return () => {};
+  }
+  const callOff = giveUpAfter(WORD_LIMIT_MS, forgetWantedCall);
+  const stopListening = useActiveCalls.subscribe(() => {
+    if (!joinRunningGroupCall(call.groupId)) return;
+    stop();
+    forgetWantedCall();
+  });
+  const stop = () => {
+    callOff();
+    stopListening();
+  };
+  return stop;
 }

@@ -161,14 +161,16 @@ export async function writeHistory(call: CallRecord, hasFailed = false): Promise
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
     await saveCall(call).catch(() => {});
     checkProfile();
-    await useMessages.getState().append({
+    const line = {
       id: randomUuid(),
       chatId,
       direction,
       body: `[call:${status}:${media}:${durationS}s]`,
       createdAt: Date.now(),
       type: "text",
-    });
+    };
+    const isNews = direction === "in" && status !== "answered";
+    await useMessages.getState().append(line, undefined, isNews);
   }).catch(() => {});
 }
 

@@ -15,9 +15,9 @@ import { createPeer } from "@/webrtc/callPeer";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { newCallKey, openCallInvite, sealCallInvite } from "../sealing";
 import { noteInvited } from "./current";
-import { endCall } from "./ending";
+import { endCall, takeHangup } from "./ending";
 import { attachCallHandlers } from "./handlers";
-import { takeInvite } from "./incoming";
+import { acceptCall, takeInvite } from "./incoming";
 import { noteCalleeOffline, startCall, takeAnswer } from "./outgoing";
 
 /** On Anna's phone, which talks with Ben. */
@@ -69,6 +69,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   endCall();
+  setLoggedIn(false);
   setRelaySocket(null);
   vi.useRealTimers();
 });
@@ -157,6 +158,7 @@ it("doesn't ring for five minutes for whoever was refused twice in one, unless t
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
   const socket = new FakeSocket("", {});
   setRelaySocket(socket.asSocket());
+  setLoggedIn(true);
   endCall();
   const ringsAfter = (ms: number) => {
     vi.advanceTimersByTime(ms);
@@ -169,16 +171,36 @@ it("doesn't ring for five minutes for whoever was refused twice in one, unless t
   const rings = [0, 61_000, 59_000, 1_000, 298_000, 2_000].map(ringsAfter);
   expect(rings).toEqual([true, true, true, false, false, true]);
   expect([ringsAfter(1_000), ringsAfter(1_000)]).toEqual([true, false]);
-  setLoggedIn(true);
   await startCall(carla, "audio");
-  setLoggedIn(false);
   endCall();
   expect(ringsAfter(1_000)).toBe(true);
+});
+
+it("doesn't ring for five minutes for whoever rang five times in one and was never answered", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  endCall();
+  const ringsAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    const callId = invite(carla);
+    const isRinging = useCall.getState().callId === callId;
+    if (isRinging) takeHangup("hangup"); // before the user can refuse
+    return isRinging;
+  };
+  expect([0, 15_000, 15_000, 15_000, 15_000].map(ringsAfter)).not.toContain(false);
+  expect([1_000, 14_000, 285_000, 2_000].map(ringsAfter)).toEqual([true, false, false, true]);
+  setRelaySocket(new FakeSocket("", {}).asSocket());
+  for (let i = 0; i < 4; i++) {
+    invite(carla);
+    await acceptCall();
+    endCall();
+  }
+  expect(ringsAfter(0)).toBe(true);
 });
 
 it("tells the other one that its own call is dropped where both call each other", () => {
   const socket = new FakeSocket("", {});
   setRelaySocket(socket.asSocket());
+  setLoggedIn(true);
   useCall.getState().startOutgoing(ben, "own call", "audio");
   invite(ben);
   expect(stateOf()).toEqual(["incoming-ringing", ben]);

@@ -30,7 +30,7 @@ import {
   sendHangup,
   writeHistory,
 } from "./ending";
-import { isQuiet } from "./refusals";
+import { forgetRefusals, isQuiet, noteRing } from "./refusals";
 import { ring, stopWatchingForBackground } from "./ringing";
 
 /** The caller gives up after 45 s. But its timers can stand still, and its network be gone. */
@@ -66,6 +66,7 @@ export function takeInvite(invite: ReceivedInvite, identity: Identity): void {
     if (isCrossing && currentId) sendHangup(from, currentId, "hangup"); // or it would ring there later
     if (isCrossing || isRingingAgain) dropCall();
     else if (isCallingAgain) finalizeCall("remote_hangup");
+    if (!isRingingAgain) noteRing(from);
     beginRinging(invite);
   }
 }
@@ -111,6 +112,7 @@ export async function acceptCall(): Promise<void> {
   if (!callId || !peer || !pendingOffer || status !== "incoming-ringing") return;
   if (!getSocket()) throw new Error("no_socket");
   beginConnecting();
+  forgetRefusals(peer);
   stopWatchingForBackground();
   answerNativeCall(callId);
   try {

@@ -1,4 +1,4 @@
-import { getHomeRelay, homeRelayBaseUrl, officialRelayBaseUrl } from "@/net/homeRelay";
+import { getHomeRelay, homeRelayBaseUrl, isForeign, officialRelayBaseUrl } from "@/net/homeRelay";
 import { withoutTrailingSlash } from "@/net/proofOfWork";
 import { relayBaseUrl } from "@/net/relay";
 import { torDownloadTo } from "@/net/torImages";
@@ -32,6 +32,12 @@ export const isPartOfDownload = (name: string): boolean => name.endsWith(PART);
 function relaysOf({ host }: BlobRef): string[] {
   if (host) return [relayBaseUrl(host)];
   return getHomeRelay() ? [officialRelayBaseUrl(), homeRelayBaseUrl()] : [homeRelayBaseUrl()];
+}
+
+/** It names a relay that isn't ours. That may be its sender's, who then learns of each request. */
+export function isElsewhere(uri: string): boolean {
+  const host = parseBlobUri(uri)?.host;
+  return Boolean(host) && isForeign({ relayOnion: host });
 }
 
 function downloadUrl(relay: string, { id, token }: BlobRef): string {

@@ -1,12 +1,13 @@
 import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
-import { whileBringing } from "@/utils/bringing";
+import { endOfComing, whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
 import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
 import { sharedWork } from "@/utils/sharedWork";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { sha256 } from "../primitives";
 import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
-import { type BlobState, isPartOfDownload, persistEncryptedBlob } from "./keptBlobs";
+import { type BlobState, isPartOfDownload, keptBytesOf, persistEncryptedBlob } from "./keptBlobs";
 import { isInUse, withScratchFile } from "./scratchFiles";
 import { openFile } from "./sealedFiles";
 import { UPLOAD_PREFIX } from "./upload";
@@ -39,13 +40,22 @@ export const resolveMediaDetailed = (
   extension?: string,
 ): Promise<MediaResolution> => resolveFor("screen", uri, extension);
 
+/** Others may come first. Whoever doesn't want to wait longer can ask for it. */
+const COMING_LIMIT_MS = 30_000;
+
+/** The same without asking any relay for it, but for what is on its way already. */
+export async function resolveKeptMedia(uri: string, extension: string): Promise<MediaResolution> {
+  await withTimeLimit(COMING_LIMIT_MS, "", () => endOfComing(uri)).catch(() => {});
+  return resolveFor("looking", uri, extension);
+}
+
 /** The same for what is to be sent, also while the user is away. */
 export const resolveMedia = async (
   uri: string | null | undefined,
   extension?: string,
 ): Promise<string | null> => (await resolveFor("sending", uri, extension)).path;
 
-type Purpose = "screen" | "sending";
+type Purpose = "screen" | "looking" | "sending";
 
 async function resolveFor(
   purpose: Purpose,
@@ -73,7 +83,8 @@ async function resolveBlob(
   const path = `${files.cacheDirectory}${OPENED_PREFIX}${name}.${extension}`;
   if (!isAway()) isPurgedForAbsence = false;
   const isWanted = () => purpose === "sending" || !(isPurgedForAbsence && isAway());
-  return whileBringing(keptFileOf(blob), () => openedCopy(uri, blob, path, isWanted));
+  const mayAsk = purpose !== "looking";
+  return whileBringing(keptFileOf(blob), () => openedCopy(uri, blob, path, isWanted, mayAsk));
 }
 
 async function openedCopy(
@@ -81,10 +92,12 @@ async function openedCopy(
   blob: BlobRef,
   path: string,
   isWanted: () => boolean,
+  mayAsk: boolean,
 ): Promise<MediaResolution> {
   await lastPurge; // or the copy that is found could be gone a moment later
   if ((await files.info(path)).exists) return { path, state: "ok" };
   for (const isKeptWrong of [false, true]) {
+    if (!mayAsk && (isKeptWrong || (await keptBytesOf(uri)) === 0)) return UNAVAILABLE;
     const state = await persistEncryptedBlob(uri, isKeptWrong);
     if (state !== "ok") return isKeptWrong ? UNAVAILABLE : { path: null, state };
     let outcome: Outcome = "purged";

@@ -52,6 +52,11 @@ test("a call rings only while the app is away, and not once it has been dealt wi
   expect(titles()).toHaveLength(1);
 });
 
+test("of a caller's missed calls the last one is shown", async () => {
+  for (const call of ["call 1", "call 2"]) await showMissedCallNotification(ANNA, "Anna", call);
+  expect(readTray(phoneFolder()).items).toMatchObject([{ data: { callId: "call 2" } }]);
+});
+
 test("a muted contact's missed call stays silent, a changed key never does", async () => {
   const miss = () => showMissedCallNotification(ANNA, "Anna", "call 2");
   const anna = { orvelId: ANNA, publicKeyB64: "", name: "Anna", verified: false, addedAt: 1 };

@@ -141,7 +141,7 @@ export const showMissedCallNotification = (
     const data: NotificationData = { fromOrvelId: callerId, type: "missed_call", callId };
     return {
       ...content,
-      id: `missed-call-${callId}`,
+      id: `missed-call-${callerId}`, // whoever rings often pushes no others away
       data,
       channel: "corvane-messages",
       priority: "default",

@@ -5,7 +5,7 @@ import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { isDisguiseActive, neutralContent } from "../disguise";
-import { bodyOfPost, previewLabel } from "../previewLabel";
+import { bodyOfPost, groupPreviewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { type NotificationData, parseNotificationData } from "./data";
 import { E2EE_SUFFIX } from "./messages";
@@ -32,7 +32,7 @@ async function contentOf(channelName: string, text: string) {
   if (isDisguiseActive()) return neutralContent("message");
   const translate = i18n.getFixedT(await resolveActiveLocale());
   return usePreferences.getState().notifPreview
-    ? { title: `Corvane · ${channelName}`, body: previewLabel(text, translate) + E2EE_SUFFIX }
+    ? { title: `Corvane · ${channelName}`, body: groupPreviewLabel(text, translate) + E2EE_SUFFIX }
     : { title: "Corvane", body: translate("channels.newPostGeneric") + E2EE_SUFFIX };
 }
 

@@ -1,14 +1,23 @@
 import {
   Accuracy,
   getCurrentPositionAsync,
+  getProviderStatusAsync,
   requestForegroundPermissionsAsync,
   reverseGeocodeAsync,
 } from "expo-location";
 import { guarded } from "../faults";
-import type { Location } from "./types";
+import type { Location, Position } from "./types";
 
-/** Otherwise the phone asks each time to let Google help, and fails for whoever refuses. */
-const GPS_TOO = { accuracy: Accuracy.Balanced, mayShowUserSettingsDialog: false };
+async function locate(): Promise<Position> {
+  // Without the networks around, which Google knows, only GPS is left, and less accuracy doesn't ask it.
+  const { networkAvailable } = await getProviderStatusAsync();
+  const { coords } = await getCurrentPositionAsync({
+    accuracy: networkAvailable ? Accuracy.Balanced : Accuracy.High,
+    // Otherwise the phone asks each time to let Google help, and fails for whoever refuses.
+    mayShowUserSettingsDialog: false,
+  });
+  return coords;
+}
 
 export const location: Location = {
   requestAccess: () =>
@@ -17,8 +26,7 @@ export const location: Location = {
       "requestAccess",
       async () => (await requestForegroundPermissionsAsync()).granted,
     ),
-  current: () =>
-    guarded("location", "current", async () => (await getCurrentPositionAsync(GPS_TOO)).coords),
+  current: () => guarded("location", "current", locate),
   nameOf: ({ latitude, longitude }) =>
     guarded(
       "location",

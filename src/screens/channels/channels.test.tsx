@@ -4,7 +4,9 @@ import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import { encodePostBody } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { encryptBody, saveChannelFeed, saveContact, saveScheduled } from "@/db/local";
+import { introduceTo } from "@/socket/profile/broadcast";
 import { useChannels } from "@/store/channels";
+import { useContacts } from "@/store/contacts";
 import type { PostRow } from "@/types/channel";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -15,6 +17,8 @@ import { ChannelDiscoverScreen } from "./ChannelDiscoverScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { ChannelInfoScreen } from "./ChannelInfoScreen";
 import { ChannelsPanel } from "./ChannelsPanel";
+
+vi.mock("@/socket/profile/broadcast", { spy: true });
 
 const onBack = vi.fn();
 
@@ -61,6 +65,26 @@ test("a contact speaks under the reader's name for them, and a voice note can't 
   screen.getByText("Ben");
   expect(screen.queryByText("Olga")).toBeNull();
   screen.getByText("99:59");
+});
+
+test("whoever is added beside their hidden posts hears of it, as by a contact card", async () => {
+  const { addByOrvelId } = useContacts.getState();
+  await renderScreen(async () => {
+    const olga = await makeUser();
+    const { orvelId, publicKeyB64 } = olga;
+    const contact = { orvelId, publicKeyB64, name: "Olga", verified: false, addedAt: 1 };
+    useContacts.setState({ addByOrvelId: async () => contact });
+    const { channelId, rows, post } = await followChannel("News");
+    post(olga, "Hidden");
+    serveChannels({ [channelId]: rows });
+    await useChannels.getState().hydrateSubscribed();
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  fireEvent.click(await screen.findByRole("button", { name: /^Add contact/ }));
+  await waitFor(() =>
+    expect(introduceTo).toHaveBeenCalledWith(expect.objectContaining({ name: "Olga" })),
+  );
+  useContacts.setState({ addByOrvelId });
 });
 
 test("a directory that couldn't be loaded says so, and can be tried again", async () => {

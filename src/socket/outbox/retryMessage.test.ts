@@ -14,7 +14,7 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { cancelOutboxScheduler } from "../outbox";
-import { retryFailedMessage } from "./retryMessage";
+import { retryFailedMessage, sendInterrupted } from "./retryMessage";
 
 vi.mock("@/crypto/media", () => ({
   encryptAndUploadMedia: vi.fn(),
@@ -86,6 +86,13 @@ test("a voice note is uploaded anew, and its new reference is kept", async () =>
     mediaUri: "blob:new:key:nonce",
     deliveryStatus: "pending",
   });
+});
+
+test("a photo goes out whose app ended between the upload and the sending", async () => {
+  const photo = { type: "image", body: "", mediaUri: "blob:old:key:nonce" } as const;
+  await failed({ ...photo, deliveryStatus: "pending" });
+  expect(await sendInterrupted(me, "bubble")).toBe(true);
+  await vi.waitFor(async () => expect(await queuedText()).toBe("[image:blob:new:key:nonce]"));
 });
 
 test.each([

@@ -223,17 +223,21 @@ export async function retryFailedMessage(
 }
 
 /**
- * For one whose sending has ended, as the profile was left, before its files were at a relay or a
- * restored group had answered.
+ * For one whose sending has ended, with the app or as the profile was left, before its files were at a
+ * relay, right after that, or before a restored group had answered.
  */
 export async function sendInterrupted(identity: Identity, messageId: string): Promise<boolean> {
   const message = await getMessage(messageId);
   if (!message || message.deleted || isViewOnce(message) || zeroTrustBlocks(message.chatId)) {
     return false;
   }
-  const isForGroup =
-    isGroupId(message.chatId) && !isOutboxJobExpired(message.createdAt, Date.now());
-  if (textOfSent(message) !== null && !isForGroup) return false;
+  const { chatId, createdAt, mediaUri, attachments } = message;
+  const isInGroup = isGroupId(chatId);
+  // Words are stored with what sends them, but files are uploaded before that is.
+  const mayHaveEnded = isInGroup
+    ? !isOutboxJobExpired(createdAt, Date.now())
+    : Boolean(mediaUri || attachments?.length);
+  if (textOfSent(message) !== null && !mayHaveEnded) return false;
   void sendBubble(identity, message).catch(() => {}); // it shows that it has failed
   return true;
 }

@@ -8,7 +8,7 @@ import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
-import { MAX_TEXT_BYTES } from "../typedText";
+import { MAX_TEXT_BYTES, receivedText } from "../typedText";
 import { isMessageId, type ReceivedMessage } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 import { blobsOf, resolveReceivedText } from "./text";
@@ -108,7 +108,8 @@ export function followUp(
   arrivals: readonly (IncomingText & { message: Message })[],
 ): void {
   const { orvelId, name, pending } = contact;
-  showIncomingNotifications(orvelId, name, arrivals).catch(() => {});
+  const shown = arrivals.map((one) => ({ ...one, text: receivedText(one.text) }));
+  showIncomingNotifications(orvelId, name, shown).catch(() => {});
   // A stranger names the host: it hears nothing of us before somebody looks at the picture.
   if (pending) return;
   for (const { message } of arrivals) fetchInBackground(orvelId, blobsOf(message));

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import * as db from "@/db/local";
 import { forgetProfile } from "@/db/perProfile";
+import { showIncomingNotifications } from "@/runtime/services";
 import { DAY_MS } from "@/utils/durations";
+import { GUARD } from "@/utils/textGuard";
 import {
   introduce,
   newPerson,
@@ -55,6 +57,19 @@ it("a request for another session that comes late doesn't end the one of a new p
   await send(own, peer, "a3");
   await receive(peer);
   expect(await texts(peer, own)).toEqual(["a1", "a2", "a3"]);
+});
+
+it("nobody writes into the record of calls, or invites to a group, by a text", async () => {
+  const typed = ["[call:answered:audio:3725s]", "[group_invite:group_1]"];
+  const notified: string[] = [];
+  showIncomingNotifications.register(async (_id, _name, shown) => {
+    notified.push(...shown.map(({ text }) => text));
+  });
+  for (const [i, text] of typed.entries()) await send(peer, own, text, `typed${i}`);
+  await receive(own);
+  const asWords = typed.map((text) => GUARD + text);
+  expect(await texts(own, peer)).toEqual(asWords);
+  expect(notified).toEqual(asWords);
 });
 
 it("how often something was repeated today outlasts the end of the app", async () => {

@@ -7,6 +7,7 @@ import {
   perProfile,
 } from "@/db/local";
 import { files } from "@/platform/files";
+import { noteComing } from "@/utils/bringing";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -28,7 +29,10 @@ export function fetchInBackground(chatId: string, blobs: readonly string[]): voi
   const checkProfile = guardProfile();
   for (const blob of blobs.slice(0, MAX_FETCHED)) {
     const fetch = () => fetchIfRoom(chatId, blob, checkProfile);
-    void inTurn(locks.mediaOf(chatId), fetch).catch(() => {});
+    noteComing(
+      blob,
+      inTurn(locks.mediaOf(chatId), fetch).catch(() => {}),
+    );
   }
 }
 

@@ -97,8 +97,12 @@ export const isMailboxOpen = async (recipientOrvelId: string): Promise<boolean> 
   isMailboxAuthed() && (await getContactCurrentMailboxId(recipientOrvelId, relayNow())) !== null;
 
 /** Our own login may be under way. */
-export async function awaitMailboxRoute(recipientOrvelId: string): Promise<void> {
-  if (!isMailboxAuthed() && (await hasMailbox(recipientOrvelId))) await waitForMailboxLogin();
+export async function awaitMailboxRoute(
+  recipientOrvelId: string,
+  patienceMs?: number,
+): Promise<void> {
+  if (isMailboxAuthed() || !(await hasMailbox(recipientOrvelId))) return;
+  await waitForMailboxLogin(patienceMs);
 }
 
 /** Lets a recipient who doesn't know us add us, and answer. */

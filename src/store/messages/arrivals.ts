@@ -34,9 +34,9 @@ import {
 export interface ArrivalActions {
   /**
    * Replaces a stored message of the same id: for messages made on this phone. The job that sends
-   * it is stored with it.
+   * it is stored with it. `isNews`: counts as unread unless the chat is on screen.
    */
-  append(message: Message, job?: NewJob | JobBatch): Promise<void>;
+  append(message: Message, job?: NewJob | JobBatch, isNews?: boolean): Promise<void>;
   /** One text for many chats: all of them or none. Not in duress mode. */
   appendTogether(messages: readonly MessageWithJob[]): Promise<void>;
   /**
@@ -156,8 +156,8 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
   }
 
   return {
-    append: async (message, job) => {
-      const { chatId, direction } = message;
+    append: async (message, job, isNews = message.direction === "in") => {
+      const { chatId } = message;
       const isStillShown = rememberShownData();
       if (isDuress()) {
         await get().loadChat(chatId);
@@ -166,10 +166,10 @@ export const arrivalActions: ActionsCreator<ArrivalActions> = (set, get) => {
         return decoyIsSaved();
       }
       const stored = await saveMessage(message, job, "end");
-      const isSeen = direction === "out" || isOnScreen(chatId);
+      const isSeen = !isNews || isOnScreen(chatId);
       if (!isSeen) void markUnread(message.id).catch(() => {});
       if (!isStillShown()) return;
-      if (direction === "in") showIncoming(chatId, [stored], isSeen);
+      if (isNews) showIncoming(chatId, [stored], isSeen);
       else showOutgoing(stored);
     },
 

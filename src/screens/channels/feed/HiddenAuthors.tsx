@@ -3,8 +3,8 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
+import { addById } from "@/screens/contacts/adding";
 import { strangersIn, useChannels } from "@/store/channels";
-import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { ThemePalette } from "@/theme";
 import { orTell } from "../alerts";
@@ -29,7 +29,7 @@ interface HiddenAuthorsProps {
   authors: readonly string[];
 }
 
-/** Whose posts can't be read until they are contacts. They never learn who reads them. */
+/** Whose posts can't be read until they are contacts. They learn who has added them. */
 export function HiddenAuthors({ t, channelId, knowsSomebody, authors }: HiddenAuthorsProps) {
   const { t: translate } = useTranslation();
   const [isWhole, setWhole] = useState(false);
@@ -39,7 +39,7 @@ export function HiddenAuthors({ t, channelId, knowsSomebody, authors }: HiddenAu
     if (adding || !identity) return;
     setAdding(orvelId);
     await orTell("common.error", async () => {
-      await useContacts.getState().addByOrvelId(orvelId);
+      await addById(orvelId, "");
       await useChannels.getState().loadFeed(channelId, identity);
     });
     setAdding(null);

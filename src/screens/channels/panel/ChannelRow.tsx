@@ -4,7 +4,7 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
-import { bodyOfPost, previewLabel } from "@/notifications/previewLabel";
+import { bodyOfPost, groupPreviewLabel } from "@/notifications/previewLabel";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
 import type { PendingApplication, SubscribedChannel } from "@/store/channels";
 import { useChannels } from "@/store/channels";
@@ -43,7 +43,7 @@ export const ChannelRow = memo(function ChannelRow({ t, channel, onOpen }: Chann
     >
       {post ? (
         <AppText t={t} kind="secondary" numberOfLines={1}>
-          {previewLabel(bodyOfPost(post), translate)}
+          {groupPreviewLabel(bodyOfPost(post), translate)}
         </AppText>
       ) : (
         <AppText t={t} kind="mono" color={t.textDim} style={styles.type}>

@@ -13,6 +13,7 @@ import { copySensitiveText } from "@/utils/clipboard";
 import { timeOfDay } from "./dayLabel";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import type { BubbleKind } from "./kind";
+import { isSimulated } from "./locationText";
 
 type Of<Kind extends BubbleKind["kind"]> = Extract<BubbleKind, { kind: Kind }>;
 
@@ -44,25 +45,29 @@ export function LocationBubble({ context, place }: LocationBubbleProps) {
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const { latitude, longitude, address, precision, duration } = place;
-  const hasPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
+  const isReal = !isSimulated(place);
+  const hasPlace = isReal && Number.isFinite(latitude) && Number.isFinite(longitude);
   const open = () =>
     void Linking.openURL(`${MAP_SEARCH_URL}?api=1&query=${latitude},${longitude}`).catch(() => {});
   return (
     <Frame context={context} onPress={hasPlace ? open : undefined} style={styles.location}>
       <MapDrawing t={t} />
       <View style={styles.locationTexts}>
-        <AppText t={t} kind="strong" color={ink} numberOfLines={1}>
+        {/* One that is none says so at its end. */}
+        <AppText t={t} kind="strong" color={ink} numberOfLines={isReal ? 2 : 4}>
           {address}
         </AppText>
         <AppText t={t} kind="caption" color={ink}>
           {`📍 ${translate("chat.locationShared")} ${precision} · ${duration}`}
         </AppText>
-        <View style={styles.line}>
-          <Icon name="Globe" size={13} color={ink} />
-          <AppText t={t} kind="label" color={ink} style={styles.small}>
-            {translate("chat.openMaps")}
-          </AppText>
-        </View>
+        {isReal ? (
+          <View style={styles.line}>
+            <Icon name="Globe" size={13} color={ink} />
+            <AppText t={t} kind="label" color={ink} style={styles.small}>
+              {translate("chat.openMaps")}
+            </AppText>
+          </View>
+        ) : null}
       </View>
     </Frame>
   );

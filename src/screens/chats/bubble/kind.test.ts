@@ -47,6 +47,12 @@ it("reads names without what would turn the text around them", () => {
   expect(bubbleKind({ ...message, body })).toMatchObject({ groupId: "a", groupName: "My: club" });
 });
 
+it("reads a contact card up to its last colon: a name can have others", () => {
+  const message: Message = { id: "1", chatId: "a", direction: "in", body: "", createdAt: 1 };
+  const card = bubbleKind({ ...message, body: "[contact:Ben :):ABC]" });
+  expect(card).toMatchObject({ name: "Ben :)", id: "ABC" });
+});
+
 it("finds no marker in the code that isn't in the list, where typed texts could fake it", () => {
   const known = new Set<string>([...MARKER_TAGS, "group", "vote"]); // these two never show
   const unknown = sourceFiles().flatMap(({ path, code }) =>

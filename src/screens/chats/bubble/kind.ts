@@ -61,7 +61,7 @@ function readJoinRequest(body: string): BubbleKind | null {
 }
 
 function readContact(body: string): BubbleKind | null {
-  const [, name, id] = /^\[contact:([^:]+):([^\]]+)\]$/.exec(body) ?? [];
+  const [, name, id] = /^\[contact:(.+):([^:\]]+)\]$/s.exec(body) ?? []; // a name can have colons
   return name && id ? { kind: "contact", name: plainLabel(name), id } : null;
 }
 

@@ -1,3 +1,5 @@
+import { LANGUAGES } from "@/i18n/languages";
+
 export interface ParsedLocation {
   precision: string;
   duration: string;
@@ -39,3 +41,7 @@ export function parseLocationMessage(text: string): ParsedLocation | null {
     longitude: coordinates ? Number.parseFloat(coordinates[2] ?? "") : null,
   };
 }
+
+/** Its sender's phone had no position, and says so in its own language. */
+export const isSimulated = ({ address }: ParsedLocation): boolean =>
+  Object.values(LANGUAGES).some(({ texts }) => address.includes(texts.location.simulated));

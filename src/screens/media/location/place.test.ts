@@ -1,14 +1,17 @@
 import { expect, test } from "vitest";
-import { en } from "@/i18n/en";
-import { parseLocationMessage } from "@/screens/chats/bubble/locationText";
+import { LANGUAGES } from "@/i18n/languages";
+import { isSimulated, parseLocationMessage } from "@/screens/chats/bubble/locationText";
 import { expiryOf, type Located, locationMessage, NOWHERE } from "./place";
 
-/** As the interface does it, in English. */
-function translate(key: string, values: Record<string, string> = {}): string {
-  const [group = "", name = ""] = key.split(".");
-  const text = (en as unknown as Record<string, Record<string, string>>)[group]?.[name] ?? "";
-  return text.replace(/{{(\w+)}}/g, (_, value) => values[value] ?? "");
-}
+/** As the interface does it. */
+const translateInto =
+  (texts: object) =>
+  (key: string, values: Record<string, string> = {}): string => {
+    const [group = "", name = ""] = key.split(".");
+    const text = (texts as Record<string, Record<string, string>>)[group]?.[name] ?? "";
+    return text.replace(/{{(\w+)}}/g, (_, value) => values[value] ?? "");
+  };
+const translate = translateInto(LANGUAGES.en.texts);
 
 const milan: Located = {
   position: { latitude: 45.46421, longitude: 9.18998 },
@@ -29,6 +32,17 @@ test("an approximate place tells neither the street nor the exact digits", () =>
 
 test("without a position the place says that it is none", () => {
   expect(locationMessage(NOWHERE, true, "eod", translate)).toContain("(SIMULATED)");
+});
+
+test.each(Object.entries(LANGUAGES))("phones tell a place that is none in %s", (_, { texts }) => {
+  const isNone = (located: Located, isExact: boolean) => {
+    const place = parseLocationMessage(
+      locationMessage(located, isExact, "1h", translateInto(texts)),
+    );
+    return place && isSimulated(place);
+  };
+  expect([isNone(NOWHERE, true), isNone(NOWHERE, false)]).toEqual([true, true]);
+  expect(isNone(milan, true)).toBe(false);
 });
 
 test("a place goes at its time", () => {
