@@ -25,6 +25,7 @@ import {
 import { CropWindow } from "./CropWindow";
 import { themedAlert } from "./themedAlert";
 import { useMounted } from "./useMounted";
+import { useOpening } from "./useOpening";
 
 const VIEW = Math.min(Dimensions.get("window").width - 48, 320);
 const AVATAR_SIDE = 256;
@@ -48,7 +49,9 @@ interface AvatarCropModalProps {
 }
 
 /** Lets the user choose the part of a picture that becomes a round photo. */
-export function AvatarCropModal({ visible, inline = false, ...props }: AvatarCropModalProps) {
+export function AvatarCropModal(given: AvatarCropModalProps) {
+  const { visible: isWanted, inline = false, ...props } = given;
+  const visible = useOpening(isWanted); // a picked photo may be copied for long
   const reduceMotion = useReduceMotion();
   // A new picture starts untouched.
   const cropper = visible ? <Cropper key={props.imageUri} {...props} /> : null;

@@ -6,6 +6,7 @@ import { type ThemePalette, useReduceMotion } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
+import { useOpening } from "./useOpening";
 
 interface BottomSheetProps {
   t: ThemePalette;
@@ -20,7 +21,8 @@ interface BottomSheetProps {
 
 /** Comes up from the lower edge over the dimmed screen. */
 export function BottomSheet(props: BottomSheetProps) {
-  const { t, visible, title, onClose, children, cover } = props;
+  const { t, title, onClose, children, cover } = props;
+  const visible = useOpening(props.visible);
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const reduceMotion = useReduceMotion();

@@ -3,6 +3,7 @@ import { Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { useReduceMotion } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
+import { useOpening } from "./useOpening";
 
 interface OverlayModalProps {
   visible: boolean;
@@ -14,7 +15,8 @@ interface OverlayModalProps {
 const MARGIN = 24;
 
 /** Dims the screen and holds a card in the middle of what the keyboard leaves free. */
-export function OverlayModal({ visible, onClose, children }: OverlayModalProps) {
+export function OverlayModal({ visible: isWanted, onClose, children }: OverlayModalProps) {
+  const visible = useOpening(isWanted);
   const reduceMotion = useReduceMotion();
   const { top, bottom } = useSafeAreaInsets();
   // While it fades, it looks as it did: its state may be that of the next time already.

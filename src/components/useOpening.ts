@@ -2,8 +2,9 @@ import { useState } from "react";
 import { useIsShown } from "./shown";
 
 /**
- * For a window that opens by itself: it waits until its screen can be seen, or it would lie over the
- * lock. From then on it stays, so that nothing in it is lost while something covers it.
+ * For every window that can open after a wait: it comes once its screen can be seen, or it would lie over
+ * the lock. From then on it stays, so that nothing in it is lost while something covers it. `OverlayModal`
+ * and `BottomSheet` ask this themselves.
  */
 export function useOpening(isWanted: boolean): boolean {
   const isShown = useIsShown();

@@ -43,6 +43,7 @@ import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
 import { usePrivacy } from "./usePrivacy";
 import { usePushSuggestion } from "./usePushSuggestion";
+import { useSight } from "./useSight";
 import { useTappedCall } from "./useTappedCall";
 import { panic, useWiping } from "./wiping";
 
@@ -87,6 +88,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
   useTappedCall(screen === null || isCallScreen(screen));
+  useSight(screen === null);
   usePushSuggestion(onboarding.firstRun === "over");
 
   const retryNetwork = () => {

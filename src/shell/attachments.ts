@@ -18,7 +18,7 @@ import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { MessageAttachment } from "@/types/message";
 import type { MultiPreviewAsset } from "@/types/pickedMedia";
-import { isPicking } from "@/utils/picking";
+import { isPickerBusy } from "@/utils/picking";
 import { pop, push } from "./navigation";
 
 /** What is sent to a chat from the screens above it. */
@@ -35,7 +35,7 @@ export async function handleFilePick(
   conversation: Conversation,
   onSeveral: (documents: PickedFile[]) => void,
 ): Promise<void> {
-  if (isPicking() || refusedByZeroTrust(conversation.chatId)) return; // pressed twice
+  if (isPickerBusy() || refusedByZeroTrust(conversation.chatId)) return; // pressed twice
   const documents = await pickFiles();
   const [file] = documents;
   if (documents.length > 1) return onSeveral(documents);

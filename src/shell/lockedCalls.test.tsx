@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { saveGroup } from "@/db/local";
 import type { NotificationData } from "@/notifications/push/data";
@@ -8,19 +8,14 @@ import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useCall } from "@/store/call";
 import { useGroupCall } from "@/store/groupCall";
-import { updatePanicConfig } from "@/store/lock/panicConfig";
-import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
-import { usePreferences } from "@/store/preferences";
 import { buildInviteLink } from "@/utils/channelInvite";
 import { pause } from "@/utils/pause";
 import { FakeSocket } from "../../test/fakeSocket";
-import { addPerson, renderScreen } from "../../test/renderScreen";
+import { DECOY_PIN, leaveAndReturn, PIN, renderLocked, unlock } from "../../test/lockedShell";
+import { addPerson } from "../../test/renderScreen";
 import { openLink } from "./links";
 import { goHome } from "./navigation";
-import { Shell } from "./Shell";
 
-const PIN = "123456";
-const DECOY_PIN = "654321";
 const GROUP_ID = "group_1";
 const RING = { type: "call", callId: "call 1" };
 const GROUP_CALL = {
@@ -38,20 +33,14 @@ beforeEach(async () => {
   capture = vi.spyOn(webrtc, "capture").mockClear();
   useCall.getState().reset();
   useGroupCall.getState().reset();
-  await renderScreen(async ({ orvelId }) => {
-    await setPIN(PIN);
-    const pinHash = await hashPinWithSalt(DECOY_PIN, DURESS_PIN_SALT);
-    await updatePanicConfig({ pinHash, pinLength: 6, duressPin: true });
-    await usePreferences.getState().set("appLockEnabled", true);
+  await renderLocked(async ({ orvelId }) => {
     benId = (await addPerson("Ben")).orvelId;
     await saveGroup({ id: GROUP_ID, name: "Friends", members: [orvelId, benId], createdAt: 1 });
     setRelaySocket(new FakeSocket("", {}).asSocket());
     setLoggedIn(true);
     const call = { callId: "call 2", groupId: GROUP_ID, initiator: benId, participants: [benId] };
     useActiveCalls.getState().upsert({ ...call, lastHeartbeat: Date.now() });
-    return <Shell storage="ready" />;
   });
-  await screen.findByText("Enter your PIN");
 });
 
 /** Ben rings, too. */
@@ -85,20 +74,13 @@ test.each<[string, () => unknown]>([
   expect(capture).not.toHaveBeenCalled();
 });
 
-const type = async (pin: string) => {
-  for (const digit of pin) {
-    await act(async () => fireEvent.click(screen.getByRole("button", { name: digit })));
-  }
-};
-
 test.each([
   [PIN, "joined"],
   [DECOY_PIN, "forgotten"],
 ])("a group's call that was tapped behind the lock: %s, and it is %s", async (pin, outcome) => {
   await act(() => press(GROUP_CALL));
   await act(() => pause(100));
-  await type(pin);
-  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+  await unlock(pin);
   await act(() => pause(100));
   expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
 });
@@ -112,8 +94,7 @@ test.each([
     const { calls, remove, upsert } = useActiveCalls.getState();
     const call = calls[GROUP_ID];
     remove(GROUP_ID);
-    await type(PIN);
-    await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+    await unlock(PIN);
     await act(() => press(GROUP_CALL));
     if (!isOpen) act(goHome);
     await act(() => pause(100));
@@ -125,19 +106,8 @@ test.each([
 );
 
 test("a tap that comes just before the return, and with it the lock, waits too", async () => {
-  await type(PIN);
-  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
-  await act(() => usePreferences.getState().set("lockTimeoutMin", 0));
-  const isHidden = vi.spyOn(document, "hidden", "get");
-  const showApp = (isShown: boolean) => {
-    isHidden.mockReturnValue(!isShown);
-    document.dispatchEvent(new Event("visibilitychange"));
-  };
-  act(() => showApp(false));
-  await act(() => press(GROUP_CALL));
-  act(() => showApp(true));
-  await screen.findByText("Enter your PIN");
+  await unlock(PIN);
+  await leaveAndReturn(() => press(GROUP_CALL));
   await act(() => pause(100));
   expect(capture).not.toHaveBeenCalled();
-  isHidden.mockRestore();
 });

@@ -77,10 +77,10 @@ import { panic } from "./wiping";
  * start is imported elsewhere.
  *
  * Screens are made of `components`; what a second one needs moves there, and into the gallery. Pictures
- * are drawn with `Picture`, which looks at their size first. A window that opens by itself asks
- * `useOpening`, or it would lie over the lock. Buttons that take the place of others stand in
- * `NewButtons`, or a double tap would press both. The back key does what the page's `BackButton` does; a
- * page without one calls `useBackStep`.
+ * are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
+ * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. Buttons that take the place
+ * of others stand in `NewButtons`, or a double tap would press both. The back key does what the page's
+ * `BackButton` does; a page without one calls `useBackStep`.
  */
 export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppStateStatus } from "@/platform/appState/types";
-import { forgetPicking, isPicking, withPickingGuard } from "./picking";
+import { forgetPicking, isPickerBusy, isPicking, withPickingGuard } from "./picking";
 
 const app = vi.hoisted(() => ({
   status: "active" as AppStateStatus,
@@ -56,6 +56,31 @@ test("it stays for a question that follows at once", async () => {
   await second;
   vi.advanceTimersByTime(250);
   expect(isPicking()).toBe(false);
+});
+
+test("it ends when the user is back for longer than between two questions, though what was chosen is still being copied", async () => {
+  const move = (status: AppStateStatus, afterMs = 0) => {
+    vi.advanceTimersByTime(afterMs);
+    app.status = status;
+    for (const listener of [...app.listeners]) listener(status);
+  };
+  app.status = "active";
+  let end = () => {};
+  const copying = withPickingGuard(() => new Promise<void>((resolve) => (end = resolve)));
+  move("background", 10_000); // a slow phone opens the picker only now
+  move("active", 60_000);
+  move("background", 1_999); // the camera, after the question for it
+  expect(isPicking()).toBe(true);
+  move("active", 60_000);
+  expect(isPicking()).toBe(true);
+  move("background", 2_000);
+  expect([isPicking(), isPickerBusy()]).toEqual([false, true]);
+  move("active", 1_000);
+  expect(isPicking()).toBe(false);
+  end();
+  await copying;
+  vi.advanceTimersByTime(250);
+  expect([isPickerBusy(), app.listeners.size]).toEqual([false, 0]);
 });
 
 test("a question that is never answered keeps no app unlocked", async () => {

@@ -58,6 +58,20 @@ test("a press that the phone tells of in three ways is taken once", async () => 
   expect(take).toHaveBeenCalledTimes(2);
 });
 
+test("a link that Android takes for a pressed push does nothing", async () => {
+  const notifications = await start();
+  // As `expo-notifications` makes it from the extras of any intent with a "google.message_id".
+  const data = { type: "group_call_channel", groupId: "group_1" };
+  const request = { identifier: "1", trigger: { type: "push" }, content: { data } };
+  const link = { actionIdentifier: "default", notification: { request } };
+  expo.getLastNotificationResponse.mockReturnValue(link);
+  const take = vi.fn(async () => {});
+  notifications.onPress(take);
+  expo.onResponse(link);
+  await notifications.takePressOf(link);
+  expect(take).not.toHaveBeenCalled();
+});
+
 test("the oldest notifications make room before Android shows no new ones", async () => {
   const notifications = await start();
   const shown = Array.from({ length: 20 }, (_, n) => ({

@@ -60,7 +60,9 @@ const actionOf = ({ id, title, input, opensApp = false, isDestructive }: Notific
 function parsePress(response: unknown): NotificationPress | null {
   const { actionIdentifier, userText, notification } = isRecord(response) ? response : {};
   const { request } = isRecord(notification) ? notification : {};
-  const { identifier, content } = isRecord(request) ? request : {};
+  const { identifier, content, trigger } = isRecord(request) ? request : {};
+  // No such push ever comes: a link on a web page has passed itself off as one.
+  if (isRecord(trigger) && trigger.type === "push") return null;
   if (!isText(actionIdentifier) || !isText(identifier) || !isRecord(content)) return null;
   const { data, dataString } = content;
   return {

@@ -12,9 +12,12 @@ vi.mock("expo-file-system/legacy", () => ({
 }));
 const { openDocument } = await import("./index.native");
 
-test("a document opens in the app that reads it, and is offered to others where there is none", async () => {
+const VIEWER = { mayRead: 1, newTask: 1 << 28, multipleTask: 1 << 27, notInRecents: 1 << 23 };
+
+test("a document opens in a task that isn't listed, and is offered to others where no app reads it", async () => {
   await openDocument("file:///plan.pdf", "plan.pdf");
-  const view = { data: "content://app/plan.pdf", flags: 1 };
+  const flags = Object.values(VIEWER).reduce((all, flag) => all + flag);
+  const view = { data: "content://app/plan.pdf", flags };
   expect(phone.startActivityAsync).toHaveBeenCalledWith("android.intent.action.VIEW", view);
   expect(phone.shareAsync).not.toHaveBeenCalled();
 

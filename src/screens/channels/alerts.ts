@@ -53,6 +53,7 @@ export async function orTell(
 export async function joinByLink(link: string): Promise<string | boolean> {
   const { identity } = useIdentity.getState();
   if (!identity) return false;
+  const isStillShown = rememberShownData();
   let joined = null as string | null;
   const join = async () => {
     const result = await useChannels.getState().joinViaInvite(link, identity);
@@ -60,6 +61,7 @@ export async function joinByLink(link: string): Promise<string | boolean> {
     return result;
   };
   if (!(await orTell("channels.joinFailed", join, "channels.invalidInvite"))) return false;
+  if (!isStillShown()) return true; // it opens nothing among other data
   if (!joined) themedAlert(i18n.t("channels.applySentTitle"), i18n.t("channels.applySentDesc"));
   return joined ?? true;
 }

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useIsShown } from "@/components/shown";
 import { CodeReader } from "@/platform/camera";
 import { VAULT_DARK } from "@/theme";
 
@@ -16,9 +17,10 @@ interface CodeScannerProps {
 /** What the camera sees, with a frame to hold a code into. */
 export function CodeScanner({ onCode, size, note, isWrong = false }: CodeScannerProps) {
   const t = VAULT_DARK; // a dark page in both palettes
+  const isShown = useIsShown(); // whoever finds the phone locked could hold a code to it
   return (
     <View style={styles.scanner}>
-      <CodeReader onCode={onCode} />
+      {isShown ? <CodeReader onCode={onCode} /> : null}
       <View style={styles.overlay}>
         <View
           style={[

@@ -20,7 +20,7 @@ import { isDuress } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { messageOf } from "@/utils/messageOf";
-import { isPicking, withPickingGuard } from "@/utils/picking";
+import { isPickerBusy, withPickingGuard } from "@/utils/picking";
 import { editingFolder } from "./editor/editingFolder";
 import { usePictureWork } from "./editor/usePictureWork";
 import { ConfirmPhoto } from "./viewOnce/ConfirmPhoto";
@@ -54,7 +54,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
   );
 
   const pick = async (open: () => Promise<PickedFile | null | undefined>) => {
-    if (isPicking()) return null; // the tile was pressed twice
+    if (isPickerBusy()) return null; // the tile was pressed twice
     try {
       const picked = await withPickingGuard(open);
       if (mounted.current || !picked) return picked;

@@ -91,6 +91,7 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
       const isStillShown = rememberShownData();
       const picked = await withPickingGuard(pickers.pickVideo);
       if (!picked) return;
+      if (!isStillShown()) return discardFiles([picked.uri]);
       if (mounted.current) onBack(); // else it would close what was opened meanwhile
       const trimmed = await trimVideo(picked.uri);
       discardFiles([picked.uri]);

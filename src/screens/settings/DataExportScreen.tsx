@@ -46,6 +46,7 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
       });
       if (!isShared) {
         await removeExport(file.uri);
+        if (!isStillShown()) return;
         themedAlert(translate("dataExport.noShareTitle"), translate("dataExport.noShareDesc"));
       }
     } catch (error) {

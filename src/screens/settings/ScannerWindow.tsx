@@ -4,6 +4,7 @@ import { Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
+import { useOpening } from "@/components/useOpening";
 import { useTheme } from "@/theme";
 
 interface ScannerWindowProps {
@@ -15,7 +16,9 @@ interface ScannerWindowProps {
 }
 
 /** Over a page of settings, to read a code. */
-export function ScannerWindow({ visible, title, onClose, children }: ScannerWindowProps) {
+export function ScannerWindow(props: ScannerWindowProps) {
+  const { title, onClose, children } = props;
+  const visible = useOpening(props.visible); // the question for the camera comes first
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();

@@ -3,6 +3,7 @@ import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
 import { type AlertButton, themedAlert } from "@/components/themedAlert";
 import { useContacts } from "@/store/contacts";
+import { rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { reportByMail } from "./reportByMail";
@@ -46,10 +47,12 @@ export function FarewellRows({ contact, onRemove }: FarewellRowsProps) {
         {
           text: translate("contactDetail.report"),
           style: "destructive",
-          onPress: () =>
+          onPress: () => {
+            const isStillShown = rememberShownData();
             void setBlocked(orvelId, true)
-              .then(() => reportByMail(contact))
-              .catch(() => {}),
+              .then(() => reportByMail(contact, isStillShown))
+              .catch(() => {});
+          },
         },
       ],
     );

@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
+import { useOpening } from "@/components/useOpening";
 import { useTheme } from "@/theme";
 import { Numpad } from "../Numpad";
 import { PinDots } from "../PinDots";
@@ -24,7 +25,8 @@ interface PinSheetProps {
 }
 
 /** Asks twice for a new PIN. */
-export function PinSheet({ visible, title, onClose, onSet }: PinSheetProps) {
+export function PinSheet({ visible: isWanted, title, onClose, onSet }: PinSheetProps) {
+  const visible = useOpening(isWanted); // the present PIN is checked first
   const { t } = useTheme();
   const { top, bottom } = useSafeAreaInsets();
   return (

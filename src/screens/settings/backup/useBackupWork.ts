@@ -112,6 +112,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
         doneTitle: translate("backup.backupReady"),
       });
       if (!isShared) {
+        if (!isStillShown()) return;
         themedAlert(
           translate("backup.backupReady"),
           translate("backup.savedTo", { uri: file.uri }),
