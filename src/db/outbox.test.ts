@@ -3,8 +3,10 @@ import type { NewJob } from "@/types/queue";
 import {
   countOutboxJobsForBubble,
   deleteOutboxJob,
+  enqueueOutboxBatch,
   enqueueOutboxJob,
   loadDueOutboxJobs,
+  loadJobPayload,
   loadOutboxJobs,
   markOutboxAttemptFailed,
   nextOutboxDueAt,
@@ -54,6 +56,18 @@ test("jobs wait for their time, and start over when they are queued again", asyn
   expect((await loadDueOutboxJobs(100))[0]).toEqual({ ...fresh, ...failed });
   await enqueueOutboxJob(job("1"));
   expect((await loadOutboxJobs())[0]).toEqual(fresh);
+});
+
+test("jobs of one batch share its payload, and keep their own", async () => {
+  const [sharing, other] = [{ ...job("10"), payload: "" }, job("11")];
+  const countPayloads = () => withDb((db) => db.first("SELECT count(*) AS n FROM outbox_payloads"));
+  await enqueueOutboxBatch({ payloadId: "10", payload: "for all", jobs: [sharing, other] });
+  expect(await loadJobPayload(sharing)).toBe("for all");
+  expect(await loadJobPayload(other)).toBe(other.payload);
+  for (const { jobId } of [sharing, other]) await deleteOutboxJob(jobId);
+  await enqueueOutboxBatch({ payloadId: "11", payload: "for nobody", jobs: [other] });
+  expect(await countPayloads()).toEqual({ n: 0 });
+  await deleteOutboxJob(other.jobId);
 });
 
 test("the jobs of a bubble are counted", async () => {

@@ -91,7 +91,10 @@ async function writeJobs(db: SqliteConnection, jobs: readonly NewJob[]): Promise
 export const writeOutboxJob = (db: SqliteConnection, job: NewJob): Promise<void> =>
   writeJobs(db, [job]);
 
-/** Jobs that share a payload: it is written once, under the name that they give it. */
+/**
+ * Jobs that share a payload: it is written once, under the name that they give it. One that has a payload
+ * of its own keeps it.
+ */
 export interface JobBatch {
   payloadId: string;
   payload: string;
@@ -99,13 +102,14 @@ export interface JobBatch {
 }
 
 export async function writeOutboxBatch(db: SqliteConnection, batch: JobBatch): Promise<void> {
-  if (batch.jobs.length === 0) return;
-  const payload = await encryptBody(batch.payload);
-  await replaceRow(db, "outbox_payloads", { id: batch.payloadId, payload });
-  const { payloadId } = batch;
+  const { payloadId, jobs } = batch;
+  if (jobs.some((job) => !job.payload)) {
+    const payload = await encryptBody(batch.payload);
+    await replaceRow(db, "outbox_payloads", { id: payloadId, payload });
+  }
   await writeJobs(
     db,
-    batch.jobs.map((job) => ({ ...job, payloadId })),
+    jobs.map((job) => (job.payload ? job : { ...job, payloadId })),
   );
 }
 

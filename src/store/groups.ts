@@ -281,7 +281,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
             ...demotion(group, orvelId),
           };
         },
-        { kind: "metadata", alsoTo: [orvelId] },
+        { kind: "metadata", removes: [orvelId] },
       );
       const identity = currentIdentity();
       if (!changed || !identity || isDuress()) return;

@@ -451,4 +451,5 @@ export * from "./appCalls";
 export * from "./appChannels";
 export * from "./appFloods";
 export { countWrites, dieAfter, fillDiskAfter, sayFreeBytes } from "./lastWrite";
+export * from "./overhearing";
 export * from "./passingOn";

@@ -7,7 +7,7 @@ import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
 import { nameAfter } from "@/store/groups/name";
-import { diffRoster, type Governed, resolveRole } from "@/store/groups/roles";
+import { diffRoster, type Governed, isMember, resolveRole } from "@/store/groups/roles";
 import {
   countOf,
   countsOf,
@@ -21,6 +21,7 @@ import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
 import type { GroupClaim } from "./payload";
 import { comparePictures, saveGroupAvatarToFile } from "./pictures";
+import { isRemovalNotice } from "./removalNotice";
 import { announce, sendAnnouncementsSoon } from "./send";
 import {
   hasNewerVersion,
@@ -38,12 +39,9 @@ export interface Sender {
   signingKeyB64: string | null;
 }
 
-/** How often the owner's phone answers those who may change nothing, until the app ends. */
-const MAX_ANSWERS = 20;
-const answersGiven = perProfile(() => new Map<string, number>());
-
-export const isMember = ({ members, adminId }: Group, orvelId: string): boolean =>
-  members.includes(orvelId) || adminId === orvelId;
+/** How often the owner's phone corrects those who may change nothing, until the app ends. */
+const MAX_CORRECTIONS = 20;
+const corrections = perProfile(() => new Map<string, number>());
 
 /** Roles and permissions, as the owner has signed them. */
 function withGovernance(
@@ -106,10 +104,10 @@ function isSigned(existing: Known | null, claim: GroupClaim, sender: Sender, own
 export const isFoundingList = (claim: GroupClaim, sender: Sender, ownOrvelId: string): boolean =>
   isSigned(null, claim, sender, ownOrvelId);
 
-interface RosterChange {
+interface JudgedRoster {
   group: Group;
-  /** It undoes what the sender may not change: see `MAX_ANSWERS`. */
-  isAnswer: boolean;
+  /** It undoes what the sender may not change: see `MAX_CORRECTIONS`. */
+  isCorrection: boolean;
   /** Nobody has signed these members yet, and this phone's user may. */
   mustTell: boolean;
   takesPicture: boolean;
@@ -126,11 +124,11 @@ function withRoster(
   sender: Sender,
   /** Something in the group is no longer as it was stored: see `withoutRevoked`. */
   hasChanged: boolean,
-): RosterChange | null {
+): JudgedRoster | null {
   const isInside = isMember(group, sender.orvelId);
   const mayChange = isInside && resolveRole(group, sender.orvelId) !== "member";
-  const answers = mayChange || mayAnswer(group, sender.orvelId);
-  const formerRoles = answers ? formerRolesOf(identity, group, claim, isInside) : null;
+  const corrects = mayChange || mayCorrect(group, sender.orvelId);
+  const formerRoles = corrects ? formerRolesOf(identity, group, claim, isInside) : null;
   if (claim.members && !claim.counts) return null;
   if (!mayChange && !formerRoles) return null;
   const merged = mergeRoster(
@@ -156,7 +154,7 @@ function withRoster(
           picture: picture === "same" ? claim.infoCounts.picture : undefined,
         });
   const { takesPicture, keptOut } = merged;
-  const isAnswer = hasUndone && !mayChange;
+  const isCorrection = hasUndone && !mayChange;
   const isAsSigned = !hasRefused && !lacksSomething;
   const changed = { ...group, name, members, counts };
   const countsSig = ownersCountsSig(claim);
@@ -164,14 +162,14 @@ function withRoster(
   const isKept = group.adminSig && (group.countsSig || !countsSig);
   if (!hasNews && !hasUndone && !isBehind && (!isAsSigned || isKept)) {
     return takesPicture || counts !== merged.counts
-      ? { group: changed, isAnswer, mustTell: false, takesPicture, keptOut }
+      ? { group: changed, isCorrection, mustTell: false, takesPicture, keptOut }
       : null;
   }
   if (isAsSigned) {
     const { adminSig, signerId, rosterVersion } = claim;
     const signature = { adminSig: adminSig ?? undefined, adminSigBy: signerId ?? undefined };
     const signed = { ...changed, ...signature, countsSig, rosterVersion };
-    return { group: signed, isAnswer, mustTell: false, takesPicture, keptOut };
+    return { group: signed, isCorrection, mustTell: false, takesPicture, keptOut };
   }
   const isIn = members.includes(identity.orvelId);
   return {
@@ -182,7 +180,7 @@ function withRoster(
       adminSigBy: undefined,
       countsSig: undefined,
     },
-    isAnswer,
+    isCorrection,
     mustTell: isIn && resolveRole(changed, identity.orvelId) !== "member",
     takesPicture,
     keptOut,
@@ -194,7 +192,7 @@ function withRoster(
  * other phones, and where the sender knows as much: what it tells beyond its rights is somebody else's
  * change, whose own list is still to come.
  */
-function formerRolesOf(
+export function formerRolesOf(
   { orvelId, signingPublicKeyB64 }: Identity,
   { id, adminId, govVersion = 0 }: Group,
   { governance }: GroupClaim,
@@ -214,11 +212,11 @@ function formerRolesOf(
 }
 
 /** Only somebody who has been in the group can have misled others. */
-const mayAnswer = (group: Group, orvelId: string): boolean =>
-  countOf(group, orvelId) > 0 && (answersGiven().get(group.id) ?? 0) < MAX_ANSWERS;
+const mayCorrect = (group: Group, orvelId: string): boolean =>
+  countOf(group, orvelId) > 0 && (corrections().get(group.id) ?? 0) < MAX_CORRECTIONS;
 
-function noteAnswer({ id }: Group): void {
-  answersGiven().set(id, (answersGiven().get(id) ?? 0) + 1);
+function noteCorrection({ id }: Group): void {
+  corrections().set(id, (corrections().get(id) ?? 0) + 1);
 }
 
 /** A picture that can't be kept counts as never received. */
@@ -243,8 +241,17 @@ async function isOnSeveralRelays({ members }: Group): Promise<boolean> {
 interface Judged {
   /** With what the message says of roles and permissions. */
   group: Group;
-  roster: RosterChange | null;
+  roster: JudgedRoster | null;
 }
+
+/**
+ * The user, if they are out: such a notice lacks everybody else, and takes nobody else back, whoever
+ * brings it. Unset for a whole list.
+ */
+const toldOnlyOf = (claim: GroupClaim, { orvelId }: Identity): readonly string[] | undefined => {
+  if (!isRemovalNotice(claim)) return undefined;
+  return claim.counts && orvelId in claim.counts.people ? [orvelId] : [];
+};
 
 /** What the message changes, as far as it may; null for nothing. Nothing is stored. */
 async function judge(
@@ -270,7 +277,7 @@ async function judge(
     const kept = await loadOwnersList(id);
     const isOld = kept !== null && isOlder(claim, kept, group); // its owner has restored a backup
     const list = { name: claim.groupName, counts: claim.counts };
-    if (!isOld) before = withoutRevoked(group, list, picture);
+    if (!isOld) before = withoutRevoked(group, list, picture, toldOnlyOf(claim, identity));
     if (before !== group) picture = await pictureFor(before);
   }
   const roster = isSound
@@ -302,7 +309,7 @@ export async function applyClaim(
   if (!judged) return stored;
   let { group } = judged;
   const { roster } = judged;
-  if (roster?.isAnswer) noteAnswer(group);
+  if (roster?.isCorrection) noteCorrection(group);
   if (roster) {
     group = { ...roster.group, avatarColor: claim.avatarColor ?? stored.avatarColor };
     if (roster.takesPicture) group = await withPicture(group, stored, claim);

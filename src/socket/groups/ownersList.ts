@@ -13,11 +13,12 @@ import {
 import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { isNameTooLong } from "@/store/groups/name";
-import { resolveRole } from "@/store/groups/roles";
+import { isMember, resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
-import { isFoundingList, type Sender, withOwnSignature } from "./metadata";
+import { formerRolesOf, isFoundingList, type Sender, withOwnSignature } from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
+import { isRemovalNotice } from "./removalNotice";
 import { announce, sendAnnouncementsSoon } from "./send";
 import { isOlder, ownerKeyOf, ownersCountsSig } from "./signedList";
 
@@ -80,6 +81,7 @@ export function compareLists(
       !lacksKept &&
       countsSig !== undefined &&
       countsSig !== kept?.countsSig &&
+      !isRemovalNotice(claim) &&
       group.adminId !== identity.orvelId,
   };
 }
@@ -119,6 +121,10 @@ export async function compareWithOwner(
     if (list) await saveOwnersList(id, list);
   }
   if (countOf(group, senderId) === 0) return; // has never been in the group
+  if (!isMember(group, senderId)) {
+    if (mayAnswer(id, senderId)) await answerOutsider(identity, group, claim, senderId);
+    return;
+  }
   if (comparison.lacksPresent && mayAnswer(id, senderId)) {
     const own = withOwnSignature(identity, group);
     const onlyTo = adminId === identity.orvelId ? [senderId] : undefined;
@@ -142,6 +148,25 @@ function mayAnswer(groupId: string, senderId: string): boolean {
   return true;
 }
 
+/**
+ * The sender writes as if they were in the group. Somebody who has lost the right to it may have told them
+ * so, under a count that no other phone has: it ends with that one's role.
+ */
+async function answerOutsider(
+  identity: Identity,
+  group: Group,
+  claim: GroupClaim,
+  senderId: string,
+): Promise<void> {
+  const toldCount = claim.counts?.people[senderId] ?? Number.POSITIVE_INFINITY;
+  const isMisled = toldCount > countOf(group, senderId);
+  const knownRoles = isMisled ? formerRolesOf(identity, group, claim, false) : null;
+  const announcement = { kind: "metadata", onlyTo: [senderId], knownRoles } as const;
+  await enqueueOutboxBatch(await announce(identity, group, announcement));
+  sendAnnouncementsSoon(identity);
+}
+
+/** To a member. */
 async function giveBack(
   identity: Identity,
   group: Group,

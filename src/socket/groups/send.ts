@@ -22,8 +22,8 @@ import {
 } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
-import type { Announcement } from "@/store/groups/announcements";
-import { can, canSignMetadata } from "@/store/groups/roles";
+import type { Announcement, Readers } from "@/store/groups/announcements";
+import { can, isMember } from "@/store/groups/roles";
 import { countOf } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useMessages } from "@/store/messages";
@@ -50,6 +50,7 @@ import {
   groupPayload,
   isControlBody,
 } from "./payload";
+import { maySayRemoved, removalNotice } from "./removalNotice";
 
 /**
  * A group exists only on its members' phones. A message to it is one job of the outbox for each of
@@ -105,8 +106,8 @@ function signedToSend(identity: Identity, group: Group): Group {
   return adminId === orvelId && !isSigned ? { ...group, ...signMetadata(identity, group) } : group;
 }
 
-interface Recipients extends Pick<OutgoingGroupMessage, "bubbleId" | "alsoTo"> {
-  onlyTo?: readonly string[];
+interface Recipients extends Readers {
+  bubbleId?: string;
   createdAt?: number;
 }
 
@@ -114,8 +115,9 @@ async function jobsFor(
   identity: Identity,
   group: Group,
   content: GroupContent,
-  { bubbleId = randomUuid(), alsoTo = [], onlyTo, createdAt }: Recipients,
+  recipients: Recipients,
 ): Promise<JobBatch> {
+  const { bubbleId = randomUuid(), removes = [], alsoTo = [], onlyTo, createdAt } = recipients;
   const { id: groupId, members } = group;
   const isSteering = isControlBody(content.body);
   // A change takes the place of one that waits, and may overtake another: each tells all.
@@ -127,23 +129,33 @@ async function jobsFor(
   const signed = signedToSend(identity, group);
   const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
-  const recipients = new Set(onlyTo ?? [...members, ...alsoTo]);
-  recipients.delete(identity.orvelId);
-  const jobOf = async (recipientOrvelId: string): Promise<NewJob> => ({
-    jobId: isSteering
-      ? steeringJobId(content.body, groupId, recipientOrvelId)
-      : groupMessageId(bubbleId, recipientOrvelId),
-    msgId: groupMessageId(bubbleId, recipientOrvelId),
-    recipientOrvelId,
-    recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
-    payload: "",
-    kind: "group",
-    groupId,
-    createdAt,
-    bubbleId,
-  });
-  const jobs = await Promise.all(Array.from(recipients, jobOf));
-  return { payloadId: randomUuid(), payload, jobs };
+  const ids = new Set(onlyTo ?? [...members, ...removes, ...alsoTo]);
+  ids.delete(identity.orvelId);
+  /** Null for nothing at all. */
+  const asToldTo = (id: string): Group | null =>
+    !isChange || isMember(group, id) || removes.includes(id)
+      ? group
+      : removalNotice(identity, group, id, recipients.knownRoles);
+  const jobsOf = async (recipientOrvelId: string): Promise<NewJob[]> => {
+    const told = asToldTo(recipientOrvelId);
+    if (!told) return [];
+    const job: NewJob = {
+      jobId: isSteering
+        ? steeringJobId(content.body, groupId, recipientOrvelId)
+        : groupMessageId(bubbleId, recipientOrvelId),
+      msgId: groupMessageId(bubbleId, recipientOrvelId),
+      recipientOrvelId,
+      recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
+      payload: told === group ? "" : await groupPayload(identity, told, content, false),
+      kind: "group",
+      groupId,
+      createdAt,
+      bubbleId,
+    };
+    return [job];
+  };
+  const jobs = await Promise.all(Array.from(ids, jobsOf));
+  return { payloadId: randomUuid(), payload, jobs: jobs.flat() };
 }
 
 /** Doesn't wait for the network. */
@@ -276,37 +288,23 @@ const mayRepeatList = async (
   (await loadWaitingAnswer(steeringJobId(GROUP_META_BODY, groupId, memberId))) !== null ||
   mayRepeat(memberId, `${groupId} ${version}`);
 
-/** To somebody whose phone may have missed a change. Only the one who signed a list can bring it. */
-const repeatList = (identity: Identity, groupId: string, memberId: string): Promise<void> =>
-  inTurn(locks.group(groupId), async () => {
-    const group = await tryForProfile(getGroup(groupId));
-    if (!group || group.removed || !group.members.includes(memberId)) return;
-    const { adminId, adminSigBy = adminId } = group;
-    if (![adminId, adminSigBy].includes(identity.orvelId)) return;
-    const onlyTo = [memberId];
-    if (!(await mayRepeatList(groupId, memberId, group.adminSig))) return;
-    await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata", onlyTo }));
-  });
-
 /**
- * To somebody whose phone may have missed that they are out. It says nothing of what the group has
- * become since.
+ * To somebody whose phone may have missed a change, or that they are out. Only the one who signed a list
+ * can bring it.
  */
-const repeatRemoval = (identity: Identity, groupId: string, orvelId: string): Promise<void> =>
+const repeatList = (identity: Identity, groupId: string, orvelId: string): Promise<void> =>
   inTurn(locks.group(groupId), async () => {
     const group = await tryForProfile(getGroup(groupId));
-    if (!group || group.removed || group.pending || group.members.includes(orvelId)) return;
-    const count = countOf(group, orvelId);
-    const change = { added: [], removed: [orvelId], infoChanged: false };
-    if (count === 0 || !canSignMetadata(group, identity.orvelId, change)) return;
-    if (!(await mayRepeatList(groupId, orvelId, count))) return;
-    const people = { [identity.orvelId]: countOf(group, identity.orvelId), [orvelId]: count };
-    const { id, createdAt, adminId } = group;
-    const members = [identity.orvelId];
-    const rest = { id, createdAt, adminId, name: "", members, counts: { people, info: 0 } };
-    const signed = { ...rest, ...signMetadata(identity, rest) };
+    if (!group || group.removed || group.pending) return;
+    const { members, adminId, adminSig, adminSigBy = adminId } = group;
+    const isIn = members.includes(orvelId);
+    const isOwnWord = isIn
+      ? [adminId, adminSigBy].includes(identity.orvelId)
+      : maySayRemoved(group, identity.orvelId, orvelId);
+    if (!isOwnWord) return;
+    if (!(await mayRepeatList(groupId, orvelId, isIn ? adminSig : countOf(group, orvelId)))) return;
     const onlyTo = [orvelId];
-    await enqueueOutboxBatch(await announce(identity, signed, { kind: "metadata", onlyTo }));
+    await enqueueOutboxBatch(await announce(identity, group, { kind: "metadata", onlyTo }));
   });
 
 /**
@@ -319,11 +317,10 @@ export async function repeatToMember(
   since: SentSince,
   createdAt: number,
 ): Promise<void> {
-  for (const { id } of await loadGroups()) await repeatRemoval(identity, id, memberId);
+  for (const { id } of await loadGroups()) await repeatList(identity, id, memberId);
   for (const { groupId, knownSince } of await membershipsOf(memberId)) {
     const group = await tryForProfile(getGroup(groupId)); // a damaged one must not hold up the others
     if (!group || group.removed || group.pending) continue;
-    await repeatList(identity, groupId, memberId);
     const sinceKnown = { ...since, written: Math.max(since.written, knownSince) };
     await forSentMessages(groupId, memberId, sinceKnown, async (messages) => {
       const batches: JobBatch[] = [];
@@ -389,8 +386,8 @@ async function broadcast(
 export const broadcastGroupMetadata = (
   identity: Identity,
   groupId: string,
-  options: { alsoTo?: readonly string[] } = {},
-): Promise<void> => broadcast(identity, groupId, { kind: "metadata", ...options });
+  { alsoTo: removes }: { alsoTo?: readonly string[] } = {},
+): Promise<void> => broadcast(identity, groupId, { kind: "metadata", removes });
 
 export const broadcastGroupLeave = (identity: Identity, groupId: string): Promise<void> =>
   broadcast(identity, groupId, { kind: "left" });

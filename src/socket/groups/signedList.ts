@@ -4,6 +4,7 @@ import { findPeer } from "@/store/contacts";
 import { countOf, countsOf, newerOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
 import type { GroupClaim } from "./payload";
+import { isRemovalNotice } from "./removalNotice";
 
 /** What the owner has signed counts, whoever brings it. */
 
@@ -55,6 +56,10 @@ export function isOlder(
   { name, counts, rosterVersion }: Pick<OwnersList, "name" | "counts" | "rosterVersion">,
   { govVersion = 0 }: Group,
 ): boolean {
+  if (isRemovalNotice(claim)) {
+    const told = Object.entries(claim.counts?.people ?? {});
+    return told.some(([id, count]) => count < (counts.people[id] ?? 0));
+  }
   if ((claim.governance?.govVersion ?? 0) < govVersion) return true;
   const known = { value: name, count: counts.name ?? 0 };
   const told = { value: claim.groupName, count: claim.infoCounts.name };

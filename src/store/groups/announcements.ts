@@ -2,14 +2,26 @@ import type { Identity } from "@/crypto/identity";
 import type { JobBatch } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import type { Group } from "@/types/group";
+import type { Governed } from "./roles";
 
 /** What the engine does for the groups. */
 
+/** Whoever isn't in the group is told that, and nothing else of it. */
+export interface Readers {
+  /**
+   * Whom the user removes with this very change. They still get the list, for older apps take the name from
+   * whatever comes: it says nothing that they didn't know.
+   */
+  removes?: readonly string[];
+  alsoTo?: readonly string[];
+  /** In place of all. */
+  onlyTo?: readonly string[];
+  /** By which somebody outside goes: they are told which of these still hold. */
+  knownRoles?: Governed | null;
+}
+
 export type Announcement =
-  /** `alsoTo`: people who have just been removed. `onlyTo`: in place of all. */
-  | { kind: "metadata"; alsoTo?: readonly string[]; onlyTo?: readonly string[] }
-  | { kind: "left" }
-  | { kind: "dissolved" };
+  ({ kind: "metadata" } & Readers) | { kind: "left" } | { kind: "dissolved" };
 
 /** What tells the others, to be stored with the change itself. */
 export const announcementOf = hook<

@@ -40,6 +40,11 @@ export function parsePermissions(value: unknown): GroupPermissions | null {
   return Object.fromEntries(rights.map((right) => [right, value[right]])) as GroupPermissions;
 }
 
+export const isMember = (
+  { members, adminId }: Pick<Group, "members" | "adminId">,
+  orvelId: string,
+): boolean => members.includes(orvelId) || adminId === orvelId;
+
 export function resolveRole(group: Governed, orvelId: string): GroupRole {
   if (group.adminId && group.adminId === orvelId) return "owner";
   if (group.admins?.includes(orvelId)) return "admin";

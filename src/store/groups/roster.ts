@@ -119,7 +119,13 @@ export function noteChanges(
  * The group before it takes a list of its owner. With an admin go the admin's words: where the one who
  * has changed something may no longer do so, the list shall hold, also with a lower count.
  */
-export function withoutRevoked(group: Group, list: Words, picture: Newer | null): Group {
+export function withoutRevoked(
+  group: Group,
+  list: Words,
+  picture: Newer | null,
+  /** Of all that somebody may have changed. Unset: the list tells of everything. */
+  tellsOf?: readonly string[],
+): Group {
   const counts = countsOf(group);
   const [ours, theirs] = [named(counts), named(list.counts)];
   const isSame = (what: string): boolean =>
@@ -130,6 +136,7 @@ export function withoutRevoked(group: Group, list: Words, picture: Newer | null)
   };
   const mayStay = (what: string, orvelId: string): boolean => {
     if (what === "picture" && !picture) return true; // the list doesn't bring the one that holds
+    if (tellsOf && !tellsOf.includes(what)) return true;
     return mayDecide(group, orvelId, what, ours[what]);
   };
   const notes = Object.entries(counts.changedBy ?? {});
