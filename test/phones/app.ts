@@ -274,24 +274,6 @@ export async function unreadable(peerId: string, ids: readonly string[]): Promis
   return ids.filter((id) => namesOf(id).some((name) => handled.has(name)));
 }
 
-/**
- * When a peer was asked last for what it wrote in that chat at that time. Null while it may be asked again.
- * All times are the relay's.
- */
-export const lastRequestFor = (
-  peerId: string,
-  chatId: string,
-  writtenAt: number,
-): Promise<number | null> =>
-  withDb(async (db) => {
-    const row = await db.first<{ at: number | null }>(
-      `SELECT max(asked_at) AS at FROM text_gaps
-       WHERE sender_id = ? AND chat_id = ? AND since <= ? AND requests_left = 0`,
-      [peerId, chatId, writtenAt],
-    );
-    return row?.at ?? null;
-  });
-
 /** As a tap on an option of a poll. */
 export async function vote(groupId: string, pollMessageId: string, optionIndex: number) {
   const { identity } = useIdentity.getState();

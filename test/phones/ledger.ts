@@ -17,8 +17,6 @@ import { until } from "./until";
  *   well, or couldn't read it: one of the two had lost what is needed for that.
  * - Its reader had lost it, and then the phone as well, before it came again. A backup doesn't say what was
  *   missing when it was made, and what was deleted by then stays away.
- * - Its reader has asked for it as often as the app does, and its writer has lost those requests, with a
- *   phone or by putting an older storage back.
  *
  * No text goes by its reader's name at once when the writer knows a mailbox.
  */
@@ -229,7 +227,7 @@ export class Ledger {
       for (const reader of text.readers) {
         const fault = this.faultAtReader(text, own, reader, chats);
         const isMissing = fault && this.copies(chats, text, reader).length === 0;
-        found.push(isMissing && (await this.isAskedInVain(text, own, reader)) ? null : fault);
+        found.push(isMissing && !own && (await isNotedAsUnreadable(reader, text)) ? null : fault);
       }
       faults.push(...found.filter((fault) => fault !== null));
     }
@@ -340,20 +338,6 @@ export class Ledger {
 
   private wasUnasked(reader: Phone, { id }: Text): boolean {
     return this.losses.some(({ phone, unasked }) => phone === reader && unasked.has(id));
-  }
-
-  private async isAskedInVain(
-    text: Text,
-    own: Message | undefined,
-    reader: Phone,
-  ): Promise<boolean> {
-    if (!own) return isNotedAsUnreadable(reader, text);
-    const { writer, groupId, writtenAt } = text;
-    const chatId = groupId ?? writer.orvelId;
-    const askedAt = await reader.app.lastRequestFor(writer.orvelId, chatId, writtenAt);
-    return (
-      askedAt !== null && this.losses.some(({ phone, at }) => phone === writer && at > askedAt)
-    );
   }
 
   /** A phone had been lost, and nothing had told the writer yet that its reader needs another session. */
