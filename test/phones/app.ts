@@ -1,7 +1,7 @@
 import { type BackupEnvelope, decryptBackup } from "@/crypto/backup";
 import { attachmentTypeOf, type PickedItem, resolveMedia } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
-import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName, withDb } from "@/db/local";
+import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName } from "@/db/local";
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
