@@ -4,6 +4,7 @@ import { isText, parseList } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { deleteExpiredMessages, withDb } from "./core";
 import { hideMessages } from "./messages/clearedChats";
+import { notePastTexts } from "./messages/pastTexts";
 import { noteUnblocked } from "./messages/textGaps";
 import { dropJobsOfChat } from "./outbox";
 import { forgetRemoved, keepKeysOfRemoved } from "./removedContacts";
@@ -173,6 +174,7 @@ export async function deleteContactMessages(chatId: string): Promise<void> {
     inTransaction(db, async () => {
       await dropJobsOfChat(db, chatId);
       await db.run("DELETE FROM text_gaps WHERE chat_id = ?", [chatId]);
+      await notePastTexts(db, chatId);
       await hideMessages(db, chatId);
     }),
   );

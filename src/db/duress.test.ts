@@ -30,6 +30,7 @@ const WITHOUT_ROWS = [
     "parseDeliveryStatus",
     "nextDeliveryStatus",
     "missedName",
+    "deletionJobId",
   ],
   ...["dropJobsOfMessage", "dropJobsOfChat"],
   ...[

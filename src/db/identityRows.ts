@@ -40,6 +40,8 @@ async function forgetOtherIdentity(
     DELETE FROM answered_openings;
     DELETE FROM unheard_peers;
     DELETE FROM text_gaps;
+    DELETE FROM past_texts;
+    DELETE FROM taken_back;
     DELETE FROM repeats;
     DELETE FROM prekey_secrets;
     DELETE FROM outbox;

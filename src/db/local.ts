@@ -14,12 +14,25 @@ export * from "./messages/chatState";
 export * from "./messages/deliveryStatus";
 export * from "./messages/fromFuture";
 export * from "./messages/pages";
+export {
+  isPastText,
+  loadPastTexts,
+  type PastText,
+  wasBlockedThen,
+} from "./messages/pastTexts";
 export { MAX_REPEAT_AGE_MS } from "./messages/placeInChat";
 export { isFromBeforeMember, previousText } from "./messages/previousText";
-export { mayRepeat } from "./messages/repeatLimit";
+export { countRepeats, mayRepeat } from "./messages/repeatLimit";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";
 export * from "./messages/sentMessages";
+export {
+  deletionJobId,
+  loadTakenBack,
+  loadTakenBackOf,
+  type TakenBack,
+  takeBack,
+} from "./messages/takenBack";
 export {
   askForGaps,
   findMissingTexts,

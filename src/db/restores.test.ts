@@ -1,15 +1,22 @@
 import { expect, test } from "vitest";
+import { createIdentity } from "@/crypto/identity";
+import { vault } from "@/crypto/vault";
 import {
   endRestore,
   loadGaps,
+  loadTakenBack,
   loadUnfinishedRestore,
+  loadUnheard,
   noteItemsStored,
   saveReceipt,
   saveRestored,
 } from "@/db/local";
 import { DAY_MS } from "@/utils/durations";
 
-const NOTHING = { contacts: [], groups: [], messages: [], timers: {}, unheard: {} };
+const NOTHING = {
+  ...{ contacts: [], groups: [], messages: [], timers: {}, unheard: {} },
+  ...{ pastTexts: [], takenBack: [] },
+};
 
 test("a restore that ends late leaves the one that has begun since", async () => {
   await saveRestored(null, NOTHING, "first");
@@ -29,4 +36,18 @@ test("what a lost phone had got since its backup is asked for, and nothing befor
   const named = { chatId: "ana", names: ["first"], sentAt: backupAt + 2 * DAY_MS };
   await saveReceipt({ senderId: "ana", envelopeId: "second", missingTexts: [named] });
   expect(await loadGaps("ana", true)).toMatchObject({ since: backupAt });
+});
+
+test("who takes another one's place brings what is still to be told, and tells nothing of the other's", async () => {
+  await vault.unlock("self");
+  const restore = async (name: string) => {
+    const { secretKey, signingSecretKey, ...rest } = createIdentity("self");
+    const identity = { ...rest, secretKeyStored: "", signingSecretKeyStored: "" };
+    const takenBack = [{ messageId: name, peerId: name, deletedAt: Date.now() }];
+    await saveRestored(identity, { ...NOTHING, unheard: { [name]: 1 }, takenBack }, "");
+  };
+  await restore("first");
+  await restore("second");
+  expect(await loadUnheard()).toEqual({ second: 1 });
+  expect(await loadTakenBack()).toMatchObject([{ messageId: "second" }]);
 });

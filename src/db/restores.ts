@@ -8,6 +8,8 @@ import { guardProfile, withDb } from "./core";
 import { addMissingGroups, type RestoredGroup } from "./groups";
 import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
+import { addPastTexts, type PastText } from "./messages/pastTexts";
+import { addTakenBack, type TakenBack } from "./messages/takenBack";
 import { noteRestored } from "./messages/textGaps";
 import { addMissingMessages } from "./messages/wholeChats";
 import { replaceRow } from "./rows";
@@ -28,6 +30,8 @@ export interface RestoredRows {
   timers: Readonly<Record<string, number>>;
   /** Who may have missed what was written since, epoch ms, by Orvel ID. */
   unheard: Readonly<Record<string, number>>;
+  pastTexts: readonly PastText[];
+  takenBack: readonly TakenBack[];
 }
 
 /** What is left to do once the rows are there. */
@@ -44,7 +48,7 @@ interface UnfinishedRestore {
  */
 export function saveRestored(
   identity: StoredIdentity | null,
-  { contacts, groups, messages, timers, unheard }: RestoredRows,
+  { contacts, groups, messages, timers, unheard, pastTexts, takenBack }: RestoredRows,
   items: string,
   backupAt: number | null = null,
 ): Promise<void> {
@@ -52,6 +56,7 @@ export function saveRestored(
   const checkProfile = guardProfile();
   return withDb((db) =>
     inTransaction(db, async () => {
+      if (identity) await writeIdentityRow(db, slot, identity); // what was another one's goes first
       const written = await addMissingContacts(db, contacts);
       await addMissingGroups(db, groups);
       const chats = await db.all<{ id: string }>(
@@ -72,7 +77,8 @@ export function saveRestored(
         if (!isKnown) await writeUnheard(db, peerId, since);
       }
       if (backupAt !== null) await noteRestored(db, backupAt);
-      if (identity) await writeIdentityRow(db, slot, identity);
+      await addPastTexts(db, pastTexts, backupAt ?? Date.now());
+      await addTakenBack(db, takenBack);
       const left = { slot, contacts: JSON.stringify(written), items };
       await replaceRow(db, "unfinished_restores", left);
       checkProfile();

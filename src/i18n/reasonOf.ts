@@ -26,6 +26,7 @@ const TEXT_KEYS = new Map(
     nothing_recorded: "voiceRecorder.nothing",
     no_prekeys: "chat.contactNotReady",
     no_signing_key: "chat.contactNotReady",
+    contact_blocked: "chat.blockedContact",
     contact_not_found: "chat.contactNotFound",
     first_message_offline: "chat.firstNeedsConnection",
     gif_too_large: "chat.gifTooLarge",

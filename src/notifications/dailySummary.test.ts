@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readTray } from "@/platform/notifications/index.node";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import "@/start/hookOwners";
+import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { ss } from "@/utils/secureStore";
+import { addPeer } from "../../test/fakeRelay";
 import { decideDailySummary, runDailySummary } from "./dailySummary";
 
 const at = (hour: number, minute: number) => new Date(2026, 2, 5, hour, minute);
@@ -62,4 +65,21 @@ test("is silent in the decoy and while notifications are off, and leaves their s
   usePreferences.setState({ duressActive: false });
   expect(await ss.get("lastDailySummary")).toBeNull();
   expect(shown()).toEqual(before);
+});
+
+test("leaves out who is blocked, and so does the badge", async () => {
+  useMessages.setState({ unreadCounts: {} });
+  const friend = await addPeer();
+  const blockedNow = await addPeer();
+  const blockedBefore = await addPeer({ blocked: true });
+  for (const { orvelId: chatId } of [friend, blockedNow, blockedBefore]) {
+    const text = { id: `to ${chatId}`, chatId, direction: "in", body: "hi" } as const;
+    await useMessages.getState().appendReceived({ ...text, createdAt: Date.now() });
+  }
+  await useMessages.getState().loadAllUnreads();
+  await vi.waitFor(() => expect(readTray(phoneFolder()).badge).toBe(2));
+  await useContacts.getState().setBlocked(blockedNow.orvelId, true);
+  await vi.waitFor(() => expect(readTray(phoneFolder()).badge).toBe(1));
+  expect(await runDailySummary()).toBe(true);
+  expect(shown()).toEqual(["Daily summary: You have 1 unread message."]);
 });

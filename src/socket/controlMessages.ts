@@ -1,15 +1,16 @@
 import type { Identity } from "@/crypto/identity";
-import { perProfile } from "@/db/local";
+import { perProfile, takeBack } from "@/db/local";
 import { runForProfile } from "@/runtime/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
-import { enqueueForRetry, flushOutbox } from "./outbox";
+import { flushOutbox } from "./outbox";
+import { deletionFor } from "./outbox/jobs";
 import { isConnected } from "./relaySocket";
 import { sendMessage } from "./send";
-import type { MessagePayload, PayloadType } from "./sending/payload";
+import type { PayloadType } from "./sending/payload";
 
 /** Small messages without a bubble of their own: typing, read receipts, deletion for everyone. */
 
@@ -34,6 +35,7 @@ export function shouldSendSealedTyping(
   return !last?.isTyping || now - last.at >= refreshMs;
 }
 
+/** Who is blocked hears nothing of what the user does. */
 async function sendControl(
   recipientOrvelId: string,
   type: PayloadType,
@@ -41,7 +43,7 @@ async function sendControl(
 ): Promise<void> {
   const { identity } = useIdentity.getState();
   const contact = await findContact(recipientOrvelId);
-  if (!identity || !contact?.publicKeyB64) return;
+  if (!identity || !contact?.publicKeyB64 || contact.blocked) return;
   await sendMessage({
     identity,
     recipientOrvelId,
@@ -94,12 +96,5 @@ const queueDeletion = (
     const contact = await findContact(recipientOrvelId);
     checkProfile();
     if (!contact?.publicKeyB64) return;
-    const payload: MessagePayload = {
-      type: "msg_delete",
-      text: messageId,
-      senderName: "", // the own profile is filled in when it leaves
-      senderColor: "",
-      senderStatus: "",
-    };
-    await enqueueForRetry(identity, contact, JSON.stringify(payload));
+    await takeBack(messageId, deletionFor(contact, messageId));
   });

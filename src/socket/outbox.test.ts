@@ -172,6 +172,17 @@ describe("a flush", () => {
     expect(await statusOf("accepted")).toBe("sent");
   });
 
+  test("keeps back a text that was stored while its recipient was being blocked", async () => {
+    await useContacts.getState().changeContact(ana.orvelId, () => ({ blocked: true }));
+    await waiting("too late");
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    const sending = storeAndSend(directJob("too late", ana, "{}"), me, {});
+    await expect(sending).rejects.toThrow("contact_blocked");
+    expect(envelopes()).toEqual([]);
+    expect(await statusOf("too late")).toBe("failed");
+  });
+
   test("isn't put off for days by a clock that was ahead of its time", async () => {
     const now = Date.now();
     vi.useFakeTimers({ toFake: ["Date"], now: now + 3 * DAY_MS });

@@ -118,7 +118,7 @@ test("texts that are scheduled behind the duress PIN look sent, and leave no tra
   await hears(ben, anna, "real");
 });
 
-test("nothing leaves for a chat that was deleted", async () => {
+test.each(["chat", "contact"])("nothing leaves for a %s that was deleted", async (what) => {
   const relays = await startRelays();
   const [anna, ben, cleo] = await startPhones(relays, "Anna", "Ben", "Cleo");
   for (const { orvelId } of [ben, cleo]) {
@@ -126,7 +126,11 @@ test("nothing leaves for a chat that was deleted", async () => {
     await anna.app.write(orvelId, "hello");
     await anna.app.schedule(orvelId, "later", Date.now() + HOUR_MS);
   }
-  await anna.app.deleteChat(ben.orvelId);
+  if (what === "chat") await anna.app.deleteChat(ben.orvelId);
+  else {
+    await anna.app.contacts.removeContact(ben.orvelId);
+    await anna.app.contacts.addByOrvelId(ben.orvelId); // by mistake
+  }
   await relays.jump(HOUR_MS);
   await hears(cleo, anna, "later");
   await anna.app.write(ben.orvelId, "are you there?");

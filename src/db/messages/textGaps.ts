@@ -7,6 +7,7 @@ import { withDb } from "../core";
 import { writeOutboxJob } from "../outbox";
 import { flag } from "../rows";
 import { missedName } from "../sessions/handledEnvelopes";
+import { BLOCKED_UNTIL, noteBlockEnd } from "./pastTexts";
 import { MAX_REPEAT_AGE_MS, SENT_AT } from "./placeInChat";
 
 /**
@@ -53,9 +54,6 @@ export const findMissingTexts = (
     return missing;
   });
 
-/** Under this name it is noted when somebody was blocked last. */
-const BLOCKED_UNTIL = "blocked until";
-
 /**
  * Before the contact is stored as one who isn't blocked. What they wrote until now stays away, and so does
  * what was missing before.
@@ -67,7 +65,9 @@ export async function noteUnblocked(db: SqliteConnection, peerId: string): Promi
      ON CONFLICT DO UPDATE SET handled_at = excluded.handled_at`,
     [BLOCKED_UNTIL, Date.now(), peerId],
   );
-  if (changes > 0) await db.run("DELETE FROM text_gaps WHERE sender_id = ?", [peerId]);
+  if (changes === 0) return;
+  await noteBlockEnd(db, peerId);
+  await db.run("DELETE FROM text_gaps WHERE sender_id = ?", [peerId]);
 }
 
 /** What this phone's user had got by then is in the backup, or was deleted before it was made. */
@@ -110,7 +110,8 @@ async function gapBegin(
        (SELECT handled_at FROM handled_envelopes
         WHERE sender_id = ?2 AND envelope_id = ?4 AND handled_at < ?5) AS blockedUntil,
        (SELECT handled_at FROM handled_envelopes
-        WHERE envelope_id NOT LIKE '${missedName("%")}' ORDER BY handled_at LIMIT 1) AS notedSince`,
+        WHERE envelope_id NOT LIKE '${missedName("%")}' AND envelope_id <> ?4
+        ORDER BY handled_at LIMIT 1) AS notedSince`,
     // A later time is of a clock that has been put back since.
     [chatId, senderId, sentAt, BLOCKED_UNTIL, Date.now() + DAY_MS],
   );

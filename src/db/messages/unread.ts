@@ -16,12 +16,13 @@ export interface Unread {
 
 type UnreadRow = { chat_id: string; count: number; id: string };
 
-/** By chat id, without those that have none. */
+/** By chat id, without those that have none, and without people who are blocked. */
 export const getAllUnread = (): Promise<Record<string, Unread>> =>
   withDb(async (db) => {
     const rows = await db.all<UnreadRow>(
       `SELECT chat_id, count(*) AS count, id, min(created_at) FROM messages
-       WHERE ${isUnread()} GROUP BY chat_id`,
+       WHERE ${isUnread()} AND chat_id NOT IN (SELECT orvel_id FROM contacts WHERE blocked = 1)
+       GROUP BY chat_id`,
     );
     return Object.fromEntries(
       rows.map(({ chat_id, count, id }) => [chat_id, { count, firstId: id }]),

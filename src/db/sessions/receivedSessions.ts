@@ -34,6 +34,8 @@ export const forgetOldMail = (): Promise<void> =>
     const now = Date.now();
     await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [now - ENVELOPES_KEPT_MS]);
     await db.run("DELETE FROM text_gaps WHERE noted_at < ?", [now - ENVELOPES_KEPT_MS]);
+    await db.run("DELETE FROM past_texts WHERE sent_at < ?", [now - ENVELOPES_KEPT_MS]);
+    await db.run("DELETE FROM taken_back WHERE deleted_at < ?", [now - MAX_REPEAT_AGE_MS]);
     await db.run("DELETE FROM repeats WHERE abs(? - since) >= ?", [now, DAY_MS]);
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", [now - KEPT_MS]);
   });

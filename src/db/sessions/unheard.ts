@@ -1,5 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
+import { deletionJobId } from "../messages/takenBack";
 
 /**
  * Since when a peer may have missed what we write: it has lost the session, perhaps with its phone. That
@@ -36,7 +37,9 @@ export const loadUnheard = (): Promise<Record<string, number>> =>
          (SELECT orvel_id, since FROM unheard_peers
           UNION ALL SELECT recipient_orvel_id, messages.created_at
           FROM outbox JOIN messages ON messages.id = bubble_id
-          WHERE delivery_status IN ('sent', 'delivered'))
+          WHERE delivery_status IN ('sent', 'delivered')
+          UNION ALL SELECT peer_id, outbox.created_at
+          FROM outbox JOIN taken_back ON job_id = '${deletionJobId("")}' || message_id)
        GROUP BY orvel_id`,
     );
     return Object.fromEntries(rows.map(({ orvel_id, since }) => [orvel_id, since]));

@@ -194,9 +194,19 @@ test("a request tells nobody that it is read before it is accepted", async () =>
   expect(resolveMediaDetailed).toHaveBeenCalledWith(blob, "jpg");
 });
 
-test("nobody is told what is read while receipts are off", async () => {
-  const body = "https://b.example/for-you";
-  await openChat(async () => useConnection.setState({ online: true }), [{ body }]);
+test.each([
+  ["while receipts are off", false],
+  ["where they are blocked", true],
+])("nobody is told what is read %s", async (_, isBlocked) => {
+  const body = `https://${isBlocked}.example/for-you`;
+  await openChat(
+    async (id) => {
+      useConnection.setState({ online: true });
+      usePreferences.setState({ readReceipts: isBlocked });
+      await useContacts.getState().changeContact(id, () => ({ blocked: isBlocked }));
+    },
+    [{ body }],
+  );
   const show = await screen.findByRole("button", { name: "Show preview" });
   await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
   expect([askedPreviews(), vi.mocked(sendReadReceipts).mock.calls]).toEqual([[], []]);
@@ -204,6 +214,7 @@ test("nobody is told what is read while receipts are off", async () => {
   fireEvent.click(show);
   await screen.findByText("No preview");
   expect(askedPreviews()).toHaveLength(1);
+  usePreferences.setState({ readReceipts: false });
 });
 
 test("a text that came while the app was away is unread, and nobody is told otherwise", async () => {

@@ -47,7 +47,14 @@ import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, sendAnnouncementsSoon } from "./send";
 import { ownersCountsSig } from "./signedList";
 import { resolveSigningKey, signingKeyOf } from "./signers";
-import { isHeard, isOfOther, isYetToBeHeard, notifyOf, shownNameOf } from "./texts";
+import {
+  isHeard,
+  isOfBlockedTime,
+  isOfOther,
+  isYetToBeHeard,
+  notifyOf,
+  shownNameOf,
+} from "./texts";
 import { readWaitingFor, waitForGroup } from "./waiting";
 
 /**
@@ -345,7 +352,7 @@ async function takeBody(
     const isCounted = await receiveVote(pollId, option, commitment, group.id, receipt);
     return isCounted ? "stored" : "noted";
   }
-  if (!can(group, senderId, "send")) return "noted";
+  if (!can(group, senderId, "send") || (await isOfBlockedTime(senderId, claim))) return "noted";
   const text = fromGroupText(body);
   const senderName = await shownNameOf(senderId, claim);
   const content = { ...claim, senderName, body: text };

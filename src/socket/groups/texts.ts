@@ -1,5 +1,5 @@
 import type { Identity } from "@/crypto/identity";
-import { getGroup, loadOwnersList, type NamedText } from "@/db/local";
+import { getGroup, loadOwnersList, type NamedText, wasBlockedThen } from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
 import { findContact } from "@/store/contacts";
 import { can, isMember } from "@/store/groups/roles";
@@ -56,6 +56,12 @@ export async function shownNameOf(senderId: string, { senderName }: GroupClaim):
   return name.replaceAll(":", " ").trim();
 }
 
+/** Its writer sends it once more, and was blocked at first. */
+export const isOfBlockedTime = async (
+  senderId: string,
+  { formerPlace }: GroupClaim,
+): Promise<boolean> => formerPlace !== null && wasBlockedThen(senderId, formerPlace.writtenAt);
+
 export interface GroupArrival {
   group: Group;
   senderName: string;
@@ -99,6 +105,7 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     if (!group || claim?.groupId !== groupId || isOfOther(group, claim)) return null;
     if (claim.hasLeft || claim.dissolveSig || claim.pollId || parseVote(claim.body)) return null;
     if (!isHeard(group, claim, senderId) || !can(group, senderId, "send")) return null;
+    if (await isOfBlockedTime(senderId, claim)) return null;
     const signs = [claim.signerId, claim.adminId].includes(senderId);
     if (signs && !signingPublicKeyB64) return null; // it has to be looked up
     const sender = { orvelId: senderId, signingKeyB64: (signs && signingPublicKeyB64) || null };

@@ -19,6 +19,7 @@ import { NotReachedError } from "@/net/notReached";
 import { runForProfile } from "@/runtime/profileWork";
 import {
   findContact,
+  findPeer,
   UnreachableMemberError,
   useContacts,
   zeroTrustBlocks,
@@ -33,7 +34,7 @@ import { locks } from "@/utils/locks";
 import { namedTimers } from "@/utils/namedTimers";
 import { onMailboxLogin } from "../mailboxSocket";
 import { isUnaskedProfile, withCurrentProfile } from "../profile/ownProfile";
-import { silentWakeHintFor } from "../sending/payload";
+import { isDeletion, silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
@@ -220,10 +221,10 @@ async function sendDueJobs(
   let hasWaiting = false;
   for (const job of due) {
     const { recipientOrvelId: peerId } = job;
-    const contact = await findContact(peerId);
-    const relayOfPeer = contact ? foreignHostOf(contact) : "";
+    const peer = await findPeer(peerId);
+    const relayOfPeer = peer ? foreignHostOf(peer) : "";
     if (relayOfPeer !== relay) otherRelays.add(relayOfPeer);
-    else if (isTooLate(job, now) || isForNobody(job, contact)) {
+    else if (isTooLate(job, now) || (await isForNobody(job))) {
       await endJob(job, "failed");
     } else if (zeroTrustBlocks(peerId)) hasWaiting = true;
     else byPeer.set(peerId, [...(byPeer.get(peerId) ?? []), job]);
@@ -235,9 +236,16 @@ async function sendDueJobs(
   await armTimer(identity, hasWaiting || otherRelays.size > 0 ? now : undefined);
 }
 
-/** The user has removed the contact, and the chat with it. Members of a group need not be contacts. */
-const isForNobody = ({ kind }: OutboxJob, contact: Contact | null): boolean =>
-  kind === "direct" && contact === null;
+/**
+ * The user has removed the contact, and the chat with it: only what was deleted for everyone before is still
+ * to go there, too. Members of a group need not be contacts.
+ */
+const isForNobody = async ({ kind, payload, recipientOrvelId }: OutboxJob): Promise<boolean> =>
+  kind === "direct" && !isDeletion(payload) && (await findContact(recipientOrvelId)) === null;
+
+/** A text whose recipient was blocked while it was being stored. */
+const isForBlocked = async (message: Message | null): Promise<boolean> =>
+  message !== null && (await findContact(message.chatId))?.blocked === true;
 
 /** Peers are judged by what is stored of them. */
 async function loadContactsFirst(): Promise<void> {
@@ -282,6 +290,11 @@ async function runPass(
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
     const own = awaited.get(job.jobId);
+    if (await isForBlocked(message)) {
+      await endJob(job, "failed");
+      if (own) own.error = new Error("contact_blocked");
+      continue;
+    }
     const begunAt = Date.now();
     try {
       await deliverAsOfNow({ ...job, payload }, message, identity, own?.hints);

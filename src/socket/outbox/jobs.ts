@@ -2,6 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
   DECRYPTION_ERROR,
+  deletionJobId,
   getMessage,
   MAX_REPEAT_AGE_MS,
   markOutboxAttemptFailed,
@@ -21,7 +22,13 @@ import { DAY_MS } from "@/utils/durations";
 import { hasDesktop } from "../linkedDevices";
 import { UNASKED_PROFILE } from "../profile/ownProfile";
 import { getSocket, isConnected } from "../relaySocket";
-import { isCallSignal, isDeletion, isProfileUpdate, withExpiry } from "../sending/payload";
+import {
+  isCallSignal,
+  isDeletion,
+  isProfileUpdate,
+  type MessagePayload,
+  withExpiry,
+} from "../sending/payload";
 import { needsWakeUp, type RelayHints } from "../sending/routes";
 import { NO_SELF_COPY_TYPES, sendSelfCopy } from "../sending/selfCopies";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
@@ -65,6 +72,19 @@ export const answerTo = (contact: Contact, payload: string): NewJob => ({
   ...directJob(randomUuid(), contact, payload),
   createdAt: Date.now(),
 });
+
+/** Asks the peer to delete a message of ours. The own profile is filled in when it leaves. */
+export function deletionFor(contact: Contact, messageId: string): NewJob {
+  const payload: MessagePayload = {
+    type: "msg_delete",
+    text: messageId,
+    senderName: "",
+    senderColor: "",
+    senderStatus: "",
+  };
+  const job = directJob(randomUuid(), contact, JSON.stringify(payload));
+  return { ...job, jobId: deletionJobId(messageId) };
+}
 
 /** One for all changes that wait: it is written when it leaves. */
 export const unaskedProfile = (contact: Contact): NewJob => ({

@@ -1,8 +1,11 @@
 import type { Identity } from "@/crypto/identity";
 import {
+  countRepeats,
+  deletionJobId,
   enqueueTogether,
   forSentMessages,
   loadHearing,
+  loadTakenBackOf,
   MAX_REPEAT_AGE_MS,
   noteUnheard,
   renewRequests,
@@ -17,7 +20,7 @@ import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
-import { directJob } from "./jobs";
+import { deletionFor, directJob } from "./jobs";
 import { payloadOfSent, repeatInGroups } from "./retryMessage";
 
 /**
@@ -78,7 +81,18 @@ export async function repeatSince(
   };
   if (!leftIn) await renewRequests(orvelId, since); // who asks for lost texts has lost nothing else
   if (!isBlocked) await forSentMessages(orvelId, orvelId, from, repeat);
+  await repeatDeletions(contact, leftIn ? (leftIn[orvelId] ?? from.left) : from.written);
   await repeatInGroups(identity, orvelId, from, createdAt);
   await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits
   void armOutboxScheduler(identity);
+}
+
+/**
+ * Whoever has lost a session may have another phone, with a backup from before the deletion: then all of them
+ * count, however long ago they were read.
+ */
+async function repeatDeletions(contact: Contact, since: number): Promise<void> {
+  const ids = await loadTakenBackOf(contact.orvelId, since);
+  await enqueueTogether(ids.map((id) => deletionFor(contact, id)));
+  await countRepeats(contact.orvelId, ids.map(deletionJobId));
 }

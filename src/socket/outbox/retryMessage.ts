@@ -166,6 +166,10 @@ export async function payloadOfSent(message: Message): Promise<string | null> {
   return payloadOf(text, message, await formerPlaceOf(message, (id) => id));
 }
 
+async function needUnblocked(chatId: string): Promise<void> {
+  if ((await findContact(chatId))?.blocked) throw new Error("contact_blocked");
+}
+
 /** False when there is nothing to send. What was deleted meanwhile stays here, and is no failure. */
 async function resend(
   identity: Identity,
@@ -173,7 +177,9 @@ async function resend(
   checkProfile: () => void,
 ): Promise<boolean> {
   const { id: bubbleId, chatId, type } = message;
+  await needUnblocked(chatId);
   const uploaded = await uploadAgain(message);
+  await needUnblocked(chatId); // an upload may take minutes
   checkProfile();
   if (!uploaded) return false;
   await showUploaded(message, uploaded);

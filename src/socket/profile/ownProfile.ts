@@ -119,7 +119,7 @@ export const profileAskingFor = (request: RepeatRequest, isUnasked?: true): stri
 
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or
- * relay, and the photo may be for others.
+ * relay, and the photo may be for others. Who was blocked or removed meanwhile hears nothing new of us.
  */
 export async function withCurrentProfile(
   payload: string,
@@ -132,7 +132,9 @@ export async function withCurrentProfile(
     return profilePayload(await readOwnProfile(), contact, parseRepeatRequest(fields));
   }
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
-  const isDue = fields.type === "group_msg" && !avatarSentTo().has(recipientOrvelId);
+  const isForGroup = fields.type === "group_msg";
+  const mayKnowName = contact ? !contact.blocked : isForGroup;
+  const isDue = isForGroup && !avatarSentTo().has(recipientOrvelId);
   if (isDue) avatarSentTo().add(recipientOrvelId);
   // All members share one payload. Who has just come would ask each writer for a text that isn't for them.
   const { after } = fields;
@@ -140,10 +142,10 @@ export async function withCurrentProfile(
   const hasPhoto = isDue || isText(fields.senderImage) || fields.senderImageCleared === true;
   return JSON.stringify({
     ...fields,
-    senderName: displayName,
-    senderColor: avatarColor,
+    senderName: mayKnowName ? displayName : "",
+    senderColor: mayKnowName ? avatarColor : undefined,
     ...(isForOthers && { after: undefined }),
-    ...(isText(fields.senderStatus) && { senderStatus: profileStatus }),
+    ...(isText(fields.senderStatus) && { senderStatus: mayKnowName ? profileStatus : undefined }),
     ...(hasPhoto && { senderImageCleared: undefined, ...(await ownAvatarFor(contact)) }),
   });
 }

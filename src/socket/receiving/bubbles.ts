@@ -1,5 +1,5 @@
 import { sha256 } from "@/crypto/primitives";
-import { getMessage, guardProfile, type Receipt, saveReceipt } from "@/db/local";
+import { getMessage, guardProfile, isPastText, type Receipt, saveReceipt } from "@/db/local";
 import { inOwnTime, knownRelayTime } from "@/net/relayClock";
 import { type IncomingText, showIncomingNotifications } from "@/runtime/services";
 import { isVouchedFor } from "@/store/groups/vouching";
@@ -55,11 +55,13 @@ async function appendUnderOwnId(
   return outcome === "stored" ? localId : null;
 }
 
-/** As it is shown. Null for one that has expired on its way. */
+/** As it is shown. Null for one that has expired on its way, or was deleted here before. */
 export async function bubbleOf(
   { text, messageType, replyToId, expiresAt: expiresAtRelay, formerPlace }: ReceivedMessage,
   { envelope, contact }: ReceivedEnvelope,
 ): Promise<ArrivingMessage | null> {
+  const isPast = formerPlace && isPastText(contact.orvelId, envelope.id, formerPlace.writtenAt);
+  if (await isPast) return null;
   const expiresAt = expiresAtRelay && inOwnTime(expiresAtRelay);
   if (expiresAtRelay !== null && expiresAt !== null && expiresAt <= Date.now()) {
     // The clock may have been set right while the app was closed: the text comes again until a relay tells.

@@ -61,7 +61,8 @@ const wake = (peerId: string, identity: Identity): Promise<void> =>
     const sentAt = (await loadWakeUps()).get(peerId);
     if (sentAt === undefined) return; // a later text has done it
     const contact = await findPeer(peerId);
-    const isPossible = contact && (await hasMailbox(peerId)) && !zeroTrustBlocks(peerId);
+    const isWanted = contact && !contact.blocked && !zeroTrustBlocks(peerId);
+    const isPossible = isWanted && (await hasMailbox(peerId));
     checkProfile();
     if (!isPossible || Date.now() - sentAt > MAX_AGE_MS) return endWakeUp(peerId, sentAt);
     if (!isMailboxAuthed()) return;

@@ -16,6 +16,8 @@ import {
   toContact,
   toGroup,
   toMessage,
+  toPastText,
+  toTakenBack,
   toTimers,
   toUnheard,
 } from "./fromRecords";
@@ -28,7 +30,15 @@ export interface Belongings {
 }
 
 export const NO_BELONGINGS: Belongings = {
-  rows: { contacts: [], groups: [], messages: [], timers: {}, unheard: {} },
+  rows: {
+    contacts: [],
+    groups: [],
+    messages: [],
+    timers: {},
+    unheard: {},
+    pastTexts: [],
+    takenBack: [],
+  },
   items: { look: null, profileStatus: null, preferences: null, mailboxRoots: {} },
 };
 
@@ -49,6 +59,8 @@ export async function readBelongings(
       messages: await readMessages(backup),
       timers: toTimers(backup.timers),
       unheard: toUnheard(backup.unheard),
+      pastTexts: listOf(backup.pastTexts).map(toPastText).filter(isThere),
+      takenBack: listOf(backup.takenBack).map(toTakenBack).filter(isThere),
     },
     items: {
       ...(await readProfile(backup, isOther)),

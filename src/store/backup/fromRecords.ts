@@ -1,5 +1,5 @@
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
-import { type RestoredGroup, reactionsOf } from "@/db/local";
+import { type PastText, type RestoredGroup, reactionsOf, type TakenBack } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
 import { relayNow } from "@/net/relayClock";
 import { files } from "@/platform/files";
@@ -112,6 +112,20 @@ export async function toGroup(record: unknown): Promise<RestoredGroup | null> {
 
 export const toUnheard = (record: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(timesOf(record)).filter(([id]) => isPersonId(id)));
+
+export function toPastText(record: unknown): PastText | null {
+  if (!isRecord(record)) return null;
+  const { chatId, id, sentAt } = record;
+  if (!isPersonId(chatId) || !isText(id) || !isTime(sentAt)) return null;
+  return { chatId, id, sentAt: Math.min(sentAt, relayNow()) }; // else what is new would stay away
+}
+
+export function toTakenBack(record: unknown): TakenBack | null {
+  if (!isRecord(record)) return null;
+  const { messageId, peerId, deletedAt } = record;
+  if (!isText(messageId) || !isPersonId(peerId) || !isTime(deletedAt)) return null;
+  return { messageId, peerId, deletedAt };
+}
 
 /** The longest that one can choose. */
 const MAX_TIMER_S = 30 * 86_400;

@@ -1,6 +1,14 @@
 import { BACKUP_VERSION } from "@/crypto/backup";
 import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
-import { getAllChatEphemeralTimers, loadMembersSince, loadUnheard } from "@/db/local";
+import {
+  getAllChatEphemeralTimers,
+  loadMembersSince,
+  loadPastTexts,
+  loadTakenBack,
+  loadUnheard,
+  type PastText,
+  type TakenBack,
+} from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
@@ -49,6 +57,10 @@ export interface BackupPayload {
   timers: Record<string, number>;
   /** By Orvel ID, epoch ms: since when somebody may have missed what was written. */
   unheard: Record<string, number>;
+  /** What stays away from a new phone, though friends send it once more. */
+  pastTexts: PastText[];
+  /** What was deleted for everyone. */
+  takenBack: TakenBack[];
 }
 
 function exportIdentity(identity: Identity): BackupIdentity {
@@ -123,6 +135,8 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       mailboxRoots,
       timers,
       unheard: isDuress() ? {} : await loadUnheard(),
+      pastTexts: isDuress() ? [] : await loadPastTexts(),
+      takenBack: isDuress() ? [] : await loadTakenBack(),
     },
     unread: finish(),
   };

@@ -2,6 +2,7 @@ import { effectiveContactName, pinContact } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
+import { useScheduledMessages } from "../scheduledMessages";
 import { ifStillShown, isDuress, storeThenShow } from "../shownData";
 import { type ActionsCreator, REMOVED_AND_BLOCKED } from "./state";
 
@@ -18,8 +19,8 @@ export interface SettingActions {
   setChatHidden(orvelId: string, hidden: boolean): Promise<void>;
   pinContact(orvelId: string, pinned: boolean): Promise<void>;
   /**
-   * With the chat. A blocked contact is kept, hidden, so that it stays blocked; any other one that
-   * writes again becomes a request.
+   * With the chat, and what is to go there later. A blocked contact is kept, hidden, so that it stays
+   * blocked; any other one that writes again becomes a request.
    */
   removeContact(orvelId: string, options?: { block?: boolean }): Promise<void>;
   /** A missing value leaves the field as it is; null clears the image or the status. */
@@ -66,8 +67,10 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
           return { blocked };
         }),
       );
-      if (blocked) await useMessages.getState().failWaiting(orvelId);
+      const { failWaiting, markRead } = useMessages.getState();
+      if (blocked) await failWaiting(orvelId);
       const contact = await block();
+      if (blocked) void markRead(orvelId).catch(() => {});
       // Whoever was blocked has lost our photo.
       const isBack = contact && wasBlocked && !blocked && !contact.pending;
       if (isBack && !isDuress()) welcomeContact(contact);
@@ -118,10 +121,14 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
         const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
         if (!kept) await get().forgetContact(orvelId);
       });
+      const clear = ifStillShown(() =>
+        useMessages.getState().clearChat(orvelId, { keepsTimer: false }),
+      );
       const remove = async () => {
-        await useMessages.getState().clearChat(orvelId, { keepsTimer: false });
+        await clear();
         await removeRest();
       };
+      await useScheduledMessages.getState().cancelAllTo(orvelId);
       // What comes meanwhile would end up in a chat with nobody.
       await (isDuress() ? remove() : holdBack(orvelId, remove));
     },

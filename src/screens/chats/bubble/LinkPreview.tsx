@@ -3,22 +3,25 @@ import { useTranslation } from "react-i18next";
 import { Linking, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { TorImage } from "@/components/TorImage";
+import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
 import type { ThemePalette } from "@/theme";
 import { fetchLinkPreview, type LinkPreviewData, linkPreviewOf } from "./linkPreviews";
 
 interface LinkPreviewProps {
   url: string;
+  chatId: string;
   t: ThemePalette;
 }
 
 /**
  * What a linked page is about, as the home relay tells it, which reads the page for that. Its owner may be
- * whoever has sent the link, and would know that the chat has been opened: who sends no read receipts is
- * asked first.
+ * whoever has sent the link, and would know that the chat has been opened: who sends no read receipts there
+ * is asked first.
  */
-export function LinkPreview({ url, t }: LinkPreviewProps) {
-  const tellsReading = usePreferences((s) => s.readReceipts);
+export function LinkPreview({ url, chatId, t }: LinkPreviewProps) {
+  const isBlocked = useContacts((s) => s.get(chatId)?.blocked === true);
+  const tellsReading = usePreferences((s) => s.readReceipts) && !isBlocked;
   const [askedFor, setAskedFor] = useState("");
   const [fetched, setFetched] = useState<{ url: string; data: LinkPreviewData | null } | null>(
     null,

@@ -44,13 +44,13 @@ export function useOpenChat(chatId: string): void {
 }
 
 /**
- * Tells the peer what has been read. Whoever only asks to write isn't told. All unread messages are
- * on the first page, so those before it are no news.
+ * Tells the peer what has been read. Whoever only asks to write isn't told, nor who is blocked. All
+ * unread messages are on the first page, so those before it are no news.
  */
-export function useReadReceipts({ orvelId, pending }: Contact): void {
+export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
   const isShown = useIsShown();
   const online = useConnection((s) => s.online);
-  const isWanted = usePreferences((s) => s.readReceipts) && !pending;
+  const isWanted = usePreferences((s) => s.readReceipts) && !pending && !blocked;
   const isLoaded = useMessages((s) => s.loadedChats[orvelId] ?? false);
   const told = useRef(new Set<string>());
   const since = useRef<number | null>(null);
