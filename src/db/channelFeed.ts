@@ -12,7 +12,10 @@ export const FEED_MAX_POSTS = 500;
 
 export const NO_PROGRESS: FeedProgress = {
   head: null,
-  cutAt: null,
+  formerHead: null,
+  last: null,
+  stray: null,
+  harmlessStray: null,
   sent: [],
   strangers: [],
   awaited: [],
@@ -103,7 +106,10 @@ export const loadChannelFeed = (
       if (post) posts.push(post as unknown as FeedPost);
     }
     posts.sort(inFeedOrder);
-    if (posts.length < rows.length) return { posts, progress: { ...progress, head: null } };
+    if (posts.length < rows.length) {
+      const formerHead = progress.head ?? progress.formerHead;
+      return { posts, progress: { ...progress, head: null, last: null, formerHead } };
+    }
     storedPosts(db).set(channelId, new Set(posts));
     return { posts, progress };
   });

@@ -29,17 +29,37 @@ export interface SentPost {
   key: string;
   /** Of the first try; earlier versions didn't keep it. */
   ts?: number;
-  /** Base64, one for each time that it was built. */
+  /** Base64, one for each time that it was built. Once it has arrived, that of the one that has. */
   postHashes: string[];
   hasArrived: boolean;
+  /** Where it has arrived. Earlier versions didn't keep it. */
+  seqNum?: number;
+}
+
+export interface PostMark {
+  seqNum: number;
+  postHashB64: string;
+}
+
+export interface RowMark {
+  seqNum: number;
+  rowHashB64: string;
+  /** So much stands between the head and it. */
+  bytes: number;
 }
 
 /** How far one profile has read a channel, and what it has sent there. */
 export interface FeedProgress {
   /** The newest row in its place, whoever has written it. */
-  head: { seqNum: number; postHashB64: string } | null;
-  /** The last row that was looked at by a load which found nothing for too long. */
-  cutAt: number | null;
+  head: PostMark | null;
+  /** The head from before the channel is read anew. */
+  formerHead: PostMark | null;
+  /** The last row that was looked at, if it stands behind the head. */
+  last: RowMark | null;
+  /** The newest row behind the head that carries its number but names another one: its hash. */
+  stray: string | null;
+  /** The one that meant nothing when the channel was read anew. */
+  harmlessStray: string | null;
   sent: SentPost[];
   /** Orvel IDs of authors who aren't known here: the first ones, and the newest. */
   strangers: string[];

@@ -56,6 +56,7 @@ export const channels = {
     elsewhere:
       "Your relay doesn't know this channel. It may have been deleted, or live on another relay.",
     postLost: "The relay has lost this post.",
+    gap: "The relay has lost posts here. Without them, newer ones can't be read, and nothing can be posted.",
     sendAgain: "Send again",
     busy: "Many are posting right now. Try again in a moment.",
     notPosted: "NOT POSTED",

@@ -59,6 +59,7 @@ export const channels: Translation<typeof english> = {
     elsewhere:
       "Tu relay no conoce este canal. Puede que se haya eliminado o que esté en otro relay.",
     postLost: "El relay ha perdido esta publicación.",
+    gap: "Aquí el relay ha perdido publicaciones. Sin ellas no se pueden leer las más recientes ni publicar nada.",
     sendAgain: "Enviar de nuevo",
     busy: "Ahora mismo publican muchos. Inténtalo de nuevo en un momento.",
     notPosted: "SIN PUBLICAR",

@@ -60,6 +60,7 @@ export const channels: Translation<typeof english> = {
     elsewhere:
       "Il tuo relay non conosce questo canale. Forse è stato eliminato, o si trova su un altro relay.",
     postLost: "Il relay ha perso questo post.",
+    gap: "Qui il relay ha perso dei post. Senza di essi non si possono leggere quelli più recenti né pubblicare.",
     sendAgain: "Invia di nuovo",
     busy: "In questo momento scrivono in molti. Riprova tra poco.",
     notPosted: "NON PUBBLICATO",

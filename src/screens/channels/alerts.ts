@@ -12,6 +12,7 @@ const REFUSALS = new Map([
   ["banned", "channels.banned"],
   ["not_found", "channels.elsewhere"],
   ["post_lost", "channels.postLost"],
+  ["channel_gap", "channels.gap"],
   ["bad_delivery_token", "channels.linkOutdated"],
 ]);
 

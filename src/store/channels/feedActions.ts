@@ -3,6 +3,7 @@ import type { PostRow } from "@/types/channel";
 import { inLanes } from "@/utils/inLanes";
 import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
+import { guardFeed } from "./guards";
 import { listenToOwner } from "./ownerEvents";
 import { pullFeed, readFeed, takePushed } from "./pulls";
 import { type ChannelEvents, channelRelay } from "./relay";
@@ -11,7 +12,10 @@ import type { ActionsCreator, ChannelsStore } from "./state";
 export interface FeedActions {
   /** Shows what this phone has of it. */
   readFeed(channelId: string, identity: Identity): Promise<void>;
-  /** Ends when the relay has no more. Fails when it doesn't answer. */
+  /**
+   * Ends when the relay has no more, or nothing of use for too long: an open feed goes on. Fails when the
+   * relay doesn't answer.
+   */
   loadFeed(channelId: string, identity: Identity): Promise<void>;
   /** Gives by how many posts the channels went on. Never fails. */
   syncSubscribedForBackground(identity: Identity): Promise<number>;
@@ -21,6 +25,11 @@ export interface FeedActions {
    */
   attachLive(identity: Identity, openChannelId?: string): () => void;
 }
+
+/** Those on screen: an entry for each time that one was opened. */
+const openFeeds = new Set<{ channelId?: string }>();
+const isOpen = (channelId: string): boolean =>
+  [...openFeeds].some((one) => one.channelId === channelId);
 
 /** One whose relay goes on and on doesn't hold up the others. */
 const LOAD_LANES = 4;
@@ -41,7 +50,8 @@ function listenToPosts(store: ChannelsStore, identity: Identity): () => void {
     if (!row || !isFollowed || !(await takePushed(store, channelId, identity, row))) return;
     if (catchingUp.has(channelId)) return;
     catchingUp.add(channelId);
-    await pullFeed(store, channelId, identity).finally(() => catchingUp.delete(channelId));
+    const { loadFeed } = store.getState();
+    await loadFeed(channelId, identity).finally(() => catchingUp.delete(channelId));
   }
 
   return channelRelay().onPubchannelMsg((event) => void takePost(event).catch(() => {}));
@@ -54,12 +64,14 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
 
   loadFeed: async (channelId, identity) => {
     if (isDuress()) return;
+    const check = guardFeed(channelId);
     // What the relay tells of an owner is checked with the channel's key.
     if (!get().hydrated)
       await get()
         .hydrateSubscribed()
         .catch(() => {});
-    await pullFeed(store, channelId, identity);
+    do check();
+    while ((await pullFeed(store, channelId, identity))?.isCut && isOpen(channelId));
   },
 
   syncSubscribedForBackground: async (identity) => {
@@ -79,6 +91,8 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
   },
 
   attachLive: (identity, openChannelId) => {
+    const open = { channelId: openChannelId };
+    openFeeds.add(open);
     let detachers: (() => void)[] = [];
     const detach = () => {
       for (const end of detachers) end();
@@ -96,6 +110,7 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
           .catch(() => {});
     });
     return () => {
+      openFeeds.delete(open);
       stopFollowing();
       detach();
     };

@@ -6,7 +6,7 @@ import {
   saveChannelHead,
 } from "@/crypto/publicChannelStore";
 import { FEED_MAX_POSTS, loadChannelFeed, NO_PROGRESS, saveChannelFeed } from "@/db/local";
-import type { FeedPost, FeedProgress, SentPost } from "@/types/feed";
+import type { FeedPost, FeedProgress, PostMark, SentPost } from "@/types/feed";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { idOfPost, inFeedOrder } from "@/utils/feedPosts";
 import { withdrawNotifications } from "./relay";
@@ -128,17 +128,21 @@ export async function persistFeed(store: ChannelsStore, channelId: string): Prom
   if (posts) await saveChannelFeed(channelId, posts, progress[channelId]);
 }
 
-export function ownHead(store: ChannelsStore, channelId: string): ChannelHead | null {
-  const { head } = progressOf(store, channelId);
-  return head && { seqNum: head.seqNum, postHash: fromB64(head.postHashB64) };
-}
+export const headOf = (mark: PostMark | null): ChannelHead | null =>
+  mark && { seqNum: mark.seqNum, postHash: fromB64(mark.postHashB64) };
 
-const asArrived = (sent: readonly SentPost[], posts: readonly OpenedPost[]): SentPost[] => {
-  const hashes = new Set(sent.length > 0 ? posts.map(({ postHash }) => toB64(postHash)) : []);
-  return sent.map((one) =>
-    one.postHashes.some((hash) => hashes.has(hash)) ? { ...one, hasArrived: true } : one,
-  );
-};
+export const ownHead = (store: ChannelsStore, channelId: string): ChannelHead | null =>
+  headOf(progressOf(store, channelId).head);
+
+function asArrived(sent: readonly SentPost[], posts: readonly OpenedPost[]): SentPost[] {
+  if (sent.length === 0) return [];
+  const places = new Map(posts.map(({ post, postHash }) => [toB64(postHash), post.seqNum]));
+  return sent.map((one) => {
+    const hash = one.postHashes.find((hash) => places.has(hash));
+    if (hash === undefined) return one;
+    return { ...one, postHashes: [hash], hasArrived: true, seqNum: places.get(hash) };
+  });
+}
 
 /** A lost post that its author has sent again has its first time, and another number. */
 function withoutCopies(
@@ -179,7 +183,8 @@ export function addToFeed(
   const [awaited, lost] = [before.awaited.filter(isGone), before.lost.filter(isGone)];
   changeProgress(store, channelId, {
     head: { seqNum: head.seqNum, postHashB64: toB64(head.postHash) },
-    cutAt: null,
+    last: null,
+    stray: null,
     sent: asArrived(before.sent, inPlace),
     strangers,
     awaited,
@@ -202,16 +207,44 @@ export function beginAnew(
   channelId: string,
   change: Partial<FeedProgress> = {},
 ): void {
-  const { sent, deleted } = progressOf(store, channelId);
+  const { head, formerHead, sent, deleted } = progressOf(store, channelId);
   const posts = (store.getState().feeds[channelId] ?? []).slice(-FEED_MAX_POSTS);
+  const isHeadNewer = head && head.seqNum > (formerHead?.seqNum ?? -1);
   changeProgress(store, channelId, {
     head: null,
-    cutAt: null,
+    formerHead: isHeadNewer ? head : formerHead,
+    last: null,
+    stray: null,
     sent: sent.map((one) => ({ ...one, hasArrived: false })),
     awaited: [...posts, ...deleted].map(({ id }) => id),
     ...change,
   });
   toldDeletions(channelId).clear(); // the relay tells them again
+}
+
+/**
+ * The relay has lost what follows `lastRow`, but still has the head from before the channel was read anew.
+ * The posts in between stay as they were.
+ */
+export function returnToFormerHead(store: ChannelsStore, channelId: string, lastRow: number): void {
+  const { formerHead: head, awaited, lost, deleted, sent } = progressOf(store, channelId);
+  if (!head) return;
+  const posts = [...(store.getState().feeds[channelId] ?? []), ...deleted];
+  const between = new Set(posts.filter(({ seqNum }) => seqNum > lastRow).map(({ id }) => id));
+  const isBetween = ({ seqNum = -1 }: SentPost) => seqNum > lastRow && seqNum <= head.seqNum;
+  changeProgress(store, channelId, {
+    head,
+    last: null,
+    stray: null,
+    awaited: awaited.filter((id) => !between.has(id) || lost.includes(id)),
+    sent: sent.map((one) => (isBetween(one) ? { ...one, hasArrived: true } : one)),
+  });
+  const newest = { seqNum: head.seqNum, postHash: fromB64(head.postHashB64) };
+  store.setState(({ heads }) =>
+    (heads[channelId]?.seqNum ?? -1) < head.seqNum
+      ? { heads: { ...heads, [channelId]: newest } }
+      : {},
+  );
 }
 
 /** The relay had a newer row once, whoever has read it. */

@@ -7,10 +7,11 @@ import { toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { pause } from "@/utils/pause";
+import { takeTurns } from "@/utils/takeTurns";
 import { isDuress } from "../shownData";
-import { changeProgress, ownHead, persistFeed, progressOf } from "./feeds";
+import { changeProgress, goneFrom, ownHead, persistFeed, progressOf } from "./feeds";
 import { guardFeed } from "./guards";
-import { pullFeed } from "./pulls";
+import { CHANNEL_GAP, type Pulled, pullFeed } from "./pulls";
 import { channelRelay } from "./relay";
 import { refuse } from "./results";
 import type { ActionsCreator, ChannelActionResult, ChannelsStore } from "./state";
@@ -37,7 +38,12 @@ const MAX_ATTEMPTS = 20;
 /** After so many they get out of each other's way. */
 const CALM_ATTEMPTS = 3;
 const MAX_PAUSE_MS = 400;
+/** Of one attempt. */
+const MAX_COPIES = 64;
+const MAX_COPIES_BYTES = 1 << 20;
 const MAX_REMEMBERED = 50;
+/** Of one post: those of earlier attempts have been looked for. */
+const MAX_HASHES = 2 * MAX_COPIES;
 /** Then the first try goes out: the relay may go on and on. The next ones look for its end. */
 const MAX_USELESS_PAGES = 3;
 /** Loads that don't get there. */
@@ -52,6 +58,8 @@ interface Sending {
   body: string;
   /** The same one when the post is tried again later. */
   key: string;
+  /** The relay is said to have lost it: its key is its id. */
+  isLost: boolean;
   cek: Uint8Array;
   token: string;
   check(): void;
@@ -70,38 +78,72 @@ function remember(store: ChannelsStore, channelId: string, sent: SentPost): Prom
 /** Whether one of the tries stands in the channel. */
 const hasArrived = (sending: Sending): boolean => findSent(sending)?.hasArrived ?? false;
 
-/** On top of the head, as the relay's next one. */
-async function send(sending: Sending, lastRow: number): Promise<ChannelActionResult> {
-  const { store, channelId, identity, body, key, cek, token, check } = sending;
-  const { ts = Date.now(), postHashes = [] } = findSent(sending) ?? {};
+/** One alone may never meet its number while others post all the time. */
+const copiesIn = (attempt: number): number =>
+  attempt < CALM_ATTEMPTS ? 1 : Math.min(4 ** (attempt - CALM_ATTEMPTS + 1), MAX_COPIES);
+
+/**
+ * On top of the head, as the relay's next row. Of several copies each takes a number itself, so they carry
+ * every second one: then one of them meets its own, however many rows have come in between.
+ */
+async function buildCopies(sending: Sending, ts: number, lastRow: number, copies: number) {
+  const { store, channelId, identity, body, cek } = sending;
+  const { orvelId: from, signingSecretKey } = identity;
   const postHash = ownHead(store, channelId)?.postHash ?? NO_HASH;
-  const built = buildAndSealPost(
-    channelId,
-    { from: identity.orvelId, body, ts },
-    lastRow < 0 ? null : { seqNum: lastRow, postHash },
-    identity.signingSecretKey,
-    cek,
-  );
-  // Written down before it leaves: the app may end before an answer comes.
-  const hashes = [...new Set([...postHashes, toB64(built.postHash)])];
+  const build = (seqNum: number) =>
+    buildAndSealPost(channelId, { from, body, ts }, { seqNum, postHash }, signingSecretKey, cek);
+  const turns = takeTurns();
+  const first = build(lastRow);
+  const posts = [first];
+  const most = Math.min(copies, Math.floor(MAX_COPIES_BYTES / first.wire.ciphertext.length));
+  while (posts.length < most) {
+    await turns();
+    posts.push(build(lastRow + 2 * posts.length));
+  }
+  return posts;
+}
+
+/** Single copies may be refused, or get no answer. */
+async function send(
+  sending: Sending,
+  lastRow: number,
+  copies: number,
+): Promise<ChannelActionResult> {
+  const { store, channelId, key, token, check } = sending;
+  const { ts = Date.now(), postHashes = [] } = findSent(sending) ?? {};
+  const posts = await buildCopies(sending, ts, lastRow, copies);
+  check();
+  // Written down before they leave: the app may end before an answer comes.
+  const built = posts.map(({ postHash }) => toB64(postHash));
+  const hashes = [...new Set([...postHashes, ...built])].slice(-MAX_HASHES);
   await remember(store, channelId, { key, ts, postHashes: hashes, hasArrived: false });
   check();
-  const { ok, error } = await channelRelay().pubchannelPost(channelId, built.wire, token);
-  return ok ? { ok } : refuse(error);
+  const { pubchannelPost } = channelRelay();
+  const answers = await Promise.allSettled(
+    posts.map(({ wire }) => pubchannelPost(channelId, wire, token)),
+  );
+  const given = answers.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
+  if (given.some(({ ok }) => ok)) return { ok: true };
+  for (const one of answers) if (one.status === "rejected") throw one.reason;
+  return refuse(given[0]?.error);
 }
 
 /** The relay numbers posts as they come: only the next load tells whether this one has its place. */
 async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> {
-  const { store, channelId, identity, check } = sending;
+  const { store, channelId, identity, key, isLost, check } = sending;
   let failure: unknown = null;
   let cuts = 0;
+  let isGuess = false;
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     if (attempt > CALM_ATTEMPTS) await pause(Math.random() * MAX_PAUSE_MS);
     const isFirst = attempt === 0;
-    const pulled = await pullFeed(store, channelId, identity, {
+    const mayGuess = isFirst && !isLost;
+    const pulled: Pulled | null = await pullFeed(store, channelId, identity, {
       isBeforePost: isFirst,
-      maxUselessPages: isFirst ? MAX_USELESS_PAGES : undefined,
+      maxUselessPages: mayGuess ? MAX_USELESS_PAGES : undefined,
       isEnough: () => hasArrived(sending),
+      isAtHead: isGuess,
+      endsNearEnd: !isFirst,
     }).catch((error: unknown) => {
       throw failure ?? error;
     });
@@ -109,14 +151,17 @@ async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> 
     if (!pulled?.ok) return refuse(pulled ? pulled.error : "not_subscribed");
     if (hasArrived(sending)) return { ok: true };
     if (failure) throw failure;
-    if (pulled.isCut && !isFirst) {
+    isGuess = pulled.isCut && mayGuess;
+    if (pulled.isCut && !isGuess) {
       if (++cuts < MAX_CUTS) continue;
       break;
     }
-    const head = progressOf(store, channelId).head?.seqNum ?? -1;
-    changeProgress(store, channelId, { cutAt: null });
+    if (isLost && !goneFrom(store, channelId).has(key)) return { ok: true };
+    if (pulled.hasGap) return refuse(CHANNEL_GAP);
     try {
-      const answer = await send(sending, pulled.isCut ? head : pulled.lastRow);
+      const head = progressOf(store, channelId).head?.seqNum ?? -1;
+      const lastRow = isGuess ? head : pulled.lastRow;
+      const answer = await send(sending, lastRow, copiesIn(attempt));
       if (!answer.ok) return answer;
     } catch (error) {
       failure = error; // it may have arrived all the same
@@ -139,7 +184,8 @@ export const postingActions: ActionsCreator<PostingActions> = (_, __, store) => 
       check();
       const body = encodePostBody(text, senderName, media);
       const key = draftId ?? randomUuid();
-      const sending = { body, key, store, channelId, identity, cek, token, check };
+      const isLost = goneFrom(store, channelId).has(key);
+      const sending = { body, key, isLost, store, channelId, identity, cek, token, check };
       return sendUntilArrived(sending);
     });
   },

@@ -1,34 +1,23 @@
-import { hasHeadRow, normalizePullRow } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import type { PostRow } from "@/types/channel";
-import type { FeedPost, FeedProgress } from "@/types/feed";
-import { HOUR_MS } from "@/utils/durations";
+import type { FeedPost } from "@/types/feed";
 import { messageOf } from "@/utils/messageOf";
-import {
-  beginAnew,
-  changeProgress,
-  forgetHead,
-  hideDeleted,
-  ownHead,
-  progressOf,
-  storeProgress,
-} from "./feeds";
+import { hideDeleted, progressOf, storeProgress } from "./feeds";
 import { listenToOwner } from "./ownerEvents";
+import { beginLoad, type LoadOptions, readPage } from "./pages";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
-import { channelRelay } from "./relay";
 import { repeatForOwner } from "./repeating";
 import { fetchMissingKeys } from "./signers";
 import { type ChannelsStore, without } from "./state";
-import { toldBans, toldDeletions } from "./told";
+import { toldDeletions } from "./told";
 
 /** While page after page comes. Storing takes longer than checking them. */
 const STORE_INTERVAL_MS = 1_000;
 /** A relay may always have one more row. */
 const MAX_USELESS_PAGES = 20;
-/** Relays give far fewer at once. The rest comes with the next page. */
-const MAX_PAGE_ROWS = 2_000;
-/** Any member can make it look as if the chain went on elsewhere. */
-const DOUBT_INTERVAL_MS = HOUR_MS;
+
+/** As a trouble, and as a reason why nobody can post. */
+export const CHANNEL_GAP = "channel_gap";
 
 export interface Pulled {
   /** False: the relay has refused, and says why if it does. */
@@ -38,124 +27,27 @@ export interface Pulled {
   isCut: boolean;
   /** The channel's last row, whether it stands in its place or not; -1 for none. */
   lastRow: number;
+  /** The relay has later ones, but has lost what comes between. */
+  hasGap: boolean;
 }
 
-interface PullOptions {
+interface PullOptions extends LoadOptions {
   onPage?: () => void;
   /** In a row, with nothing in its place. */
   maxUselessPages?: number;
   /** Asked after each page. */
   isEnough?: () => boolean;
-  /** The user is about to post: it must not happen beside the chain. */
-  isBeforePost?: boolean;
+  /** Others may post faster than pages come. */
+  endsNearEnd?: boolean;
 }
 
 /** Until their first loads are over. History is no news. */
 const newChannels = new Set<string>();
 
-/** The rows of a page, up to the first number that is missing. */
-function rowsAfter(since: number, posts: readonly unknown[]): PostRow[] {
-  const rows = posts
-    .map(normalizePullRow)
-    .filter((row) => row !== null)
-    .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since)
-    .sort((a, b) => a.seqNum - b.seqNum)
-    .slice(0, MAX_PAGE_ROWS);
-  const end = rows.findIndex(({ seqNum }, i) => seqNum > (rows[i - 1]?.seqNum ?? since) + 1);
-  return end < 0 ? rows : rows.slice(0, end);
-}
-
-interface Place {
-  lastRow: number;
-  /** The next page has to show that the relay still has the head's row. */
-  isAtHead: boolean;
-  /** See `Ingested`. */
-  hasStrays: boolean;
-  /** In a row, with nothing in its place. */
-  uselessPages: number;
-}
-
-/** How far it has come: each page changes it. */
-interface Load extends Place {
-  /** Strays are a reason to read the channel anew, once. */
-  mayDoubt: boolean;
-}
-
-const atHead = ({ store, channelId }: Reader): Place => {
-  const { head } = progressOf(store, channelId);
-  const lastRow = head ? head.seqNum - 1 : -1;
-  return { lastRow, isAtHead: head !== null, hasStrays: false, uselessPages: 0 };
-};
-
-/**
- * A new contact's posts come only when the channel is read anew. So it is where what was stored couldn't
- * be read whole: there are posts then, but no head.
- */
-function beginLoad(reader: Reader): Place {
-  const { store, channelId, signerOf } = reader;
-  const { strangers, cutAt, head, awaited } = progressOf(store, channelId);
-  const others = strangers.filter((orvelId) => !signerOf(orvelId));
-  const isHeadLost = !head && cutAt === null && awaited.length === 0;
-  const isAnew = others.length < strangers.length || isHeadLost;
-  if (isAnew) beginAnew(store, channelId, { strangers: others });
-  else if (cutAt !== null) return { ...atHead(reader), lastRow: cutAt, isAtHead: false };
-  toldDeletions(channelId).clear();
-  toldBans(channelId).clear();
-  return atHead(reader);
-}
-
-/** The relay has no more: what hasn't come again by now is lost. */
-function endLoad({ store, channelId }: Reader): void {
-  const { awaited, lost, cutAt } = progressOf(store, channelId);
-  if (awaited.length === 0 && cutAt === null) return;
-  const gone = awaited.length > 0 ? awaited : lost;
-  changeProgress(store, channelId, { awaited: [], lost: gone, cutAt: null });
-}
-
-type Page = Pick<Pulled, "ok" | "error"> & { posts: FeedPost[]; isLast: boolean };
-
-const LAST_PAGE = { ok: true, posts: [], isLast: true };
-
-async function readPage(reader: Reader, load: Load): Promise<Page> {
-  const { store, channelId, cek, check } = reader;
-  const { lastRow } = load;
-  const answer = await channelRelay().pubchannelPull(channelId, lastRow);
-  check();
-  if (!answer.ok || !answer.posts) return { ...LAST_PAGE, ok: false, error: answer.error };
-  const rows = rowsAfter(lastRow, answer.posts);
-  const { cutAt, head } = progressOf(store, channelId);
-  const own = ownHead(store, channelId);
-  const startAnew = (change?: Partial<FeedProgress>) => {
-    beginAnew(store, channelId, change);
-    Object.assign(load, atHead(reader), { mayDoubt: false });
-    return readPage(reader, load);
-  };
-  if (load.isAtHead && own && !hasHeadRow(channelId, rows, cek, own)) {
-    forgetHead(store, channelId);
-    return startAnew();
-  }
-  if (rows.length === 0 && lastRow === cutAt) {
-    changeProgress(store, channelId, { cutAt: null });
-    Object.assign(load, atHead(reader));
-    return readPage(reader, load);
-  }
-  if (rows.length === 0 && load.hasStrays && load.mayDoubt)
-    return startAnew({ doubtedAt: Date.now() });
-  if (rows.length === 0) return LAST_PAGE;
-  const taken = await take(reader, rows);
-  // Relays give more than one row at once, if they have more.
-  const isLast = load.isAtHead && rows.every(({ seqNum }) => seqNum === head?.seqNum);
-  load.lastRow = rows.at(-1)?.seqNum ?? lastRow;
-  load.isAtHead = false;
-  load.hasStrays = taken.hasStrays || (load.hasStrays && !taken.isAnyInPlace);
-  load.uselessPages = taken.isAnyInPlace ? 0 : load.uselessPages + 1;
-  return { ok: true, posts: taken.posts, isLast };
-}
-
 /** Page after page, until the relay has no more, or nothing that belongs to the chain. */
 async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
   const { store, channelId, check } = reader;
-  const { onPage, maxUselessPages = MAX_USELESS_PAGES, isEnough, isBeforePost = false } = options;
+  const { onPage, maxUselessPages = MAX_USELESS_PAGES, isEnough } = options;
   const before = store.getState().heads[channelId];
   if (!before) newChannels.add(channelId);
   const known = newChannels.has(channelId) ? null : before;
@@ -170,9 +62,7 @@ async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
     if (known) notifyNewPosts(reader, news, known.seqNum);
     news = [];
   };
-  const { doubtedAt } = stored.progress;
-  const mayDoubt = isBeforePost || Math.abs(Date.now() - doubtedAt) > DOUBT_INTERVAL_MS;
-  const load = { ...beginLoad(reader), mayDoubt };
+  const load = beginLoad(reader, options);
   for (;;) {
     const page = await readPage(reader, load).catch(async (failure) => {
       check();
@@ -182,12 +72,12 @@ async function readOn(reader: Reader, options: PullOptions): Promise<Pulled> {
       throw failure;
     });
     news.push(...page.posts);
-    const isCut = !page.isLast && load.uselessPages >= maxUselessPages;
-    if (page.isLast || isCut || isEnough?.()) {
-      if (isCut) changeProgress(store, channelId, { cutAt: load.lastRow });
-      else if (page.ok && page.isLast) endLoad(reader);
+    const isUseless = load.uselessPages > 0;
+    const isEnd = page.isLast || (options.endsNearEnd && isUseless && page.isShort);
+    if (isEnd || load.uselessPages >= maxUselessPages || isEnough?.()) {
       await keep();
-      return { ok: page.ok, error: page.error, isCut: !page.isLast, lastRow: load.lastRow };
+      const { ok, error, hasGap } = page;
+      return { ok, error, isCut: !isEnd, lastRow: load.lastRow, hasGap };
     }
     onPage?.();
     if (Date.now() - stored.at > STORE_INTERVAL_MS) await keep();
@@ -253,7 +143,8 @@ export async function pullFeed(
       noteTrouble(reader, messageOf(failure));
       throw failure;
     });
-    noteTrouble(reader, pulled.ok ? null : (pulled.error ?? "refused"));
+    const { ok, error = "refused", hasGap } = pulled;
+    noteTrouble(reader, ok ? (hasGap ? CHANNEL_GAP : null) : error);
     await hideDeleted(store, channelId); // what was told at the very end
     if (pulled.ok && !pulled.isCut) await repeatForOwner(store, channelId).catch(() => {});
     if (pulled.ok) void lookForContacts(reader).catch(() => {});
@@ -285,10 +176,10 @@ export async function takePushed(
   if (!reader) return false;
   return inReading(reader, async () => {
     const known = store.getState().heads[channelId]?.seqNum ?? -1;
-    const { posts, isAnyInPlace, hasStrays } = await take(reader, [row]);
+    const { posts, isAnyInPlace, stray } = await take(reader, [row]);
     if (isAnyInPlace) await storeProgress(store, channelId);
     reader.check();
     notifyNewPosts(reader, posts, known);
-    return hasStrays;
+    return stray !== null;
   });
 }

@@ -20,8 +20,6 @@ import type { ChannelsStore } from "./state";
 
 /** How rows of the relay become posts of one profile's feed. */
 
-/** Checked at once, between two looks at the clock. */
-const BATCH_ROWS = 8;
 /** A member can invent some: the first ones stay, and so do the newest. */
 const MAX_FIRST_STRANGERS = 25;
 const MAX_NEWEST_STRANGERS = 25;
@@ -73,8 +71,8 @@ interface Taken {
   /** Those that are new in the feed. */
   posts: FeedPost[];
   isAnyInPlace: boolean;
-  /** See `Ingested`. */
-  hasStrays: boolean;
+  /** The newest one behind them that carries its number but names another one. */
+  stray: PostRow | null;
 }
 
 /** Takes what follows the head. The rows are in order. */
@@ -88,13 +86,14 @@ export async function take(
   let { strangers } = progressOf(store, channelId);
   let head = ownHead(store, channelId);
   let isAnyInPlace = false;
-  let hasStrays = false;
-  for (let at = 0; at < rows.length; at += BATCH_ROWS) {
-    const next = ingestChannelPosts(channelId, rows.slice(at, at + BATCH_ROWS), cek, head);
+  let stray: PostRow | null = null;
+  for (const row of rows) {
+    const next = ingestChannelPosts(channelId, [row], cek, head);
     head = next.head;
-    isAnyInPlace ||= next.posts.length > 0;
-    hasStrays = next.hasStrays || (hasStrays && next.posts.length === 0);
+    if (next.hasStrays) stray = row;
     for (const one of next.posts) {
+      isAnyInPlace = true;
+      stray = null;
       const key = signerOf(one.post.from);
       const isForged = key && !verifyPostSignature(channelId, one.post, one.sig, key);
       if (!key) strangers = withStranger(strangers, one.post.from);
@@ -109,7 +108,7 @@ export async function take(
   await hideDeleted(store, channelId);
   check();
   const shown = new Set(store.getState().feeds[channelId]);
-  return { posts: posts.filter((post) => shown.has(post)), isAnyInPlace, hasStrays };
+  return { posts: posts.filter((post) => shown.has(post)), isAnyInPlace, stray };
 }
 
 export function notifyNewPosts(
