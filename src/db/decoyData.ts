@@ -9,6 +9,7 @@ import { locks } from "@/utils/locks";
 import { readAgain } from "@/utils/readAgain";
 import { ss } from "@/utils/secureStore";
 import { DECOY_CONVERSATIONS } from "./decoyData/conversations";
+import { isDecoyNamed, nameDecoy, nameOwn } from "./decoyData/lastOpened";
 
 /**
  * The invented profile that the app shows after the duress PIN, and what was changed in it since. It
@@ -178,11 +179,20 @@ export async function getOrCreateDecoyBlob(): Promise<DecoyBlob> {
   }
 }
 
+/** One of the two may not have been written: the decoy was last when either says so. */
+async function readLast(): Promise<boolean> {
+  const isStored = async () => (current ?? (await readStored()))?.isLast === true;
+  const answers = await Promise.allSettled([isStored(), isDecoyNamed()]);
+  if (answers.some((answer) => answer.status === "fulfilled" && answer.value)) return true;
+  for (const answer of answers) if (answer.status === "rejected") throw answer.reason;
+  return false;
+}
+
 /** Also before a restart. Fails when that can't be read. */
 export async function isDecoyLast(): Promise<boolean> {
   if (isLast === null) {
-    const stored = current ?? (await readStored());
-    isLast ??= stored?.isLast === true;
+    const wasLast = await readLast();
+    isLast ??= wasLast;
   }
   return isLast;
 }
@@ -201,16 +211,22 @@ async function saveLast(): Promise<void> {
 /** Holds at once. Fails when the next start wouldn't know of it. */
 export async function noteDecoyOpened(): Promise<void> {
   isLast = true;
-  await readAgain(saveLast);
+  const [naming, saving] = await Promise.allSettled([nameDecoy(), readAgain(saveLast)]);
+  if (naming.status === "rejected" && saving.status === "rejected") throw saving.reason;
 }
 
 /** The same for the user's own profile. What is named ends with it. */
 export async function noteDecoyLeft(ending: readonly string[]): Promise<void> {
-  if (!(await readAgain(isDecoyLast))) return;
+  const wasLast = await readAgain(isDecoyLast);
   isLast = false;
-  const { changes = {} } = await getOrCreateDecoyBlob();
-  for (const name of ending) delete changes[name];
-  await readAgain(saveLast);
+  const naming = nameOwn();
+  if (!wasLast) return naming;
+  const save = async () => {
+    const { changes = {} } = await getOrCreateDecoyBlob();
+    for (const name of ending) delete changes[name];
+    await readAgain(saveLast);
+  };
+  await Promise.all([naming, save()]);
 }
 
 /** Undefined: nothing was changed there. Makes no decoy where there is none. */

@@ -92,6 +92,7 @@ async function fillProfile({ db, ss, keys }: App, slot: string): Promise<void> {
 
 async function fillPhone(app: App): Promise<void> {
   const { db, files, ss } = app;
+  const { nameOwn } = await import("./decoyData/lastOpened");
   for (const slot of SLOTS) await fillProfile(app, slot);
   const lists = ["orvel.slotsList", "orvel.profiles.v1", "orvel.distribution.v1"];
   for (const name of lists) await ss.set(name, '["self"]'); // one profile is missing in it
@@ -115,6 +116,7 @@ async function fillPhone(app: App): Promise<void> {
   for (const name of ["media", "avatars", "scheduledposts", "channelposts", "channel_avatars"]) {
     await files.writeBytes(`${files.documentDirectory}${name}/picture.jpg`, new Uint8Array(1));
   }
+  await nameOwn();
   await files.writeBytes(`${files.cacheDirectory}tor-media/picture.jpg`, new Uint8Array(1));
   await files.writeBytes(`${files.cacheDirectory}dec_id.jpg`, new Uint8Array(1));
   await db.withDb(() => {});

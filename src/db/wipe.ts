@@ -14,6 +14,7 @@ import { giveUpAfter } from "@/utils/timers";
 import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
+import { forgetLastOpened } from "./decoyData/lastOpened";
 import { forgetIdItems, ID_ITEMS_LIST, removeAllIdItems, slotsWithIdItems } from "./idItems";
 import { ACTIVE_SLOT_ITEM, getActiveDbSlot, SLOTS_TO_ERASE } from "./slots";
 import { dropWipeMark, markWipe, nameInMark, readWipeMark } from "./wipe/mark";
@@ -118,6 +119,7 @@ const deleteEverything = (slots: readonly string[]): Promise<void> =>
     () => deleteAllItems(slots),
     () => files.remove(databaseFolder()),
     ...FOLDERS.map((name) => () => files.remove(`${files.documentDirectory}${name}/`)),
+    forgetLastOpened,
     deleteCache,
   ]);
 

@@ -1,6 +1,7 @@
 import { ONION_URL, SERVER_URL } from "@/config";
 import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
 import { isDuressMode } from "@/db/profileGuard";
+import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isNumber, isRecord, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
@@ -48,6 +49,9 @@ export interface HomeRelaySummary {
 interface OnRelay {
   relayOnion?: string | null;
 }
+
+/** How long mail is still fetched from the relay that was left. */
+export const MIGRATION_GRACE_MS = 7 * DAY_MS;
 
 const OFFICIAL_HOME: HomeRelaySetting = { relay: null, since: 0, previous: null };
 
@@ -123,6 +127,20 @@ export async function setHomeRelay(setting: HomeRelaySetting): Promise<void> {
 export const changeHomeRelay = (
   change: (setting: HomeRelaySetting) => HomeRelaySetting,
 ): Promise<void> => inTurn(locks.homeRelay(getActiveDbSlot()), () => setHomeRelay(change(current)));
+
+/**
+ * For an identity that a backup has brought back, with the onion address of its own relay. `isNew`: the
+ * profile had another one, or none. Else it may have moved since, or have come back by its words alone: then
+ * it is on the official relay, and gets mail there.
+ */
+export async function returnHome(onion: string, isNew: boolean): Promise<void> {
+  const relay = canonicalRelay(relayRefFromOnion(onion));
+  const { since } = await hydrateHomeRelay();
+  if (!relay || (!isNew && since > 0)) return;
+  const now = Date.now();
+  const previous = isNew ? null : { relay: null, until: now + MIGRATION_GRACE_MS };
+  await setHomeRelay({ relay, since: now, previous });
+}
 
 /** Leaves what is stored as it is. */
 export function resetHomeRelay(): void {

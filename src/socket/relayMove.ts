@@ -2,17 +2,14 @@ import { ensureRegistered } from "@/api/registration";
 import { type RelayFault, verifyRelay } from "@/api/verifyRelay";
 import type { Identity } from "@/crypto/identity";
 import { guardProfile } from "@/db/local";
-import { baseUrlOf, changeHomeRelay, getHomeRelay } from "@/net/homeRelay";
+import { baseUrlOf, changeHomeRelay, getHomeRelay, MIGRATION_GRACE_MS } from "@/net/homeRelay";
 import { getLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
 import { isDuress } from "@/store/shownData";
-import { DAY_MS } from "@/utils/durations";
 import { withTimeLimit } from "@/utils/timeLimit";
 import { connect, disconnect } from "./client";
 import { broadcastProfileUpdate } from "./profile/broadcast";
 
-/** How long mail is still fetched from the relay that was left. */
-const MIGRATION_GRACE_MS = 7 * DAY_MS;
 const ANNOUNCEMENT_LIMIT_MS = 30_000;
 
 export type MigrationResult =

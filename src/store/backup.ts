@@ -9,6 +9,7 @@ import { useIdentity } from "./identity";
 export { noteBackup, readLastBackup } from "./backup/lastBackup";
 export {
   IdentityInUseError,
+  type MayBeUnknown,
   type MayReplace,
   restoreBackup,
   restorePhrase,

@@ -35,6 +35,7 @@ import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
+import { chooseDecoyPin } from "@/store/lock/decoyPin";
 import { judgePin } from "@/store/lock/judgePin";
 import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import * as panicConfig from "@/store/lock/panicConfig";
@@ -127,11 +128,7 @@ export const lock = {
   showDecoy,
   showReal,
   wipeEverything,
-  /** As the page for it does. */
-  chooseDecoyPin: async (decoyPin: string) => {
-    const pinHash = await pin.hashPinWithSalt(decoyPin, pin.DURESS_PIN_SALT);
-    await panicConfig.updatePanicConfig({ pinHash, pinLength: 6, duressPin: true });
-  },
+  chooseDecoyPin,
 };
 
 /** As the lock screen does for the duress PIN, and then for the real one, on a slow phone. */
@@ -171,8 +168,16 @@ export const openBackup = (envelope: BackupEnvelope) => decryptBackup(envelope, 
 
 export { recoveryPhrase };
 
-export const restoreFromPhrase = async (phrase: string, mayReplace = false): Promise<string> =>
-  (await restorePhrase(phrase.split(" "), async () => mayReplace)) ?? "";
+export const restoreFromPhrase = async (
+  phrase: string,
+  mayReplace = false,
+  mayBeUnknown = false,
+): Promise<string> =>
+  (await restorePhrase(
+    phrase.split(" "),
+    async () => mayReplace,
+    async () => mayBeUnknown,
+  )) ?? "";
 
 /** What the own QR code says. Only a relay of one's own, and the mailboxes there, have to be told. */
 export async function ownCode(): Promise<string> {

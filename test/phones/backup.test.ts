@@ -229,6 +229,58 @@ test("another identity takes the place of the present one only after a yes", asy
   expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
 });
 
+test("one slip in the words opens no empty account unless the user goes on, or no relay answers", async () => {
+  const relays = await startRelays();
+  const [lost] = await startPhones(relays, "Anna");
+  const phrase = await lost.app.recoveryPhrase();
+  await lost.stop();
+  const slip = phrase.replace(/\w+$/, (word) => (word === "wolf" ? "zigzag" : "wolf"));
+  const anna = await startPhone({ relays });
+  expect(await anna.app.restoreFromPhrase(slip)).toBe("");
+  expect(await anna.app.identity.identity()).toBeNull();
+  expect(await anna.app.restoreFromPhrase(phrase)).toBe(lost.orvelId);
+  relays.official.spoil("GET /identity/:id", { status: 404, times: Number.POSITIVE_INFINITY });
+  expect(await anna.app.restoreFromPhrase(phrase)).toBe(lost.orvelId); // it is there by now
+
+  for (const isCut of [true, false]) {
+    const phone = await startPhone({ relays, isCut });
+    expect(await phone.app.restoreFromPhrase(slip, false, !isCut)).toMatch(/^\w{3}-/);
+  }
+});
+
+test.each([
+  ["", false],
+  [", also after the phrase alone", true],
+])("who has a relay of their own is there again with a backup%s", async (_, hasPhraseFirst) => {
+  const relays = await startRelays();
+  const { selfHosted } = relays;
+  const lost = await startPhone({ relays, name: "Anna", home: selfHosted });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await befriend(ben, lost); // the other way round no relay leads
+  const backup = await lost.app.backUp();
+  const phrase = await lost.app.recoveryPhrase();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  if (hasPhraseFirst) {
+    await anna.app.restoreFromPhrase(phrase, false, true); // the official relay doesn't know her
+    await anna.isOnline();
+  }
+  const logins = () => selfHosted.log.filter(({ name }) => name === "auth:response").length;
+  const before = logins();
+  anna.orvelId = await anna.app.restore(backup);
+  expect(await anna.app.homeRelay.getHomeRelay()).toEqual({ onion: selfHosted.onion });
+  await until(() => logins() > before);
+  await anna.app.write(ben.orvelId, "from my new phone");
+  await reads(ben, anna.orvelId, "hello", "hi", "from my new phone");
+  await ben.app.write(anna.orvelId, "welcome back");
+  await reads(anna, ben.orvelId, "hello", "hi", "from my new phone", "welcome back");
+
+  await anna.app.homeRelay.setHomeRelay({ relay: null, since: Date.now(), previous: null });
+  await anna.app.restore(backup); // she has moved since
+  expect(await anna.app.homeRelay.getHomeRelay()).toBeNull();
+});
+
 test("no second profile gets an identity that the phone has already", async () => {
   const relays = await startRelays();
   const [anna] = await startPhones(relays, "Anna");
@@ -246,15 +298,17 @@ test("no second profile gets an identity that the phone has already", async () =
 
 test("a backup made in the decoy holds the decoy, and none can be restored there", async () => {
   const relays = await startRelays();
-  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
-  await befriend(anna, ben);
+  const { onion } = relays.selfHosted;
+  const anna = await startPhone({ relays, name: "Anna", home: relays.selfHosted });
+  const ben = await startPhone({ relays, name: "Ben" });
+  await befriend(ben, anna);
   await anna.app.preferences.set("mutedChats", [ben.orvelId]);
   await anna.app.preferences.set("mutedChatsUntil", { [ben.orvelId]: 0 });
   const real = await anna.app.backUp();
   await anna.app.lock.showDecoy();
   const shown = await anna.app.openBackup(await anna.app.backUp());
   const text = JSON.stringify(shown);
-  for (const secret of [anna.orvelId, ben.orvelId, "Anna", "Ben"])
+  for (const secret of [anna.orvelId, ben.orvelId, "Anna", "Ben", onion])
     expect(text).not.toContain(secret);
   expect(shown.contacts.length).toBeGreaterThan(2);
   expect((shown.messages as unknown[]).length).toBeGreaterThan(5);

@@ -21,6 +21,8 @@ interface Owner {
   name: string;
   friendId: string;
   groupId: string;
+  /** Of a relay of their own. */
+  onion: string;
   backup: BackupEnvelope;
 }
 
@@ -41,9 +43,11 @@ async function makeOwner(name: string): Promise<Owner> {
   await phone.app.identity.updateStatus(`${name} is here`);
   await phone.app.preferences.set("notifKeywords", [`${name}'s word`]);
   await phone.app.preferences.set("mutedChats", [friendId]);
+  const onion = `${name.charAt(0).toLowerCase().repeat(56)}.onion`;
+  await phone.app.homeRelay.setHomeRelay({ relay: { onion }, since: 1, previous: null });
   const backup = await phone.app.backUp();
   await Promise.all([phone.stop(), friend.stop()]);
-  return { orvelId: phone.orvelId, name, friendId, groupId, backup };
+  return { orvelId: phone.orvelId, name, friendId, groupId, onion, backup };
 }
 
 beforeAll(async () => {
@@ -67,14 +71,15 @@ async function traces({ app, folder }: Phone): Promise<string> {
 
 async function hasNothingOf(owner: Owner, phone: Phone): Promise<void> {
   const found = await traces(phone);
-  const { orvelId, name, friendId, groupId } = owner;
-  for (const trace of [orvelId, name, friendId, groupId]) expect(found).not.toContain(trace);
+  const { orvelId, name, friendId, groupId, onion } = owner;
+  for (const trace of [orvelId, name, friendId, groupId, onion]) expect(found).not.toContain(trace);
 }
 
 async function isWhole({ app }: Phone, owner: Owner): Promise<void> {
-  const { name, friendId, groupId } = owner;
+  const { name, friendId, groupId, onion } = owner;
   expect(await app.identity.displayName()).toBe(name);
   expect(await app.identity.profileStatus()).toBe(`${name} is here`);
+  expect(await app.homeRelay.getHomeRelay()).toEqual({ onion });
   expect(await app.preferences.notifKeywords()).toEqual([`${name}'s word`]);
   expect(await app.preferences.mutedChats()).toContain(friendId);
   expect((await app.db.loadContacts()).map(({ orvelId }) => orvelId)).toContain(friendId);

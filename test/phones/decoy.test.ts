@@ -168,3 +168,33 @@ test("the decoy shows that there is no network, however soon it was opened", asy
   await app.lock.showDecoy();
   await until(async () => !(await app.connection.online()), 10_000);
 });
+
+test("on a full disk, too, nothing tells of the user's own profile after the decoy", async () => {
+  const [anna, ben] = await startPhones(await startRelays(), "Anna", "Ben");
+  await Promise.all([anna.scan(ben), ben.scan(anna)]);
+  await anna.app.lock.chooseDecoyPin("222222");
+  const hear = async (text: string) => {
+    await anna.kill();
+    await ben.app.write(anna.orvelId, text);
+    await anna.start({ kind: "wakeup" });
+    await until(async () =>
+      (await anna.app.db.loadMessagesByChat(ben.orvelId)).some(({ body }) => body === text),
+    );
+  };
+  await hear("hello");
+  await until(() => anna.tray.items.length === 1 && anna.tray.badge === 1);
+
+  for (const text of ["rendezvous at nine", "rendezvous at ten"]) {
+    await anna.app.fillDiskAfter(0);
+    await anna.app.lock.showDecoy();
+    await anna.app.fillDiskAfter(null);
+    await hear(text);
+    await anna.app.push.syncAppBadge();
+    expect(anna.tray).toEqual({ items: [], badge: 0 });
+    await anna.app.fillDiskAfter(0);
+    await anna.app.lock.showReal();
+    await anna.app.fillDiskAfter(null);
+  }
+  await hear("and now?");
+  await until(() => anna.tray.items.length === 1);
+});

@@ -240,6 +240,11 @@ export const privacy = {
     replaceBody:
       "This profile is {{present}}. What you restore is {{restored}}, another identity. If it takes the place of {{present}}, you only get that one back with its own backup.",
     replaceBtn: "Replace",
+    unknownIdentity:
+      "The relay doesn't know this identity. Is a word wrong, or are two exchanged? If you had a relay of your own, go on.",
+    checkWords: "Check",
+    goOn: "Go on",
+    openProfileOnly: "The backup holds only the profile that is open.",
     inUseTitle: "Another profile has this identity",
     inUseBody:
       'The profile "{{name}}" has this identity already. If two had it, messages would get lost. Open that profile?',

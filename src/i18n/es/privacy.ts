@@ -244,6 +244,11 @@ export const privacy: Translation<typeof english> = {
     replaceBody:
       "Este perfil es {{present}}. La que restauras es {{restored}}, otra identidad. Si ocupa el lugar de {{present}}, solo recuperarás esta con su propia copia.",
     replaceBtn: "Reemplazar",
+    unknownIdentity:
+      "El relay no conoce esta identidad. ¿Hay una palabra equivocada o dos intercambiadas? Si tenías un relay propio, continúa.",
+    checkWords: "Revisar",
+    goOn: "Continuar",
+    openProfileOnly: "La copia solo incluye el perfil que está abierto.",
     inUseTitle: "Otro perfil ya tiene esta identidad",
     inUseBody:
       'El perfil "{{name}}" ya tiene esta identidad. Si la tuvieran dos, se perderían mensajes. ¿Abrir ese perfil?',

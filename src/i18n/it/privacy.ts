@@ -243,6 +243,11 @@ export const privacy: Translation<typeof english> = {
     replaceBody:
       "Questo profilo è {{present}}. Quella che ripristini è {{restored}}, un'altra identità. Se prende il posto di {{present}}, potrai riavere quest'ultima solo con il suo backup.",
     replaceBtn: "Sostituisci",
+    unknownIdentity:
+      "Il relay non conosce questa identità. C'è una parola sbagliata, o due sono scambiate? Se avevi un relay tutto tuo, continua.",
+    checkWords: "Controlla",
+    goOn: "Continua",
+    openProfileOnly: "Il backup contiene solo il profilo aperto.",
     inUseTitle: "Un altro profilo ha già questa identità",
     inUseBody:
       'Il profilo "{{name}}" ha già questa identità. Se l\'avessero in due, alcuni messaggi andrebbero persi. Aprire quel profilo?',

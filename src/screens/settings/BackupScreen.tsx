@@ -114,6 +114,7 @@ function Summary({ lastAt }: { lastAt: number | null }) {
   const { t: translate } = useTranslation();
   const contacts = useContacts((s) => s.contacts.length);
   const groups = useGroups((s) => s.groups.length);
+  const hasOtherProfiles = useIdentity((s) => s.slotsList.length > 1);
   const minutes = lastAt && Math.max(1, Math.floor((Date.now() - lastAt) / MINUTE_MS));
   return (
     <Card t={t}>
@@ -143,6 +144,11 @@ function Summary({ lastAt }: { lastAt: number | null }) {
       <AppText t={t} kind="secondary">
         {translate("backup.messagesNotIncluded")}
       </AppText>
+      {hasOtherProfiles ? (
+        <AppText t={t} kind="secondary">
+          {translate("backup.openProfileOnly")}
+        </AppText>
+      ) : null}
     </Card>
   );
 }

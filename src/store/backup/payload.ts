@@ -9,7 +9,7 @@ import {
   type PastText,
   type TakenBack,
 } from "@/db/local";
-import { isForeign } from "@/net/homeRelay";
+import { describeHome, isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { userLocale } from "@/runtime/services";
 import { toB64 } from "@/utils/encoding";
@@ -61,6 +61,8 @@ export interface BackupPayload {
   pastTexts: PastText[];
   /** What was deleted for everyone. */
   takenBack: TakenBack[];
+  /** The onion address of a relay of the user's own, where the identity lives. */
+  homeRelay?: string;
 }
 
 function exportIdentity(identity: Identity): BackupIdentity {
@@ -137,6 +139,7 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       unheard: isDuress() ? {} : await loadUnheard(),
       pastTexts: isDuress() ? [] : await loadPastTexts(),
       takenBack: isDuress() ? [] : await loadTakenBack(),
+      homeRelay: describeHome().onion ?? undefined,
     },
     unread: finish(),
   };

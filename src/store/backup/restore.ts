@@ -1,3 +1,4 @@
+import { ApiError, lookupIdentity } from "@/api/identityDirectory";
 import {
   type BackupEnvelope,
   decryptBackup,
@@ -19,9 +20,12 @@ import {
   ProfileChangedError,
   saveRestored,
 } from "@/db/local";
+import { getHomeRelay } from "@/net/homeRelay";
+import { sameRelay } from "@/net/relay";
 import { translate } from "@/runtime/services";
 import type { Locale } from "@/types/locale";
 import { isRecord, isText } from "@/utils/json";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
 import { openStored, useIdentity } from "../identity";
@@ -85,10 +89,26 @@ export async function restoreBackup(
   };
 }
 
-/** The identity alone. Gives its Orvel ID. */
+/** Asked when the relay doesn't know the identity that the words stand for: one of them may be wrong. */
+export type MayBeUnknown = () => Promise<boolean>;
+
+const LOOKUP_LIMIT_MS = 30_000;
+
+/** Only the relay's own word counts: without a network, a restore goes on. */
+async function isUnknown(orvelId: string): Promise<boolean> {
+  try {
+    await withTimeLimit(LOOKUP_LIMIT_MS, "no answer", () => lookupIdentity(orvelId));
+    return false;
+  } catch (error) {
+    return error instanceof ApiError && error.status === 404;
+  }
+}
+
+/** The identity alone. Gives its Orvel ID; null when the user stops it: then nothing has changed. */
 export async function restorePhrase(
   words: readonly string[],
   mayReplace: MayReplace,
+  mayBeUnknown: MayBeUnknown,
 ): Promise<string | null> {
   const bytes = Uint8Array.from(words, (word) => {
     const byte = WORDLIST_256.indexOf(word);
@@ -97,6 +117,7 @@ export async function restorePhrase(
   });
   return restoreIdentity({
     open: (slot) => importIdentity(slot, bytes, null, Date.now()),
+    isWanted: async (orvelId) => !(await isUnknown(orvelId)) || mayBeUnknown(),
     mayReplace,
   });
 }
@@ -119,11 +140,14 @@ function storedIdentityOf({ identity }: OpenedBackup): StoredIdentity {
 
 async function restoreIdentity({
   open,
+  isWanted = async () => true,
   mayReplace,
   read = async () => NO_BELONGINGS,
   backupAt = null,
 }: {
   open: (slot: string) => Identity;
+  /** Asked for an identity that the profile doesn't have yet. */
+  isWanted?: (orvelId: string) => Promise<boolean>;
   mayReplace: MayReplace;
   read?: (orvelId: string, isOther: boolean) => Promise<Belongings>;
   /** Epoch ms. */
@@ -143,12 +167,14 @@ async function restoreIdentity({
     const { orvelId } = restored;
     await refuseOfOtherProfile(orvelId, slot);
     checkShown();
-    const isOther = present !== undefined && present !== orvelId;
+    const isNew = present !== orvelId;
+    if (isNew && !(await isWanted(orvelId))) return null;
+    checkShown();
+    const isOther = isNew && present !== undefined;
     if (isOther && !(await mayReplace(present, orvelId))) return null;
     checkShown();
     const { rows, items } = await read(orvelId, isOther);
     checkShown();
-    const isNew = present !== orvelId;
     const { secretKeyStored, signingSecretKeyStored } = restored;
     const secrets = isNew ? { secretKeyStored, signingSecretKeyStored } : null;
     const allItems: RestoredItems = { ...items, secrets, restored: { orvelId, backupAt } };
@@ -156,7 +182,9 @@ async function restoreIdentity({
       saveRestored(isNew ? restored : null, rows, JSON.stringify(allItems), backupAt);
     await (isOther ? offline(save) : save());
     checkShown();
+    const homeBefore = getHomeRelay();
     const identity = await openStored();
+    if (!isNew && !sameRelay(homeBefore, getHomeRelay())) reconnect(identity);
     await loadProfileStores();
     await greetAfterRestore(identity).catch(() => {}); // the next start tries again
     return orvelId;
@@ -178,6 +206,14 @@ async function offline<T>(replace: () => Promise<T>): Promise<T> {
     } catch {} // not without Tor
     throw error;
   }
+}
+
+/** The open connection leads to the relay of before. */
+function reconnect(identity: Identity): void {
+  goOffline();
+  try {
+    goOnline(identity);
+  } catch {} // not without Tor
 }
 
 async function refuseOfOtherProfile(orvelId: string, slot: string): Promise<void> {

@@ -7,6 +7,7 @@ import {
   type SealedSecrets,
   saveSecrets,
 } from "@/db/local";
+import { returnHome } from "@/net/homeRelay";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { greetRestored } from "../identity/engineHooks";
 import { forgetPublished, saveLook, savePhoto, saveStatus } from "../identity/profileItems";
@@ -28,6 +29,8 @@ export interface RestoredItems {
   preferences: unknown;
   /** By Orvel ID. */
   mailboxRoots: Record<string, string>;
+  /** Undefined: it stays as it is. */
+  homeRelay?: string;
 }
 
 /**
@@ -51,6 +54,7 @@ export async function storeRestoredItems(slot: string): Promise<void> {
   await restoreSettings(items.preferences);
   checkProfile();
   await noteRestored(slot, items.restored, secrets !== null);
+  if (items.homeRelay) await returnHome(items.homeRelay, secrets !== null);
   if (secrets) {
     await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]); // they were another's
     await saveSecrets(slot, secrets);

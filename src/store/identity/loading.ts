@@ -35,7 +35,6 @@ export async function loadDecoy(): Promise<Partial<IdentityData>> {
 }
 
 async function openActiveIdentity(slot: string): Promise<Identity | null> {
-  await storeRestoredItems(slot);
   const stored = await loadIdentity();
   if (!stored) return null;
   await vault.unlock(slot);
@@ -49,6 +48,7 @@ async function openActiveIdentity(slot: string): Promise<Identity | null> {
 
 async function loadProfile(slot: string): Promise<Partial<IdentityData>> {
   await moveToProfile(slot);
+  await storeRestoredItems(slot); // the home relay may be among them
   const [identity] = await Promise.all([openActiveIdentity(slot), hydrateHomeRelay()]);
   if (!identity) return { identity, status: "idle" };
 

@@ -3,8 +3,8 @@ import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { useMounted } from "@/components/useMounted";
-import { updatePanicConfig } from "@/store/lock/panicConfig";
-import { DURESS_PIN_SALT, hashPinWithSalt, verifyPIN } from "@/store/lock/pin";
+import { chooseDecoyPin } from "@/store/lock/decoyPin";
+import { verifyPIN } from "@/store/lock/pin";
 import { useTheme } from "@/theme";
 import { later } from "@/utils/pause";
 import { PinField } from "../PinField";
@@ -23,8 +23,7 @@ async function save(pin: string): Promise<keyof typeof TEXTS> {
   if (pin.length !== PIN_LENGTH) return "invalid";
   try {
     if (await verifyPIN(pin)) return "sameAsNormal";
-    const pinHash = await hashPinWithSalt(pin, DURESS_PIN_SALT);
-    await updatePanicConfig({ pinHash, pinLength: PIN_LENGTH, duressPin: true });
+    await chooseDecoyPin(pin);
     return "saved";
   } catch {
     return "error";

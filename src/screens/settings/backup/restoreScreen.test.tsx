@@ -1,14 +1,17 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { ApiError, lookupIdentity } from "@/api/identityDirectory";
 import { decryptBackup, type OpenedBackup } from "@/crypto/backup";
 import { recoveryPhrase } from "@/store/backup";
 import { buildPayload } from "@/store/backup/payload";
 import { useIdentity } from "@/store/identity";
 import { markPublished } from "@/store/identity/profileItems";
 import { useProfiles } from "@/store/profiles";
+import { WORDLIST_256 } from "@/wordlist256";
 import { renderScreen } from "../../../../test/renderScreen";
 import { BackupScreen } from "../BackupScreen";
 
+vi.mock("@/api/identityDirectory", { spy: true });
 vi.mock("@/crypto/backup", { spy: true });
 vi.mock("./pickBackup", () => ({ pickBackup: async () => ({}) }));
 
@@ -23,6 +26,7 @@ test("an identity that another profile has isn't restored: that profile is opene
     await switchProfile(slotId);
     return <BackupScreen onBack={onBack} />;
   });
+  screen.getByText(/holds only the profile that is open/);
   fireEvent.click(screen.getByRole("button", { name: "Restore from 32-word phrase" }));
   fireEvent.change(screen.getByRole("textbox"), { target: { value: phrase } });
   fireEvent.click(screen.getByRole("button", { name: "Restore identity" }));
@@ -34,6 +38,21 @@ test("an identity that another profile has isn't restored: that profile is opene
     activeSlotId: "self",
     identity: { orvelId: identity.orvelId },
   });
+});
+
+test("words that no relay knows can be checked, and stay in their field", async () => {
+  vi.mocked(lookupIdentity).mockRejectedValueOnce(new ApiError(404, "unknown"));
+  const { identity } = await renderScreen(<BackupScreen onBack={() => {}} />);
+  expect(screen.queryByText(/holds only the profile that is open/)).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Restore from 32-word phrase" }));
+  const words = WORDLIST_256.slice(0, 32).join(" ");
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: words } });
+  fireEvent.click(screen.getByRole("button", { name: "Restore identity" }));
+  await screen.findByText(/The relay doesn't know this identity/);
+  fireEvent.click(screen.getByRole("button", { name: "Check" }));
+  await waitFor(() => expect(screen.queryByText(/The relay doesn't know/)).toBeNull());
+  expect(screen.getByRole("textbox")).toHaveProperty("value", words);
+  expect(useIdentity.getState().identity?.orvelId).toBe(identity.orvelId);
 });
 
 test.each([

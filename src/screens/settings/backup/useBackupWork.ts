@@ -6,6 +6,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { translate } from "@/runtime/services"; // also right when the language has just changed
 import {
   IdentityInUseError,
+  type MayBeUnknown,
   type MayReplace,
   noteBackup,
   readLastBackup,
@@ -95,6 +96,14 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
       ),
     );
 
+  const mayBeUnknown: MayBeUnknown = () =>
+    new Promise((resolve) =>
+      themedAlert(translate("backup.restorePhraseBtn"), translate("backup.unknownIdentity"), [
+        { text: translate("backup.checkWords"), style: "cancel", onPress: () => resolve(false) },
+        { text: translate("backup.goOn"), onPress: () => resolve(true) },
+      ]),
+    );
+
   const tell = (title: string, message: string) =>
     themedAlert(
       title,
@@ -173,7 +182,7 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
       }
       let orvelId: string | null = null;
       const isDone = await run("backup.restoreFailed", async (isStillShown) => {
-        const restored = await restorePhrase(words, mayReplace);
+        const restored = await restorePhrase(words, mayReplace, mayBeUnknown);
         if (isStillShown()) orvelId = restored;
       });
       if (!isDone || !orvelId) return false;
