@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLoggedIn } from "@/socket/relaySocket";
 import { FakeSocket } from "../../test/fakeSocket";
+import { noteEnded } from "./oneToOne/current";
 import {
   CALL_SIGNAL_EVENTS,
+  type CallSignalEvent,
   dispatchSealedCallSignal,
   onCallSignal,
   routeCallSignal,
@@ -70,4 +72,40 @@ test("a signal that has no way is tried each second for half a minute, and fails
   setLoggedIn(true);
   await vi.advanceTimersByTimeAsync(15_000);
   expect([refused.mock.calls.length, order]).toEqual([5, [1, 2]]);
+});
+
+test("a call that ends before its invite has left doesn't ring any more", async () => {
+  vi.useFakeTimers();
+  const socket = new FakeSocket("", {});
+  const send = (event: CallSignalEvent) =>
+    routeCallSignal(socket.asSocket(), event, "ben", { callId: idOf(2) });
+  send("call:invite:v2");
+  send("call:ice:v2");
+  await vi.advanceTimersByTimeAsync(2_000);
+  noteEnded(idOf(2));
+  send("call:hangup:v2");
+  await vi.advanceTimersByTimeAsync(100);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(0); // what waits for the connection asks for it by no clock
+  expect(socket.sent.map(({ event }) => event)).toEqual(["call:hangup:v2"]);
+});
+
+test("what was refused before doesn't keep a signal from waiting for the connection", async () => {
+  vi.useFakeTimers();
+  const socket = new FakeSocket("", {});
+  const refuse = vi.fn(() => {
+    throw new Error("refused");
+  });
+  const send = (emit?: () => void) =>
+    routeCallSignal(socket.asSocket(), "call:answer:v2", "ben", { callId: idOf(3) }, emit);
+  send(refuse);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(refuse).toHaveBeenCalledTimes(5);
+  setLoggedIn(false);
+  send();
+  await vi.advanceTimersByTimeAsync(5_000);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(socket.sent).toHaveLength(1);
 });

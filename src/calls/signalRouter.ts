@@ -3,7 +3,7 @@ import { randomUuid } from "@/crypto/uuid";
 import { guardProfile } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { relayNow } from "@/net/relayClock";
-import { isConnected, type RelaySocket } from "@/socket/relaySocket";
+import { isConnected, nextLogin, type RelaySocket } from "@/socket/relaySocket";
 import { type OutgoingMessage, sendMessage } from "@/socket/send";
 import { awaitMailboxRoute, isMailboxOpen } from "@/socket/sending/routes";
 import { useContacts } from "@/store/contacts";
@@ -15,7 +15,9 @@ import { CAP_SEALED_CALLS, contactHasCap } from "@/utils/caps";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, parseRecord } from "@/utils/json";
 import { pause } from "@/utils/pause";
+import { withTimeLimit } from "@/utils/timeLimit";
 import { fetchTurnConfig } from "@/webrtc/turn";
+import { hasEnded } from "./oneToOne/current";
 
 /**
  * What calls tell other phones goes one of two ways. Plain, as an event that the relay passes on at
@@ -121,15 +123,15 @@ type Attempt = () => Promise<void>;
 
 /** Gives whether another try makes sense. */
 async function hasToTryAgain(recipientId: string, attempt: Attempt): Promise<boolean> {
-  const wasConnected = isConnected();
+  if (!isConnected()) return true;
   try {
     await attempt();
     failures.delete(recipientId);
     return false;
   } catch {
-    const count = (failures.get(recipientId) ?? 0) + (wasConnected ? 1 : 0);
+    const count = (failures.get(recipientId) ?? 0) + 1;
     failures.set(recipientId, count);
-    return count < MAX_FAILURES;
+    return count < MAX_FAILURES || !isConnected();
   }
 }
 
@@ -144,7 +146,8 @@ function afterEarlier(recipientId: string, attempt: Attempt): void {
     while (ageMs() < CALL_SIGNAL_TTL_MS) {
       checkProfile();
       if (!(await hasToTryAgain(recipientId, attempt))) return;
-      await pause(TRY_AGAIN_MS);
+      if (isConnected()) await pause(TRY_AGAIN_MS);
+      else await withTimeLimit(TRIED_FOR_MS - ageMs(), "offline", nextLogin);
       if (ageMs() >= TRIED_FOR_MS) return;
     }
   };
@@ -157,6 +160,10 @@ function afterEarlier(recipientId: string, attempt: Attempt): void {
 
 /** Ends once all signals that were given so far have left, or failed. */
 export const signalsHaveLeft = (): Promise<unknown> => Promise.all(chains.values());
+
+/** What has waited for so long that only the hang-up is of use: the other phone would ring once more. */
+const isOutdated = (event: CallSignalEvent, { callId }: CallSignal): boolean =>
+  event !== "call:hangup:v2" && isText(callId) && hasEnded(callId);
 
 const hasToWait = (recipientId: string): boolean => !isConnected() || chains.has(recipientId);
 
@@ -185,6 +192,7 @@ export function routeCallSignal(
   const publicKey = tryFromB64(contact?.publicKeyB64);
   const { identity } = useIdentity.getState();
   const sendPlain = async () => {
+    if (isOutdated(event, signal)) return;
     if (!isConnected()) throw new Error("offline");
     emit();
   };
@@ -218,6 +226,7 @@ export function routeCallSignal(
   afterEarlier(recipientId, async () => {
     const hasWay = isElsewhere || (await hasOpenMailbox(recipientId));
     checkProfile();
+    if (isOutdated(event, signal)) return;
     await (hasWay ? sendSealed() : sendPlain());
   });
   return true;

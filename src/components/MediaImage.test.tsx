@@ -1,7 +1,12 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
-import { type MediaResolution, resolveMediaDetailed } from "@/crypto/media/openedMedia";
+import {
+  type MediaResolution,
+  resolveKeptMedia,
+  resolveMediaDetailed,
+} from "@/crypto/media/openedMedia";
 import { useConnection } from "@/store/connection";
+import { noteComing } from "@/utils/bringing";
 import { pause } from "@/utils/pause";
 import { pictureOf } from "../../test/pictureOf";
 import { MediaImage } from "./MediaImage";
@@ -37,6 +42,18 @@ test("another relay than ours is asked for it only once somebody taps it", async
   await act(() => pause(50));
   expect(open).not.toHaveBeenCalled();
   fireEvent.click(notice);
+  await isDrawn();
+});
+
+test("what is on its way for long needs no tap once it is here", async () => {
+  const elsewhere = `blob:a:b:d:token:${"a".repeat(56)}.onion`;
+  const look = vi.mocked(resolveKeptMedia).mockResolvedValueOnce(MISSING);
+  let arrive = () => {};
+  noteComing(elsewhere, new Promise<void>((resolve) => (arrive = resolve)));
+  render(<MediaImage uri={elsewhere} accent="red" />);
+  await screen.findByRole("button");
+  look.mockResolvedValueOnce(FOUND);
+  arrive();
   await isDrawn();
 });
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { isElsewhere, resolveKeptMedia, resolveMediaDetailed } from "@/crypto/media";
 import { useConnection } from "@/store/connection";
+import { onArrival } from "@/utils/bringing";
 import { keepOpen } from "./keepOpen";
 
 export type MediaState = "loading" | "ready" | "expired" | "failed";
@@ -47,8 +48,12 @@ export function useMedia(uri: string | null | undefined, extension: string) {
       setFound(null);
       void open();
     });
+    const stopWaiting = onArrival((reference) => {
+      if (reference === uri && hasFailed && !mayAsk) void open(); // it took long, behind others
+    });
     return () => {
       isWanted = false;
+      stopWaiting();
       stopOpening();
       stopFollowing();
     };

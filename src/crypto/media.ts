@@ -1,6 +1,7 @@
 export type { MessageAttachment } from "@/types/message";
 export { type BlobRef, formatBlobUri, parseBlobUri } from "./media/blobUri";
 export {
+  type BlobState,
   deletePersistedMedia,
   isElsewhere,
   keptBytesOf,

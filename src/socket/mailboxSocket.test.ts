@@ -215,6 +215,20 @@ it("is waited for each time that the identity logs in, but not for long", async 
   await waitForMailboxLogin();
 });
 
+it("is waited for anew where the identity logs in meanwhile", async () => {
+  await connectMailboxSocket(persist);
+  FakeSocket.newest.come("auth:ok");
+  FakeSocket.newest.come("disconnect");
+  const ended = vi.fn();
+  void waitForMailboxLogin(5_000).then(ended);
+  await vi.advanceTimersByTimeAsync(4_000);
+  setLoggedIn(true);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(ended).toHaveBeenCalled();
+});
+
 it("replaces a connection that never logs in, and none that isn't wanted", async () => {
   await connectMailboxSocket(persist);
   expect(await connectMailboxSocket(persist)).toBe(FakeSocket.newest);

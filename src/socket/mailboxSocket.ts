@@ -122,13 +122,18 @@ function endWaiting(): void {
   waitingForLogin.clear();
 }
 
-/** Ends with the login, or soon without one. */
-export async function waitForMailboxLogin(patienceMs = LOGIN_PATIENCE_MS): Promise<void> {
+async function waitWhileExpected(patienceMs: number): Promise<void> {
   expectedSince = Math.min(expectedSince, Date.now()); // the clock may have been put back
   const leftMs = expectedSince + patienceMs - Date.now();
   if (!handler || isMailboxAuthed() || leftMs <= 0) return;
   const login = () => new Promise<void>((resolve) => void waitingForLogin.add(resolve));
   await withTimeLimit(leftMs, "no mailbox", login).catch(() => {});
+}
+
+/** Ends with the login, or soon without one. */
+export async function waitForMailboxLogin(patienceMs = LOGIN_PATIENCE_MS): Promise<void> {
+  await waitWhileExpected(patienceMs);
+  await waitWhileExpected(patienceMs); // anew, if the identity has logged in meanwhile
 }
 
 /** Null when it isn't known whether the envelope arrived. */

@@ -1,4 +1,5 @@
 import type { TorSioSocket } from "@/net/torSocket";
+import { interruptible } from "@/utils/interruption";
 import { isRecord, isText } from "@/utils/json";
 
 /**
@@ -37,6 +38,18 @@ export function onLogin(listener: () => void): () => void {
   loginListeners.add(listener);
   return () => void loginListeners.delete(listener);
 }
+
+/** Costs no power, as a short pause in the background does. */
+export const nextLogin = (): Promise<void> =>
+  interruptible(
+    () =>
+      new Promise((resolve) => {
+        const stopListening = onLogin(() => {
+          stopListening();
+          resolve();
+        });
+      }),
+  );
 
 export function setLoggedIn(value: boolean): void {
   loggedIn = value;

@@ -24,12 +24,20 @@ export function endOfBringing(file: string): Promise<unknown> | null {
 
 /** By reference: what is fetched before anybody looks at it, now or when its turn comes. */
 const coming = new Map<string, Promise<unknown>>();
+const listeners = new Set<(reference: string) => void>();
 
 export function noteComing(reference: string, arrival: Promise<unknown>): void {
   coming.set(reference, arrival);
   void arrival.finally(() => {
     if (coming.get(reference) === arrival) coming.delete(reference);
+    for (const listener of [...listeners]) listener(reference);
   });
+}
+
+/** Called when something has come, or won't. Returns the function that stops listening. */
+export function onArrival(listener: (reference: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
 }
 
 /** Ends at once where nothing is on its way. */

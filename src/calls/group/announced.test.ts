@@ -15,6 +15,7 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { toB64, utf8 } from "@/utils/encoding";
 import { pause } from "@/utils/pause";
+import { ss } from "@/utils/secureStore";
 import { FakeSocket } from "../../../test/fakeSocket";
 import { receiveHeartbeat } from "./announced";
 import { hangupGroupCall } from "./ending";
@@ -112,6 +113,31 @@ it("notifies once of each call", async () => {
   hear({ from: ben, participants: [ben] });
   await pause(50);
   expect(await count()).toBe(1);
+});
+
+it("doesn't notify of a call that ends while a slow storage is asked about it", async () => {
+  const show = vi.spyOn(notifications, "show").mockClear();
+  const read = vi.spyOn(ss, "get").mockImplementationOnce(async () => {
+    await pause(50);
+    return null;
+  });
+  hear({ from: ben, participants: [ben] });
+  hear({ from: ben, participants: [] });
+  await pause(150);
+  expect(read).toHaveBeenCalled();
+  expect(show).not.toHaveBeenCalled();
+});
+
+it("keeps no call as known of which it couldn't notify", async () => {
+  const isKept = async () => ((await ss.get("orvel.notifiedCalls.v1")) ?? "").includes(callId);
+  const show = vi.spyOn(notifications, "show").mockRejectedValueOnce(new Error("locked"));
+  hear({ from: ben, participants: [ben] });
+  await expect.poll(() => show.mock.calls.length).toBe(1);
+  await pause(50);
+  expect(await isKept()).toBe(false);
+  callId = randomUuid();
+  hear({ from: carla, participants: [carla] });
+  await expect.poll(isKept).toBe(true);
 });
 
 it("notifies once a minute of what one member announces, in the place of the last notice", async () => {

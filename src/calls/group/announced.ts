@@ -96,8 +96,9 @@ function takeHeartbeat(callId: string, groupId: string, { from, payload }: Opene
 
 async function notifyOnce(callId: string, { id, name }: Group): Promise<void> {
   if (await wasNotified(callId)) return;
-  await showGroupCallChannelNotification(id, name, callId);
-  await keepNotified(callId);
+  if (!(id in useActiveCalls.getState().calls)) return; // it has ended meanwhile
+  const noteShown = () => void keepNotified(callId).catch(() => {});
+  await showGroupCallChannelNotification(id, name, callId, noteShown);
 }
 
 function takeEnd(callId: string, groupId: string, from: string): void {

@@ -152,6 +152,7 @@ export const showGroupCallChannelNotification = (
   groupId: string,
   groupName: string,
   callId: string,
+  noteShown?: () => void,
 ): Promise<void> =>
   notify(async () => {
     const preferences = usePreferences.getState();
@@ -172,4 +173,4 @@ export const showGroupCallChannelNotification = (
       priority: "high",
       sound: preferences.notifSound ? CALL_SOUND : null,
     };
-  });
+  }, noteShown);

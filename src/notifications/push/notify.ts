@@ -44,13 +44,16 @@ export const isOfActiveProfile = ({ profile }: NotificationData): boolean =>
  */
 export async function notify(
   compose: () => Promise<NewNotification | readonly NewNotification[] | null>,
+  noteShown = () => {},
 ): Promise<void> {
   const checkProfile = guardProfile();
   try {
     await untilState(usePreferences, ({ hydrated }) => hydrated, PREFERENCES_LIMIT_MS);
-    for (const notification of [(await compose()) ?? []].flat()) {
+    const composed = [(await compose()) ?? []].flat();
+    for (const notification of composed) {
       checkProfile();
       await post(notification);
     }
+    if (composed.length > 0) noteShown();
   } catch {}
 }

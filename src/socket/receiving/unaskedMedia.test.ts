@@ -2,8 +2,10 @@ import { afterEach, expect, it, vi } from "vitest";
 import { keptBytesOf, persistEncryptedBlob } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import * as db from "@/db/local";
+import { endOfComing } from "@/utils/bringing";
 import { locksInUse } from "@/utils/inTurn";
 import { pause } from "@/utils/pause";
+import { setLoggedIn } from "../relaySocket";
 import { fetchInBackground } from "./unaskedMedia";
 
 vi.mock("@/crypto/media", { spy: true });
@@ -38,4 +40,21 @@ it("takes only so much a day for all chats together, also side by side", async (
 
 it("fetches small files of however many chats", async () => {
   expect(await fetchForChats(14, MIB)).toBe(14);
+});
+
+it("fetches what a lost connection has cut off once it is back, from other relays as well", async () => {
+  const chatId = randomUuid();
+  const blob = `blob:${randomUuid()}:key:nonce:token:${"a".repeat(56)}.onion`;
+  const message = { id: randomUuid(), chatId, direction: "in", createdAt: 1 } as const;
+  await db.saveMessage({ ...message, body: "", mediaUri: blob });
+  vi.mocked(keptBytesOf).mockResolvedValue(0);
+  const fetch = vi.mocked(persistEncryptedBlob).mockReset().mockResolvedValue("unavailable");
+  fetchInBackground(chatId, [blob]);
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(locksInUse()).toEqual([]));
+  setLoggedIn(true);
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalledTimes(2));
+  await endOfComing(blob); // with a connection it isn't tried again and again
+  setLoggedIn(false);
+  expect(fetch).toHaveBeenCalledTimes(2);
 });

@@ -1,4 +1,10 @@
-import { keptBytesOf, MAX_SEALED_BYTES, persistEncryptedBlob } from "@/crypto/media";
+import {
+  type BlobState,
+  isElsewhere,
+  keptBytesOf,
+  MAX_SEALED_BYTES,
+  persistEncryptedBlob,
+} from "@/crypto/media";
 import {
   addUnaskedBytes,
   getUnaskedBytes,
@@ -11,6 +17,7 @@ import { noteComing } from "@/utils/bringing";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { isConnected, nextLogin } from "../relaySocket";
 
 /**
  * Media that are fetched before anybody looks at them, so that they are there at once. Peers decide how
@@ -28,27 +35,42 @@ const MIN_FREE_BYTES = 500 * (1 << 20);
 export function fetchInBackground(chatId: string, blobs: readonly string[]): void {
   const checkProfile = guardProfile();
   for (const blob of blobs.slice(0, MAX_FETCHED)) {
-    const fetch = () => fetchIfRoom(chatId, blob, checkProfile);
     noteComing(
       blob,
-      inTurn(locks.mediaOf(chatId), fetch).catch(() => {}),
+      bring(chatId, blob, checkProfile).catch(() => {}),
     );
   }
 }
 
-/** Under way, of all chats. How big each is shows only at its end. */
-const underWay = perProfile(() => new Set<Promise<void>>());
+async function bring(chatId: string, blob: string, checkProfile: () => void): Promise<void> {
+  const fetch = () => fetchIfRoom(chatId, blob, checkProfile);
+  for (;;) {
+    const state = await inTurn(locks.mediaOf(chatId), fetch);
+    // No screen asks another relay for it by itself once the connection is back.
+    if (state !== "unavailable" || isConnected() || !isElsewhere(blob)) return;
+    await nextLogin();
+  }
+}
 
-async function fetchIfRoom(chatId: string, blob: string, checkProfile: () => void): Promise<void> {
+/** Under way, of all chats. How big each is shows only at its end. */
+const underWay = perProfile(() => new Set<Promise<unknown>>());
+
+/** Null for one that isn't asked for. */
+async function fetchIfRoom(
+  chatId: string,
+  blob: string,
+  checkProfile: () => void,
+): Promise<BlobState | null> {
   checkProfile();
-  if (!(await isMediaShown(blob))) return; // deleted while it waited for the others
+  if (!(await isMediaShown(blob))) return null; // deleted while it waited for the others
   const day = Math.floor(Date.now() / DAY_MS);
   const fetch = async () => {
-    if ((await keptBytesOf(blob)) > 0 || (await files.freeBytes()) < MIN_FREE_BYTES) return;
-    await persistEncryptedBlob(blob);
+    if ((await keptBytesOf(blob)) > 0 || (await files.freeBytes()) < MIN_FREE_BYTES) return null;
+    const state = await persistEncryptedBlob(blob);
     const bytes = await keptBytesOf(blob);
     checkProfile();
     await addUnaskedBytes(chatId, day, bytes);
+    return state;
   };
   const begun = await inTurn(locks.unaskedMedia(), async () => {
     if (!(await waitForRoom(chatId, day, checkProfile))) return null;
@@ -57,7 +79,7 @@ async function fetchIfRoom(chatId: string, blob: string, checkProfile: () => voi
     all.add(fetching);
     return { fetching };
   });
-  await begun?.fetching;
+  return begun ? begun.fetching : null;
 }
 
 /** False when there is none left for today. */

@@ -1,4 +1,5 @@
 import { lineLabel } from "@/notifications/previewLabel";
+import { asWords } from "@/socket/typedText";
 import type { MessagePreview } from "@/types/message";
 
 type Translate = (key: string) => string;
@@ -13,7 +14,8 @@ const BY_TYPE: Record<string, { icon: string; key: string }> = {
 /** A message in one line. */
 export function messageLine({ body, type }: MessagePreview, translate: Translate): string {
   const kind = BY_TYPE[type ?? ""];
-  return lineLabel(body, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+  const words = type === "file" ? asWords(body) : body; // its name is up to whoever has sent it
+  return lineLabel(words, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
 }
 
 /** What a row says of the newest message of its chat. */
