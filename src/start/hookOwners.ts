@@ -25,6 +25,7 @@ import * as services from "@/runtime/services";
 import { channelRequests } from "@/socket/channels/requests";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
+import { repeatLeaving } from "@/socket/groups/leaving";
 import { receiveGroupMessage } from "@/socket/groups/receive";
 import { rekeyGroupAfterRemoval } from "@/socket/groups/rekey";
 import {
@@ -121,7 +122,10 @@ announcements.groupIsGone.register((groupId) => void readWaitingFor(groupId));
 announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
-repeatInGroups.register(repeatToMember);
+repeatInGroups.register(async (identity, memberId, ...since) => {
+  await repeatLeaving(identity, memberId);
+  await repeatToMember(identity, memberId, ...since);
+});
 services.sendToGroup.register(sendToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());

@@ -15,7 +15,8 @@ import { until } from "./until";
  * send, and get their mail late and twice. One of them is on another relay, where it can't reach all
  * the others. Every fourth group is a large one. Half of them have trouble: somebody changes the group
  * without knowing whether the owner still allows it, lost phones go on with an older backup, people
- * block each other, and an admin with a modified app tells single phones what isn't so.
+ * block each other, and an admin with a modified app tells single phones what isn't so. In the end
+ * that one is removed, and all who are out try to learn what the group has become.
  * GROUP_SEED=<seed> repeats a run, GROUP_RUNS=<number> makes so many, GROUP_STEPS=<number> makes them
  * longer.
  */
@@ -31,6 +32,9 @@ const MEMBERS = ["Carla", "Dora", "Emil"] as const;
 const GUESTS = ["Frida", "Gus"] as const;
 /** The one with the modified app. */
 const LIAR = "Mallory";
+/** Joins once all others agree. */
+const NEWCOMER = "Eve";
+const META = { body: "[group:meta]" };
 const MORE_MEMBERS = 56;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
 const ICONS = ["\u{1F525}", "\u{1F451}"];
@@ -77,6 +81,10 @@ async function startGroup(relays: Relays, ghosts: readonly string[], hasTrouble:
   return { names, phones, groupId };
 }
 
+interface List {
+  counts: { people: Record<string, number> };
+}
+
 /** What must be the same on all phones. Null where the group is gone, or its user out of it. */
 async function stateOf({ app }: Phone, groupId: string) {
   const group = await app.db.getGroup(groupId);
@@ -103,6 +111,9 @@ test.each(seeds)(
     const phoneOf = (name: string) => phones[names.indexOf(name)] as Phone;
     const guestIds = GUESTS.map((name) => phoneOf(name).orvelId);
     const backups = new Map<string, BackupEnvelope>();
+    /** With everybody still in the group. */
+    const firstBackups = new Map<string, BackupEnvelope>();
+    const asking = new Set<Phone>();
     const story: string[] = [];
     const added: string[] = [];
     const withheld: { guest: string; writer: string; bubbleId: string }[] = [];
@@ -130,12 +141,15 @@ test.each(seeds)(
       await phone.app.groups.removeMember(groupId, id);
     }
 
-    async function changePicture({ app }: Phone): Promise<void> {
-      if (random() < 0.3) return app.groups.updateGroupAvatar(groupId, pick([...ICONS, null]));
+    async function setPicture({ app }: Phone, picture: string): Promise<void> {
       const uri = `${await app.files.documentDirectory()}picked.png`;
-      const picture = pictureOf(10 + Math.floor(random() * 100), 10);
       await app.files.writeBytes(uri, fromB64(picture.slice(picture.indexOf(",") + 1)));
       await app.groups.updateGroupAvatar(groupId, uri);
+    }
+
+    async function changePicture(phone: Phone): Promise<void> {
+      if (random() >= 0.3) return setPicture(phone, pictureOf(10 + Math.floor(random() * 100), 10));
+      await phone.app.groups.updateGroupAvatar(groupId, pick([...ICONS, null]));
     }
 
     /** By somebody who may have lost the right to it without knowing. */
@@ -177,7 +191,7 @@ test.each(seeds)(
         members: count % 2 === 1 ? [...others, id] : others,
         counts: { people: { ...people, [id]: count }, info: info + 1 + Math.floor(random() * 5) },
       };
-      const payload = await app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+      const payload = await app.groupPayloadOf(groupId, META, change);
       await app.sendPayload(victim.orvelId, payload).catch(() => {});
     }
 
@@ -185,15 +199,20 @@ test.each(seeds)(
       backups.set(name, await phoneOf(name).app.backUp());
     }
 
+    async function restore(name: string, backup: BackupEnvelope): Promise<Phone> {
+      await phoneOf(name).stop();
+      const phone = await startPhone({ relays });
+      await phone.app.overhear();
+      phone.orvelId = await phone.app.restore(backup);
+      phones[names.indexOf(name)] = phone;
+      return phone;
+    }
+
     /** Unless something that it has to tell would be lost with it. */
     async function loseAndRestore(name: string): Promise<void> {
       const backup = backups.get(name);
-      const lost = phoneOf(name);
-      if (!backup || name === ON_OTHER_RELAY || (await lost.app.db.countOutboxJobs()) > 0) return;
-      await lost.stop();
-      const phone = await startPhone({ relays });
-      phone.orvelId = await phone.app.restore(backup);
-      phones[names.indexOf(name)] = phone;
+      const hasToTell = async () => (await phoneOf(name).app.db.countOutboxJobs()) > 0;
+      if (backup && name !== ON_OTHER_RELAY && !(await hasToTell())) await restore(name, backup);
     }
 
     async function block({ app }: Phone): Promise<void> {
@@ -270,8 +289,84 @@ test.each(seeds)(
       weigh([...changes, ...others, ...(hasTrouble ? trouble : [])]),
     ];
 
+    const firstLiar = hasTrouble ? phoneOf(LIAR) : null;
+    const agree = (mayBeMisled: boolean) =>
+      until(async () => {
+        await pause(200); // the phones are busy
+        const group = await stateOf(phoneOf("Owner"), groupId);
+        const misled: Phone[] = [];
+        for (const phone of phones) {
+          if (phone === firstLiar) continue;
+          const isIn = group?.members.includes(phone.orvelId);
+          const state = await stateOf(phone, groupId);
+          if (mayBeMisled && state && !isIn && (await hasLiarsWord(phone, phone.orvelId))) {
+            misled.push(phone);
+          } else expect(state).toEqual(isIn ? group : null);
+        }
+        // Where the owner has to undo something, an admin's removal can go with it.
+        for (const id of hasTrouble ? [] : added) {
+          expect([id, group?.members.includes(id)]).toEqual([id, !removed.has(id)]);
+        }
+        return misled;
+      }, 100_000);
+
+    async function ask(phone: Phone): Promise<void> {
+      asking.add(phone);
+      await phone.app.writeToGroup(groupId, "Am I in?").catch(() => {}); // they may know by now
+    }
+
+    /** Nobody else knows whom Mallory has told that they are in. They hear better once they write. */
+    async function settle(): Promise<void> {
+      for (const phone of await agree(true)) await ask(phone);
+      await agree(false);
+      for (const phone of phones) {
+        if (asking.has(phone)) continue;
+        expect((await phone.app.texts(groupId)).join()).not.toContain("Am I in?");
+      }
+    }
+
+    /** Changes all that can be changed. Gives what nobody outside may learn. */
+    async function changeAll(): Promise<string[]> {
+      const owner = phoneOf("Owner");
+      const { removeMember, renameGroup, addMember, setMemberRole } = owner.app.groups;
+      await removeMember(groupId, phoneOf(LIAR).orvelId);
+      const newcomer = await startPhone({ relays, name: NEWCOMER });
+      await owner.scan(newcomer);
+      names.push(NEWCOMER);
+      phones.push(newcomer);
+      await renameGroup(groupId, "Safe house");
+      await setPicture(owner, pictureOf(500, 500));
+      await addMember(groupId, newcomer.orvelId);
+      await setMemberRole(groupId, newcomer.orvelId, "admin");
+      await settle();
+      const { name = "", picture = "" } = (await stateOf(owner, groupId)) ?? {};
+      return [name, picture, newcomer.orvelId];
+    }
+
+    /** With all that they have kept. `list`: Mallory's, from when she was an admin. */
+    async function askFromOutside(list: List): Promise<Phone[]> {
+      const { members = [], counts } = (await phoneOf("Owner").app.db.getGroup(groupId)) ?? {};
+      const isOut = ([name]: [string, unknown]) => !members.includes(phoneOf(name).orvelId);
+      const restoring = [...firstBackups].filter(isOut).map((one) => restore(...one));
+      const outsiders = await Promise.all(restoring);
+      const raised = outsiders.map(({ orvelId }) => [orvelId, (counts?.people[orvelId] ?? 0) + 1]);
+      const people = { ...list.counts.people, ...Object.fromEntries(raised) };
+      const mallory = phoneOf(LIAR);
+      await mallory.isOnline();
+      for (const payload of [list, { ...list, counts: { ...list.counts, people } }]) {
+        for (const { orvelId } of [...firstBackups.keys()].map(phoneOf)) {
+          await mallory.app.sendPayload(orvelId, payload).catch(() => {});
+        }
+      }
+      await Promise.all(outsiders.map(ask));
+      await settle();
+      return outsiders;
+    }
+
     try {
+      const liarsList: List | undefined = await firstLiar?.app.groupPayloadOf(groupId, META);
       if (hasTrouble) await Promise.all(names.map(backUp));
+      for (const entry of backups) firstBackups.set(...entry);
       for (let i = 0; i < Number(GROUP_STEPS); i++) {
         const [who, other] = [pick(SIGNERS), pick(SIGNERS)];
         const [phone, another] = [phoneOf(who), phoneOf(other)];
@@ -287,38 +382,23 @@ test.each(seeds)(
       if (hasTrouble) await dismiss();
       await relays.jump(11 * 60_000);
       await Promise.all(phones.map((phone) => phone.restart()));
-      const agree = (mayBeMisled: boolean) =>
-        until(async () => {
-          await pause(200); // the phones are busy
-          const group = await stateOf(phoneOf("Owner"), groupId);
-          const misled: Phone[] = [];
-          for (const phone of phones) {
-            if (hasTrouble && phone === phoneOf(LIAR)) continue;
-            const isIn = group?.members.includes(phone.orvelId);
-            const state = await stateOf(phone, groupId);
-            if (mayBeMisled && state && !isIn && (await hasLiarsWord(phone, phone.orvelId))) {
-              misled.push(phone);
-            } else expect(state).toEqual(isIn ? group : null);
-          }
-          // Where the owner has to undo something, an admin's removal can go with it.
-          for (const id of hasTrouble ? [] : added) {
-            expect([id, group?.members.includes(id)]).toEqual([id, !removed.has(id)]);
-          }
-          return misled;
-        }, 100_000);
-      // Nobody else knows whom Mallory has told that they are in. They hear better once they write.
-      const misled = await agree(true);
-      for (const { app } of misled) await app.writeToGroup(groupId, "Am I in?").catch(() => {});
-      await agree(false);
-      for (const phone of phones) {
-        if (misled.includes(phone)) continue;
-        expect((await phone.app.texts(groupId)).join()).not.toContain("Am I in?");
-      }
+      await settle();
       for (const { guest, writer, bubbleId } of withheld) {
         const [{ app, orvelId }, { orvelId: writerId }] = [phoneOf(guest), phoneOf(writer)];
         const id = groupMessageId(bubbleId, orvelId);
         const { isHandled } = await app.db.loadPeerState(writerId, [id, id]);
         expect([bubbleId, isHandled]).toEqual([bubbleId, false]);
+      }
+      if (!liarsList) return;
+      const news = await changeAll();
+      const outsiders = await askFromOutside(liarsList);
+      await until(async () => {
+        const waiting = await Promise.all(phones.map(({ app }) => app.db.countOutboxJobs()));
+        return waiting.every((count) => count === 0);
+      });
+      for (const { app, orvelId } of outsiders) {
+        const heard = await app.overheard(groupId);
+        expect([orvelId, ...news.filter((word) => heard.includes(word))]).toEqual([orvelId]);
       }
     } catch (error) {
       console.log(`GROUP_SEED=${seed} GROUP_STEPS=${GROUP_STEPS}\n${story.join("\n")}`);

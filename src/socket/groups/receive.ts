@@ -1,13 +1,10 @@
 import { deleteSenderKey } from "@/crypto/channelKeyStore";
 import { verifyGroupDissolve } from "@/crypto/groupSignatures";
-import type { Identity } from "@/crypto/identity";
 import {
   countAtLeaving,
-  enqueueOutboxBatch,
   getGroup,
   guardProfile,
   noteLeftGroup,
-  perProfile,
   type Receipt,
   saveGroup,
 } from "@/db/local";
@@ -39,6 +36,7 @@ import { afterEarlier } from "../receiving/inHand";
 import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
 import { noteAnswer } from "./firstAnswers";
+import { answerAsLeft } from "./leaving";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
 import { compareWithOwner } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
@@ -88,7 +86,7 @@ export async function receiveGroupMessage(
   const known = await getGroup(claim.groupId);
   const ownerKeyB64 =
     !known && claim.adminId && claim.adminId !== sender.orvelId && signingKeyB64
-      ? await signingKeyOf(claim.adminId)
+      ? await signingKeyOf(received.identity, claim.adminId)
       : signingKeyB64;
   await afterEarlier(locks.sessionWith(contact.orvelId), sentAtOf(received.envelope));
   checkProfile();
@@ -216,7 +214,7 @@ async function joinGroup(
   }
   const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
   if (hasLeftSince || (!members && countWhenLeft !== null)) {
-    await repeatLeaving(received.identity, claim, sender.orvelId, countWhenLeft);
+    await answerAsLeft(received.identity, claim, sender.orvelId, countWhenLeft);
     return "ignore";
   }
   const canBringGroup = members !== null && adminId !== null && signerId === sender.orvelId;
@@ -287,31 +285,6 @@ async function joinGroup(
   }
   if (needsApproval) await noticePendingInvite(received, group);
   return group;
-}
-
-/** To whom it was repeated since the start, by group. */
-const toldAgain = perProfile(() => new Set<string>());
-
-/** The sender may have gone back to an older backup, and would write to us for good. */
-async function repeatLeaving(
-  identity: Identity,
-  { groupId, groupName, adminId, createdAt }: GroupClaim,
-  senderId: string,
-  ownCount: number,
-): Promise<void> {
-  const name = `${groupId} ${senderId}`;
-  if (!adminId || adminId === identity.orvelId || toldAgain().has(name)) return;
-  toldAgain().add(name);
-  const left: Group = {
-    id: groupId,
-    name: groupName,
-    members: [senderId],
-    createdAt: createdAt ?? 0,
-    adminId,
-    counts: { people: { [identity.orvelId]: ownCount }, info: 0 },
-  };
-  await enqueueOutboxBatch(await announce(identity, left, { kind: "left" }));
-  sendAnnouncementsSoon(identity);
 }
 
 async function noticePendingInvite(

@@ -126,7 +126,8 @@ async function jobsFor(
     (isChange || (!onlyTo && !groupAvatarSentTo().has(groupId))) &&
     !content.left &&
     !content.dissolve;
-  const signed = signedToSend(identity, group);
+  // Of a group that is gone here it says what another one has told: see `answerAsLeft`.
+  const signed = content.left ? group : signedToSend(identity, group);
   const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
   const ids = new Set(onlyTo ?? [...members, ...removes, ...alsoTo]);

@@ -1,3 +1,4 @@
+import type { Identity } from "@/crypto/identity";
 import { guardProfile } from "@/db/local";
 import { findMember, useContacts } from "@/store/contacts";
 import { isRefusal, lookupContact } from "@/store/contacts/directory";
@@ -27,8 +28,9 @@ export async function resolveSigningKey(contact: Contact): Promise<string | null
   }
 }
 
-/** The owner may be nobody that this phone has heard of. */
-export async function signingKeyOf(orvelId: string): Promise<string | null> {
+/** The owner may be nobody that this phone has heard of, or its own user. */
+export async function signingKeyOf(identity: Identity, orvelId: string): Promise<string | null> {
+  if (orvelId === identity.orvelId) return identity.signingPublicKeyB64;
   const checkProfile = guardProfile();
   const contact = await findMember(orvelId).catch(() => null);
   checkProfile();
