@@ -7,7 +7,13 @@ import {
   verifyTombstone,
 } from "@/crypto/channels";
 import { parseRecord } from "@/utils/json";
-import { applicationOf, type Channel, needSignature, pageAfter } from "./channels/channel";
+import {
+  applicationOf,
+  type Channel,
+  needSignature,
+  PAGE_POSTS,
+  pageAfter,
+} from "./channels/channel";
 import { channelRoutes } from "./channels/routes";
 import { bytesOf, type Fields, numberOf, Refusal, textOf } from "./input";
 import { type Answer, DONE, type LaneEvents } from "./lane";
@@ -31,6 +37,7 @@ export class Channels {
     private readonly readBlob: (id: string) => Uint8Array | undefined,
     private readonly push: (orvelId: string, event: string, payload: unknown) => void,
     private readonly now: () => number,
+    private readonly pagePosts = PAGE_POSTS,
   ) {}
 
   private known(id: string): Channel {
@@ -132,7 +139,7 @@ export class Channels {
     loads.delete(channel.id);
     if (channel.isDeleted || channel.banned.has(orvelId)) return { ok: true, posts: [] };
     channel.followers.add(orvelId);
-    const posts = pageAfter(channel, sinceSeqNum);
+    const posts = pageAfter(channel, sinceSeqNum, this.pagePosts);
     const last = posts.at(-1);
     if (last) loads.set(channel.id, last.seqNum);
     return { ok: true, posts };

@@ -49,6 +49,8 @@ export interface RelayOptions {
   pushService?: PushService;
   /** Drops an envelope with an id that it still keeps for the same recipient, and answers as if it had taken it. */
   takesIdsOnce?: boolean;
+  /** How many posts of a channel one answer holds at most. */
+  channelPagePosts?: number;
   /** Remembers every request, for tests. */
   keepLog?: boolean;
 }
@@ -88,7 +90,7 @@ export interface Relay {
 
 export async function startRelay(options: RelayOptions): Promise<Relay> {
   const { onion, name = "Corvane relay", workBits = 16, mailWorkBits, keepLog = true } = options;
-  const { takesIdsOnce = false } = options;
+  const { takesIdsOnce = false, channelPagePosts } = options;
   const { pingIntervalMs: pingInterval, pingTimeoutMs: pingTimeout, turnLifetimesS } = options;
   const app = options.app ?? { latestVersion: "0.0.0", minVersion: "0.0.0" };
   await sodium.ready;
@@ -104,7 +106,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   const blobs = new Map<string, Blob>();
   const push = (orvelId: string, event: string, payload: unknown) =>
     lanes.push(orvelId, event, payload);
-  const channels = new Channels((id) => blobs.get(id)?.octets, push, now);
+  const channels = new Channels((id) => blobs.get(id)?.octets, push, now, channelPagePosts);
   const lanes = new ControlLanes(identities, prekeys, channels, controls, now, app, takesIdsOnce);
   const mailboxes = new Mailboxes(
     now,

@@ -30,14 +30,14 @@ export interface Channel {
   applications: Map<string, Application>;
 }
 
-const PAGE_POSTS = 200;
+export const PAGE_POSTS = 200;
 const PAGE_BYTES = 1 << 20;
 
 /** The posts after a number, as many as go into one answer. */
-export function pageAfter({ posts }: Channel, seqNum: number): PostRow[] {
+export function pageAfter({ posts }: Channel, seqNum: number, maxPosts: number): PostRow[] {
   const page: PostRow[] = [];
   let bytes = 0;
-  for (const post of posts.slice(seqNum + 1, seqNum + 1 + PAGE_POSTS)) {
+  for (const post of posts.slice(seqNum + 1, seqNum + 1 + maxPosts)) {
     bytes += post.ciphertext.length;
     if (bytes > PAGE_BYTES && page.length > 0) break;
     page.push(post);

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { buildInviteLink, type ChannelInvite, parseInviteLink } from "./channelInvite";
+import {
+  buildInviteLink,
+  type ChannelInvite,
+  inviteLinkIn,
+  parseInviteLink,
+} from "./channelInvite";
 
 const invite: ChannelInvite = {
   channelId: "+/vMzMzMzMzMzMzMzMzMzA==",
@@ -18,6 +23,15 @@ test("a link gives back what it was made of", () => {
   expect(() => buildInviteLink({ ...invite, capability: new Uint8Array(31) })).toThrow(
     "buildInviteLink: capability must be 32 bytes",
   );
+});
+
+test("a link is found in a message, whatever stands around it", () => {
+  for (const sent of [link, buildInviteLink(withoutCapability)]) {
+    for (const text of [`Join "News" on Corvane\n${sent}`, `Corvane${sent}Bye`, `(${sent}).`]) {
+      expect(inviteLinkIn(text)).toBe(sent);
+    }
+  }
+  expect(inviteLinkIn(` ${path}?x&k=${capability} `)).toBe(`${path}?x&k=${capability}`);
 });
 
 test.each([

@@ -97,3 +97,12 @@ export function parseInviteLink(link: unknown): ChannelInvite | null {
   const approvalGated = parameters.get("p") === "1";
   return { channelId: toB64(id), channelEd25519Pub, capability, approvalGated };
 }
+
+/** Each part has its length, whatever stands right behind it. */
+const LINK_IN_TEXT = new RegExp(`${CHANNEL_LINK}\\w{26}/\\w{52}(?:\\?(?:k=\\w{52}|p=1))?`);
+
+/** The link in a whole message, such as the one that invites somebody; else the text as it is. */
+export function inviteLinkIn(text: string): string {
+  const written = text.trim();
+  return parseInviteLink(written) ? written : (LINK_IN_TEXT.exec(written)?.[0] ?? written);
+}

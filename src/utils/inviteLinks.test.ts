@@ -7,6 +7,7 @@ import {
   encodeGroupInviteLinkUniversal,
   encodeIdentityLink,
   encodeIdentityQR,
+  findGroupInvite,
   findIdentityLink,
   parseGroupInviteLink,
   parseIdentityQR,
@@ -84,6 +85,16 @@ describe("group links", () => {
     expect(universalToScheme(encodeGroupInviteLinkUniversal(invite))).toBe(
       encodeGroupInviteLink(invite),
     );
+  });
+
+  it("are found in a message", () => {
+    for (const encode of [encodeGroupInviteLink, encodeGroupInviteLinkUniversal]) {
+      const link = encode(invite);
+      for (const text of [`Join us:\n${link}`, `Join us:${link}Bye`, `(${link}).`, ` ${link} `]) {
+        expect(findGroupInvite(text)).toEqual(invite);
+      }
+    }
+    expect(findGroupInvite("Join us: corvane://group/v1/g/n")).toBeNull();
   });
 
   it.each([

@@ -104,6 +104,11 @@ export function findIdentityLink(text: string): ParsedIdentityQR | null {
   return parseIdentityQR(text.trim());
 }
 
+const GROUP_LINK_IN_TEXT = new RegExp(
+  `(?:${GROUP_SCHEME}|${GROUP_ORIGIN})v1/[^\\s/]+/[^\\s/]+/[\\w-]{13}`,
+  "g",
+);
+
 const groupPath = ({ groupId, groupName, adminId }: ParsedGroupInvite): string =>
   `v1/${[groupId, groupName, adminId].map(encodeURIComponent).join("/")}`;
 
@@ -123,4 +128,13 @@ export function parseGroupInviteLink(link: unknown): ParsedGroupInvite | null {
   const adminId = normalizeOrvelId(admin ?? "");
   const groupName = oneLine(name ?? "").trim();
   return groupId && groupName && ORVEL_ID_RE.test(adminId) ? { groupId, groupName, adminId } : null;
+}
+
+/** In a whole message, such as the one that invites somebody. */
+export function findGroupInvite(text: string): ParsedGroupInvite | null {
+  for (const [link] of text.matchAll(GROUP_LINK_IN_TEXT)) {
+    const invite = parseGroupInviteLink(link);
+    if (invite) return invite;
+  }
+  return parseGroupInviteLink(text.trim());
 }

@@ -12,7 +12,7 @@ import { channelRelay } from "@/store/channels/relay";
 import { useIdentity } from "@/store/identity";
 import type { ChannelPost } from "@/types/channel";
 import { buildInviteLink, parseInviteLink } from "@/utils/channelInvite";
-import { fromB64 } from "@/utils/encoding";
+import { fromB64, toB64 } from "@/utils/encoding";
 
 // What tests can call in a phone about public channels; a part of `app.ts`.
 
@@ -89,6 +89,19 @@ export async function forgePost(channelId: string, forged: Partial<ChannelPost>)
   const sealed = sealChannelPost(channelId, post, signingSecretKey, cek);
   const wire = { ciphertext: sealed.ciphertextB64, nonce: sealed.nonceB64 };
   await channelRelay().pubchannelPost(channelId, wire, token);
+}
+
+/** Rows that nobody can open, all at once. It needs no more than the channel's link. */
+export async function postRubbish(
+  channelId: string,
+  rowCount: number,
+  rowBytes: number,
+): Promise<void> {
+  const token = await getChannelDeliveryToken(channelId);
+  if (!token) return;
+  const wire = { ciphertext: toB64(new Uint8Array(rowBytes)), nonce: toB64(new Uint8Array(24)) };
+  const post = () => channelRelay().pubchannelPost(channelId, wire, token);
+  await Promise.all(Array.from({ length: rowCount }, post));
 }
 
 /** The link of a channel that was private, and has been opened. */

@@ -8,7 +8,8 @@ import { until } from "./until";
 /**
  * An owner and six readers, of whom each knows only some, post in a channel, while phones die, restart
  * and lose the network, and the relay is put back to an earlier state. Eve's app is a modified one. In
- * the end everybody's feed must hold what somebody reads who joins then, as far as they know its authors.
+ * the end everybody's feed must hold what somebody reads who joins then, as far as they know its authors,
+ * and everybody can post.
  * CHANNEL_SEED=<seed> repeats a run, CHANNEL_RUNS=<number> makes so many, CHANNEL_STEPS=<number> makes
  * them longer.
  */
@@ -20,6 +21,9 @@ const seeds = Array.from({ length: Number(CHANNEL_RUNS) }, (_, i) => firstSeed +
 const NAMES = ["Olga", "Anna", "Ben", "Carla", "Dora", "Emil", "Eve"] as const;
 const HOUR_MS = 3_600_000;
 const MAX_PAUSE_MS = 60;
+const MAX_ROW_BYTES = 64 << 10;
+const MAX_ROWS = 500;
+const MAX_RUBBISH_BYTES = 4 << 20;
 
 interface Posted {
   author: Phone;
@@ -35,10 +39,10 @@ async function knownTo({ app, orvelId }: Phone): Promise<Set<string>> {
 test.each(seeds)(
   "everybody reads the same channel (seed %i)",
   async (seed) => {
-    const relays = await startRelays();
-    const { official } = relays;
     const random = randomFrom(seed);
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+    const relays = await startRelays({ channelPagePosts: pick([200, 50]) });
+    const { official } = relays;
     const phones = await Promise.all(
       NAMES.map((name) => startPhone({ relays, name, hasSlowStorage: name === "Ben" })),
     );
@@ -70,18 +74,27 @@ test.each(seeds)(
       const run = work.catch(() => {}).finally(() => underway.delete(run));
       underway.set(run, `${story.length}: ${story.at(-1)}`);
     };
-    const post = async (author: Phone): Promise<void> => {
-      const text = `${nameOf(author)} ${++texts}`;
+    async function post(author: Phone, text = `${nameOf(author)} ${++texts}`): Promise<boolean> {
       const { ok } = await author.app.postToChannel(channelId, text, text);
       if (ok) sent.push({ author, text });
-    };
+      return ok;
+    }
     async function deleteOne(): Promise<void> {
       const posts = (await olga.app.feedPosts(channelId)).filter(({ isLost }) => !isLost);
-      const { seqNum = -1, body = "" } = pick(posts) ?? {};
+      await deletePost(pick(posts));
+    }
+    async function deletePost({ seqNum = -1, body = "" } = {}): Promise<void> {
       if (seqNum < 0) return;
       deleted.push(body); // the relay can obey without her hearing of it
       const { ok } = await olga.app.channels.deletePost(channelId, seqNum);
       if (!ok) deleted.splice(deleted.indexOf(body), 1);
+    }
+    /** What she was told has failed, if she still sees it: the relay may have obeyed, and gone back since. */
+    async function deleteAgain(): Promise<void> {
+      await olga.app.loadFeed(channelId);
+      for (const one of await olga.app.feedPosts(channelId)) {
+        if (deleted.includes(one.body) && !one.isLost) await deletePost(one);
+      }
     }
     async function ban(phone: Phone): Promise<void> {
       if (phone === olga || banned.size > 1) return;
@@ -94,6 +107,13 @@ test.each(seeds)(
         pick([eve, ...phones, null])?.orvelId ?? `EVE${texts % 10}-0000-000${++texts % 10}`;
       const stray = { prevHash: new Uint8Array(32).fill(7) };
       return eve.app.forgePost(channelId, { from, ...pick([{}, {}, stray, { seqNum: 3 }]) });
+    };
+    /** Rows of one byte, and of as many as the relay takes: the smaller, the more of them. */
+    const postRubbish = () => {
+      const rowBytes = Math.floor(MAX_ROW_BYTES ** random());
+      const rowCount = Math.ceil(random() * Math.min(MAX_ROWS, MAX_RUBBISH_BYTES / rowBytes));
+      story.push(`  ${rowCount} rows of ${rowBytes} bytes`);
+      return eve.app.postRubbish(channelId, rowCount, rowBytes);
     };
     async function die(phone: Phone): Promise<void> {
       off.add(phone);
@@ -119,6 +139,7 @@ test.each(seeds)(
       [5, "deletes a post", () => off.has(olga) || begin(deleteOne())],
       [1, "is banned", (phone) => off.has(olga) || (random() < 0.5 && begin(ban(phone)))],
       [3, "makes Eve forge a post", () => off.has(eve) || begin(forge())],
+      [3, "makes Eve post rubbish", () => off.has(eve) || begin(postRubbish())],
       [
         2,
         "adds somebody",
@@ -164,6 +185,14 @@ test.each(seeds)(
       }
     }
 
+    /** The user presses "Send" three times at most. */
+    async function postAtLast(author: Phone): Promise<void> {
+      if ((await author.app.channels.subscribed()).length === 0) return; // banned
+      const press = () => post(author, `${nameOf(author)} at last`).catch(() => false);
+      const isSent = (await press()) || (await press()) || (await press());
+      expect([nameOf(author), isSent]).toEqual([nameOf(author), true]);
+    }
+
     try {
       for (let i = 0; i < Number(CHANNEL_STEPS); i++) {
         const phone = pick(phones);
@@ -184,10 +213,12 @@ test.each(seeds)(
       for (const phone of phones) await reference.scan(phone);
       await Promise.all(phones.map((phone) => phone.isOnline()));
       expect(await reference.app.joinChannel(invite)).toMatchObject({ ok: true });
-      await until(async () => {
-        await compare(reference);
-        return true;
-      }, 20_000);
+      for (const name of ["pubchannel:msg", "pubchannel:delete"]) official.spoil(name, {}); // answers arrive
+      await deleteAgain();
+      const areEqual = () => compare(reference).then(() => true);
+      await until(areEqual, 20_000);
+      await Promise.all(phones.map(postAtLast));
+      await until(areEqual, 20_000);
     } catch (error) {
       console.log(`CHANNEL_SEED=${seed} CHANNEL_STEPS=${CHANNEL_STEPS}\n${story.join("\n")}`);
       throw error;

@@ -6,10 +6,13 @@ import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { VAULT_DARK } from "@/theme/palettes";
 import type { Group } from "@/types/group";
+import { encodeGroupInviteLink } from "@/utils/inviteLinks";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { CreateGroupForm } from "./CreateGroupForm";
 import { GroupAdminScreen } from "./GroupAdminScreen";
+import { GroupChatScreen } from "./GroupChatScreen";
 import { GroupRow } from "./list/GroupRow";
+import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
 
 test("a group is made under a name that every phone takes, and the user is told", async () => {
@@ -56,6 +59,55 @@ test("the list names a sender as the chat does", async () => {
     return <GroupRow t={VAULT_DARK} {...row} />;
   });
   await screen.findByText("Ben: hello");
+});
+
+test("two people of one name stand with their Orvel IDs, in the chat and in the list", async () => {
+  let [nora, eve] = ["", ""];
+  await renderScreen(async () => {
+    nora = (await addPerson("Nóra")).orvelId;
+    eve = (await addPerson("no ra")).orvelId;
+    const { orvelId: ben } = await addPerson("Ben");
+    const group = await useGroups.getState().createGroup("Friends", [nora, eve, ben], "#05b875");
+    for (const [i, senderId] of [ben, nora, eve].entries()) {
+      const message = {
+        id: `${i}`,
+        chatId: group.id,
+        body: `A: text ${i}`,
+        createdAt: i,
+        senderId,
+      };
+      await saveMessage({ ...message, direction: "in" });
+    }
+    const { [group.id]: preview } = await loadChatPreviews();
+    const row = { group, preview, unread: 0, onPress: vi.fn(), onLongPress: vi.fn() };
+    const leads = {
+      onGroupDetail: vi.fn(),
+      onPoll: vi.fn(),
+      onAttach: vi.fn(),
+      onSchedulePost: vi.fn(),
+      onGroupCall: vi.fn(),
+    };
+    return (
+      <>
+        <GroupRow t={VAULT_DARK} {...row} />
+        <GroupChatScreen group={group} onBack={vi.fn()} {...leads} />
+      </>
+    );
+  });
+  await screen.findByText(`no ra (${eve}): text 2`);
+  await screen.findByText(nora);
+  screen.getByText(eve);
+  expect(screen.getAllByText(/^\w{3}-\w{4}-\w{4}$/)).toHaveLength(2);
+});
+
+test("a link can be pasted with what was written around it", async () => {
+  const invite = { groupId: "group_1", groupName: "Friends", adminId: "AAA-AAAA-AAAA" };
+  const onInvite = vi.fn();
+  await renderScreen(<JoinSheet visible onClose={vi.fn()} onInvite={onInvite} />);
+  const value = `Join us!\n${encodeGroupInviteLink(invite)}`;
+  fireEvent.change(await screen.findByPlaceholderText(/^corvane:/), { target: { value } });
+  fireEvent.click(screen.getByRole("button", { name: "Continue" }));
+  expect(onInvite).toHaveBeenCalledWith(invite);
 });
 
 /** As the list does after a tap on an invitation. */

@@ -119,6 +119,10 @@ it("nobody passes for another one, in the list and in notifications", async () =
   expect(names).toEqual(["Ben (careful!)"]);
   const [, { body } = {}] = await db.loadMessagesByChat(group.id);
   expect(body).toBe("Ben (careful!): me again");
+  await useContacts.getState().setNickname(owner.identity.orvelId, "BEN (careful!)");
+  await write(member, "which one?");
+  await receive(own);
+  expect(names[1]).toBe(`Ben (careful!) (${member.identity.orvelId})`);
 });
 
 it("texts of one member that have waited together are stored at once", async () => {

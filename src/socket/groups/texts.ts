@@ -1,7 +1,8 @@
 import type { Identity } from "@/crypto/identity";
 import { getGroup, loadOwnersList, type NamedText, wasBlockedThen } from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
-import { findContact } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
+import { nameAmong } from "@/store/contacts/namesakes";
 import { can, isMember } from "@/store/groups/roles";
 import { countOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
@@ -53,7 +54,9 @@ export function isYetToBeHeard(
  */
 export async function shownNameOf(senderId: string, { senderName }: GroupClaim): Promise<string> {
   const name = (await findContact(senderId))?.name || senderName;
-  return name.replaceAll(":", " ").trim();
+  const { isLoaded, hydrate } = useContacts.getState();
+  if (!isLoaded) await hydrate(); // the app may have been woken for this text
+  return nameAmong(useContacts.getState().contacts, senderId, name.replaceAll(":", " ").trim());
 }
 
 /** Its writer sends it once more, and was blocked at first. */

@@ -22,7 +22,7 @@ import type { ChannelsStore } from "./state";
 
 /** A member can invent some: the first ones stay, and so do the newest. */
 const MAX_FIRST_STRANGERS = 25;
-const MAX_NEWEST_STRANGERS = 25;
+const MAX_NEWEST_STRANGERS = 1_000;
 
 export interface Reader {
   store: ChannelsStore;

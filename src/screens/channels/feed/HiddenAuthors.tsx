@@ -12,13 +12,19 @@ import { orTell } from "../alerts";
 /** Any member can invent some: among posts they take little room. */
 const SHOWN_AMONG_POSTS = 1;
 const SHOWN_ALONE = 3;
+/** Of the first and of the newest, so many each. */
+const MAX_OFFERED = 25;
 const NO_ONE: readonly string[] = [];
 
-/** Orvel IDs, in the order in which they first wrote: mostly the owner, then others. */
+/** Orvel IDs: those who wrote first, mostly with the owner in front, then those who wrote last. */
 export function useHiddenAuthors(channelId: string): readonly string[] {
   const strangers = useChannels(strangersIn(channelId));
   const banned = useChannels((s) => s.banned[channelId]) ?? NO_ONE;
-  return useMemo(() => strangers.filter((one) => !banned.includes(one)), [strangers, banned]);
+  return useMemo(() => {
+    const authors = strangers.filter((one) => !banned.includes(one));
+    const [first, others] = [authors.slice(0, MAX_OFFERED), authors.slice(MAX_OFFERED)];
+    return [...first, ...others.slice(-MAX_OFFERED)];
+  }, [strangers, banned]);
 }
 
 interface HiddenAuthorsProps {

@@ -26,6 +26,8 @@ interface PostProps {
   isOwn: boolean;
   /** As the reader calls the author: what a post says of itself proves nothing. */
   author: string;
+  /** The reader knows somebody else by that name. */
+  hasNamesake: boolean;
   /** By the relay. */
   isLost: boolean;
   /** For the owner of the channel. */
@@ -35,7 +37,7 @@ interface PostProps {
 }
 
 export const Post = memo(function Post(props: PostProps) {
-  const { t, post, isOwn, author, isLost, onDelete, onSendAgain } = props;
+  const { t, post, isOwn, author, hasNamesake, isLost, onDelete, onSendAgain } = props;
   const { t: translate } = useTranslation();
   const { from, seqNum, media, body } = post;
   const look = [
@@ -46,16 +48,23 @@ export const Post = memo(function Post(props: PostProps) {
     <>
       <View style={styles.header}>
         <Avatar t={t} seed={from} size={24} />
-        <AppText
-          t={t}
-          kind="strong"
-          color={isOwn ? t.accent : undefined}
-          numberOfLines={1}
-          style={[styles.author, !isOwn && ORVEL_ID_RE.test(author) && styles.authorId]}
-        >
-          {isOwn ? translate("channels.you") : author}
-        </AppText>
-        <AppText t={t} kind="mono" color={t.textFaint} style={styles.number}>
+        <View style={styles.author}>
+          <AppText
+            t={t}
+            kind="strong"
+            color={isOwn ? t.accent : undefined}
+            numberOfLines={1}
+            style={!isOwn && ORVEL_ID_RE.test(author) && styles.authorId}
+          >
+            {isOwn ? translate("channels.you") : author}
+          </AppText>
+          {hasNamesake && !isOwn ? (
+            <AppText t={t} kind="mono" color={t.textDim} style={styles.small}>
+              {from}
+            </AppText>
+          ) : null}
+        </View>
+        <AppText t={t} kind="mono" color={t.textFaint} style={styles.small}>
           {`#${seqNum}`}
         </AppText>
       </View>
@@ -160,7 +169,7 @@ const styles = StyleSheet.create({
   header: { flexDirection: "row", alignItems: "center", gap: 8 },
   author: { flex: 1 },
   authorId: { fontFamily: FONTS.monoMedium, fontSize: 15 },
-  number: { fontSize: 12 },
+  small: { fontSize: 12 },
   lost: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", columnGap: 12 },
   again: { minHeight: 48, justifyContent: "center" },
   image: { width: IMAGE_WIDTH, maxWidth: "100%", borderRadius: 10, overflow: "hidden" },

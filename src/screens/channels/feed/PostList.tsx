@@ -6,6 +6,7 @@ import { Icon } from "@/components/Icon";
 import { RefreshControl } from "@/platform/refreshControl";
 import { lostIn, useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
+import { hasNamesake } from "@/store/contacts/namesakes";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { FeedPost } from "@/types/feed";
@@ -53,12 +54,14 @@ export function PostList(props: PostListProps) {
       keyExtractor={({ id }) => id}
       renderItem={({ item }) => {
         const isLost = lost.includes(item.id);
+        const author = names.get(item.from) ?? item.from;
         return (
           <Post
             t={t}
             post={item}
             isOwn={item.from === ownId}
-            author={names.get(item.from) ?? item.from}
+            author={author}
+            hasNamesake={hasNamesake(contacts, item.from, author)}
             isLost={isLost}
             onDelete={isLost ? undefined : onDelete}
             onSendAgain={onSendAgain}

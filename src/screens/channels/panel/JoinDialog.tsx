@@ -8,6 +8,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
 import { useTheme } from "@/theme";
+import { inviteLinkIn } from "@/utils/channelInvite";
 import { joinByLink } from "../alerts";
 
 interface JoinDialogProps {
@@ -26,7 +27,7 @@ export function JoinDialog({ onClose, onJoined }: JoinDialogProps) {
   const join = async () => {
     if (!written || isBusy) return;
     setBusy(true);
-    const joined = await joinByLink(written);
+    const joined = await joinByLink(inviteLinkIn(link));
     if (!mounted.current) return; // closed meanwhile
     setBusy(false);
     if (joined) onClose();

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useContacts } from "@/store/contacts";
+import { nameAmong } from "@/store/contacts/namesakes";
 import { isGroupId } from "@/store/groups/ids";
 import type { Message } from "@/types/message";
 import { timeOfDay } from "./dayLabel";
@@ -18,16 +19,18 @@ function wordsOf(message: Message, translate: Translate): string {
   return bubble.kind === "location" ? `📍 ${bubble.place.address}` : quotedText(message, translate);
 }
 
-const authorId = ({ senderId, chatId }: Message): string => senderId ?? chatId;
-
-const nameOf = (orvelId: string): string =>
-  useContacts.getState().get(orvelId)?.name ?? orvelId.slice(0, SHOWN_ID_LENGTH);
+function authorOf({ senderId, chatId }: Message): string {
+  const orvelId = senderId ?? chatId;
+  const { contacts, get } = useContacts.getState();
+  const name = get(orvelId)?.name ?? orvelId.slice(0, SHOWN_ID_LENGTH);
+  return isGroupId(chatId) ? nameAmong(contacts, orvelId, name) : name;
+}
 
 /** Of a bubble. `label`: in place of its words. */
 export function useSpokenMessage(message: Message, label?: string): string {
   const { t: translate } = useTranslation();
   const isOwn = message.direction === "out";
-  const name = useContacts(() => (isOwn ? "" : nameOf(authorId(message))));
+  const name = useContacts(() => (isOwn ? "" : authorOf(message)));
   const author = isOwn ? translate("home.you") : `${name}: `;
   return `${author}${label ?? wordsOf(message, translate)}, ${timeOfDay(message.createdAt)}`;
 }
@@ -35,5 +38,5 @@ export function useSpokenMessage(message: Message, label?: string): string {
 /** Of one that has just come. In a group it is stored behind its sender's name. */
 export function spokenArrival(message: Message, translate: Translate): string {
   const words = wordsOf(message, translate);
-  return isGroupId(message.chatId) ? words : `${nameOf(authorId(message))}: ${words}`;
+  return isGroupId(message.chatId) ? words : `${authorOf(message)}: ${words}`;
 }

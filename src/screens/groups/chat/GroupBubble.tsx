@@ -5,6 +5,7 @@ import type { BubbleContext } from "@/screens/chats/bubble/Frame";
 import { sendStateOf } from "@/screens/chats/bubble/kind";
 import { parseGroupPostMarker } from "@/socket/bodyMarkers";
 import { useContacts } from "@/store/contacts";
+import { hasNamesake } from "@/store/contacts/namesakes";
 import { isVouchedFor } from "@/store/groups/vouching";
 import { usePollsStore } from "@/store/polls";
 import type { Group } from "@/types/group";
@@ -24,6 +25,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
   const { t, ground, m, online, onLongPress } = props;
   const { senderId } = m;
   const name = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
+  const isAmbiguous = useContacts((s) => hasNamesake(s.contacts, senderId, name));
   const isVouched = useContacts(() => isVouchedFor(group, senderId));
   const sender = senderOf(m, group, () => name);
   const text = writtenText(m);
@@ -45,7 +47,7 @@ export function GroupBubble({ group, onVote, ...props }: GroupBubbleProps) {
   const isNamed = sender && !m.deleted && !(isAnnouncement && post.asGroup);
   return (
     <View>
-      {isNamed ? <SenderLine t={ground} sender={sender} /> : null}
+      {isNamed ? <SenderLine t={ground} sender={sender} hasNamesake={isAmbiguous} /> : null}
       {poll ? (
         <PollCard
           context={context}

@@ -6,6 +6,7 @@ import { Icon } from "@/components/Icon";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
 import { useContacts } from "@/store/contacts";
+import { hasNamesake } from "@/store/contacts/namesakes";
 import type { ThemePalette } from "@/theme";
 import type { Group } from "@/types/group";
 import type { MessagePreview } from "@/types/message";
@@ -25,6 +26,7 @@ export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: Gr
   const members = translate("search.member", { count: group.members.length });
   const senderId = preview?.senderId;
   const senderName = useContacts((s) => (senderId ? s.get(senderId)?.name : undefined));
+  const isAmbiguous = useContacts((s) => hasNamesake(s.contacts, senderId, senderName));
   return (
     <Pressable
       role="button"
@@ -53,7 +55,7 @@ export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: Gr
             color={unread > 0 ? t.text : t.textDim}
             style={styles.grow}
           >
-            {groupPreviewLine(preview, senderName, translate)}
+            {groupPreviewLine(preview, senderName, isAmbiguous, translate)}
           </AppText>
           <UnreadBadge t={t} count={unread} />
         </View>

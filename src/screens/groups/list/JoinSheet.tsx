@@ -6,7 +6,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useTheme } from "@/theme";
-import { type ParsedGroupInvite, parseGroupInviteLink } from "@/utils/inviteLinks";
+import { findGroupInvite, type ParsedGroupInvite } from "@/utils/inviteLinks";
 
 interface JoinSheetProps {
   visible: boolean;
@@ -25,7 +25,7 @@ export function JoinSheet({ visible, onClose, onInvite }: JoinSheetProps) {
     if (visible) setLink("");
   }
   const read = () => {
-    const invite = parseGroupInviteLink(link.trim());
+    const invite = findGroupInvite(link);
     if (invite) onInvite(invite);
     else {
       themedAlert(
