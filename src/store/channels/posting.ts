@@ -78,9 +78,12 @@ function remember(store: ChannelsStore, channelId: string, sent: SentPost): Prom
 /** Whether one of the tries stands in the channel. */
 const hasArrived = (sending: Sending): boolean => findSent(sending)?.hasArrived ?? false;
 
-/** One alone may never meet its number while others post all the time. */
-const copiesIn = (attempt: number): number =>
-  attempt < CALM_ATTEMPTS ? 1 : Math.min(4 ** (attempt - CALM_ATTEMPTS + 1), MAX_COPIES);
+/**
+ * One alone may never meet its number while somebody posts rubbish all the time. Others who post in earnest
+ * move the head: then the next attempt is a first one again, or all their copies would be rubbish, too.
+ */
+const copiesAfter = (vainAttempts: number): number =>
+  vainAttempts < CALM_ATTEMPTS ? 1 : Math.min(4 ** (vainAttempts - CALM_ATTEMPTS + 1), MAX_COPIES);
 
 /**
  * On top of the head, as the relay's next row. Of several copies each takes a number itself, so they carry
@@ -134,6 +137,9 @@ async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> 
   let failure: unknown = null;
   let cuts = 0;
   let isGuess = false;
+  /** With the head where it is now. */
+  let vainAttempts = 0;
+  let headBefore: string | null = null;
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     if (attempt > CALM_ATTEMPTS) await pause(Math.random() * MAX_PAUSE_MS);
     const isFirst = attempt === 0;
@@ -159,9 +165,11 @@ async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> 
     if (isLost && !goneFrom(store, channelId).has(key)) return { ok: true };
     if (pulled.hasGap) return refuse(CHANNEL_GAP);
     try {
-      const head = progressOf(store, channelId).head?.seqNum ?? -1;
-      const lastRow = isGuess ? head : pulled.lastRow;
-      const answer = await send(sending, lastRow, copiesIn(attempt));
+      const { head } = progressOf(store, channelId);
+      if (head && head.postHashB64 !== headBefore) vainAttempts = 0;
+      headBefore = head?.postHashB64 ?? null;
+      const lastRow = isGuess ? (head?.seqNum ?? -1) : pulled.lastRow;
+      const answer = await send(sending, lastRow, copiesAfter(vainAttempts++));
       if (!answer.ok) return answer;
     } catch (error) {
       failure = error; // it may have arrived all the same
