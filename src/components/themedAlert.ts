@@ -1,5 +1,5 @@
 import type { AlertButton } from "@/runtime/services";
-import { isDuress } from "@/store/shownData";
+import { isDuress, rememberShownData } from "@/store/shownData";
 
 export type { AlertButton };
 
@@ -35,6 +35,17 @@ const entryOf = (title: string, message?: string, buttons?: AlertButton[]): Aler
 export function themedAlert(...content: Parameters<typeof entryOf>): void {
   if (isLocked) held.push(entryOf(...content));
   else add(entryOf(...content));
+}
+
+/**
+ * To be called before a wait: gives what tells how it went. Nobody hears of it in another profile, or in
+ * the decoy, which may be shown by then.
+ */
+export function alertAfterWait(): typeof themedAlert {
+  const isStillShown = rememberShownData();
+  return (...content) => {
+    if (isStillShown()) themedAlert(...content);
+  };
 }
 
 /** Whether an alert with these buttons still waits for an answer. */

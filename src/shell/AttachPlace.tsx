@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ContactPickerSheet } from "@/components/ContactPickerSheet";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -31,11 +31,13 @@ export function AttachPlace({ conversation, onOpen }: AttachPlaceProps) {
     if (mounted.current) previewSeveral(conversation, kind, picked);
     else discardFiles(picked.map(({ uri }) => uri));
   };
-  const pickFiles = () =>
-    handleFilePick(conversation, preview("file")).catch((error) => {
-      themedAlert(translate("common.error"), reasonOf(error));
+  const pickFiles = () => {
+    const tell = alertAfterWait();
+    return handleFilePick(conversation, preview("file")).catch((error) => {
+      tell(translate("common.error"), reasonOf(error));
       if (mounted.current) pop();
     });
+  };
   const choose = (entry: AttachEntry) => {
     if (entry === "contact") setSharing(true);
     else if (entry === "file") void pickFiles();

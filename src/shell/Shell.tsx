@@ -88,7 +88,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
   useTappedCall(screen === null || isCallScreen(screen));
-  useSight(screen === null);
+  useSight(screen === null || screen === "onboarding");
   usePushSuggestion(onboarding.firstRun === "over");
 
   const retryNetwork = () => {

@@ -6,6 +6,7 @@ import { incomingLinks } from "@/platform/incomingLinks";
 import { joinByLink } from "@/screens/channels/alerts";
 import { useContacts } from "@/store/contacts";
 import { handlePanicDeepLink, PANIC_LINK } from "@/store/remoteWipe";
+import { rememberShownData } from "@/store/shownData";
 import { CHANNEL_LINK, parseInviteLink } from "@/utils/channelInvite";
 import {
   type ParsedIdentityQR,
@@ -97,7 +98,9 @@ function askToAdd(link: string, address: ParsedIdentityQR): void {
 }
 
 async function add(address: ParsedIdentityQR): Promise<void> {
+  const isStillShown = rememberShownData();
   const result = await useContacts.getState().addFromLink(address);
+  if (!isStillShown()) return;
   if (result.kind === "mitm_detected") {
     themedAlert(i18n.t("addContact.keyMismatchTitle"), i18n.t("addContact.keyMismatchDesc"));
     return;

@@ -1,17 +1,19 @@
 import { act, fireEvent, screen } from "@testing-library/react";
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { Linking } from "react-native";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, type MockInstance, test, vi } from "vitest";
 import { AppText } from "@/components/AppText";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { BottomSheet } from "@/components/BottomSheet";
 import { OverlayModal } from "@/components/OverlayModal";
+import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { saveGroup } from "@/db/local";
 import { takePress } from "@/notifications/push/presses";
 import { files } from "@/platform/files";
 import { canOpenFiles, openDocument, openFile } from "@/platform/openFile";
 import { pickers } from "@/platform/pickers";
 import { webrtc } from "@/platform/webrtc";
+import { Bubble } from "@/screens/chats/bubble/Bubble";
 import { openAttachment } from "@/screens/chats/bubble/openAttachment";
 import { CodeScanner } from "@/screens/contacts/CodeScanner";
 import { reportByMail } from "@/screens/contacts/detail/reportByMail";
@@ -23,11 +25,14 @@ import { ScannerWindow } from "@/screens/settings/ScannerWindow";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useChannels } from "@/store/channels";
+import { useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
 import { rememberShownData } from "@/store/shownData";
 import { VAULT_DARK as t } from "@/theme";
 import type { Contact } from "@/types/contact";
+import type { Message } from "@/types/message";
 import { buildInviteLink } from "@/utils/channelInvite";
+import { encodeIdentityLink } from "@/utils/inviteLinks";
 import { pause } from "@/utils/pause";
 import { forgetPicking } from "@/utils/picking";
 import { holdCode, openCameras } from "../../test/fakeCamera";
@@ -51,8 +56,9 @@ const capture = vi.spyOn(webrtc, "capture").mockReturnValue(new Promise(() => {}
 
 const OPENED = "It has opened";
 const SAVE_FILM = "Save";
+const NOT_ADDED = "Could not add";
 const hasOpened = (): boolean =>
-  [OPENED, SAVE_FILM].some((text) => screen.queryAllByText(text).length > 0) ||
+  [OPENED, SAVE_FILM, NOT_ADDED].some((text) => screen.queryAllByText(text).length > 0) ||
   [openDocument, openFile, openURL, capture].some((open) => vi.mocked(open).mock.calls.length > 0);
 
 const BEN = "ABC-DEFG-HJKM";
@@ -63,6 +69,11 @@ const INVITE = buildInviteLink({
   capability: new Uint8Array(32),
   approvalGated: false,
 });
+const linkToSomebody = (): string => {
+  const somebody = createIdentity("self");
+  releaseIdentity(somebody);
+  return encodeIdentityLink(somebody);
+};
 const nothing = () => {};
 
 beforeEach(async () => {
@@ -156,6 +167,23 @@ const OPENINGS: [string, "unlocked" | "asked for again", Begin][] = [
     },
   ],
   [
+    "what became of a person from a card",
+    "unlocked",
+    async (work) => {
+      const add = vi.spyOn(useContacts.getState(), "addByOrvelId");
+      add.mockReturnValueOnce(work.then(() => Promise.reject(new Error("offline"))));
+      const m = {
+        id: "1",
+        chatId: BEN,
+        direction: "in",
+        body: `[contact:Carla:${BEN}]`,
+      } as Message;
+      const taps = { onQuotePress: nothing, onLongPress: nothing, onImagePress: nothing };
+      onScreen(() => <Bubble t={t} ground={t} m={m} online mayFetch {...taps} />)(work);
+      fireEvent.click(await screen.findByRole("button", { name: "ADD CONTACT" }));
+    },
+  ],
+  [
     "a document",
     "asked for again",
     async (work) => {
@@ -222,6 +250,7 @@ test.each(OPENINGS)("%s doesn't open above the lock, but once it's %s", async (_
     await (await start(begin))();
   }
   await expect.poll(hasOpened).toBe(true);
+  for (const answer of screen.queryAllByRole("button", { name: "OK" })) fireEvent.click(answer);
 });
 
 test.each(OPENINGS)("%s doesn't open in the decoy", async (_what, _when, begin) => {
@@ -232,16 +261,41 @@ test.each(OPENINGS)("%s doesn't open in the decoy", async (_what, _when, begin) 
   await expectNothing();
 });
 
-test("a channel that a link has led to doesn't open in the decoy", async () => {
-  const end = await start(async (work) => {
-    const joined = work.then(() => ({ ok: true, channelId: "channel" }) as const);
-    vi.spyOn(useChannels.getState(), "joinViaInvite").mockReturnValue(joined);
-    await act(() => openLink(INVITE));
-    fireEvent.click(screen.getByRole("button", { name: "Join" }));
-    await vi.waitFor(() => expect(useChannels.getState().joinViaInvite).toHaveBeenCalled());
-  });
-  await leaveAndReturn();
-  await unlock(DECOY_PIN);
-  await end();
-  expect(useNavigation.getState().stack).toEqual([]);
-});
+const LINKS: [string, () => string, string, (work: Promise<void>) => MockInstance][] = [
+  [
+    "a channel",
+    () => INVITE,
+    "Join",
+    (work) => {
+      const joined = work.then(() => ({ ok: true, channelId: "channel" }) as const);
+      return vi.spyOn(useChannels.getState(), "joinViaInvite").mockReturnValueOnce(joined);
+    },
+  ],
+  [
+    "a person",
+    linkToSomebody,
+    "Add",
+    (work) => {
+      const added = work.then(
+        () => ({ kind: "added", contact: { orvelId: BEN } as Contact }) as const,
+      );
+      return vi.spyOn(useContacts.getState(), "addFromLink").mockReturnValueOnce(added);
+    },
+  ],
+];
+
+test.each(LINKS)(
+  "%s that a link has led to doesn't open in the decoy",
+  async (_, makeLink, yes, wait) => {
+    const end = await start(async (work) => {
+      const waiting = wait(work);
+      await act(() => openLink(makeLink()));
+      fireEvent.click(screen.getByRole("button", { name: yes }));
+      await vi.waitFor(() => expect(waiting).toHaveBeenCalled());
+    });
+    await leaveAndReturn();
+    await unlock(DECOY_PIN);
+    await end();
+    expect(useNavigation.getState().stack).toEqual([]);
+  },
+);

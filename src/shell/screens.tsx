@@ -78,9 +78,10 @@ import { panic } from "./wiping";
  *
  * Screens are made of `components`; what a second one needs moves there, and into the gallery. Pictures
  * are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
- * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. Buttons that take the place
- * of others stand in `NewButtons`, or a double tap would press both. The back key does what the page's
- * `BackButton` does; a page without one calls `useBackStep`.
+ * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. How something went that has
+ * waited for a relay is told with `alertAfterWait`, or it would show in the decoy. Buttons that take the
+ * place of others stand in `NewButtons`, or a double tap would press both. The back key does what the
+ * page's `BackButton` does; a page without one calls `useBackStep`.
  */
 export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (

@@ -1,5 +1,5 @@
 import { startCall } from "@/calls/oneToOne";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
 import { WEBRTC_AVAILABLE } from "@/runtime/capabilities";
@@ -17,9 +17,10 @@ export async function placeCall(contactId: string, media: CallMedia): Promise<vo
     return refuse("chat.callZeroTrustBlock", "chat.callZeroTrustBlockDesc");
   }
   if (!WEBRTC_AVAILABLE) return simulateCall(contactId, media);
+  const tell = alertAfterWait();
   try {
     await startCall(contactId, media);
   } catch (error) {
-    themedAlert(i18n.t("chat.callError"), reasonOf(error));
+    tell(i18n.t("chat.callError"), reasonOf(error));
   }
 }

@@ -6,7 +6,7 @@ import { Card } from "@/components/Card";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { sendText } from "@/socket/sendText";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -36,20 +36,18 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
   const ask = async () => {
     const { identity } = useIdentity.getState();
     if (!identity || !owner) return;
+    const tell = alertAfterWait();
     setSending(true);
     try {
       const text = `[join_request:${groupId}:${groupName}]`;
       await sendText({ identity, contact: owner, text });
-      themedAlert(
+      tell(
         translate("groupJoin.requestSentTitle"),
         translate("groupJoin.requestSentDesc", { admin }),
         [{ text: translate("common.ok"), onPress: onBack }],
       );
     } catch {
-      themedAlert(
-        translate("groupJoin.requestErrorTitle"),
-        translate("groupJoin.requestErrorDesc"),
-      );
+      tell(translate("groupJoin.requestErrorTitle"), translate("groupJoin.requestErrorDesc"));
     } finally {
       setSending(false);
     }

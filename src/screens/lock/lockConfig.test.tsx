@@ -164,6 +164,30 @@ test("a finger does nothing once its screen has gone: the decoy may be shown", a
   expect(download).not.toHaveBeenCalled();
 });
 
+test("a finger is enough after a double tap, of which the phone refuses the second", async () => {
+  let answer = (_: BiometricOutcome) => {};
+  const prompt = vi.spyOn(biometrics, "ask").mockResolvedValue("fallback");
+  onTestFinished(() => prompt.mockRestore());
+  prompt.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  await renderScreen(async () => {
+    await lockPhone();
+    await usePreferences.getState().set("biometricsEnabled", true);
+    return backup();
+  });
+  await press("Create encrypted backup");
+  await press("Create encrypted backup");
+  await screen.findByText("Confirm it's you");
+  answer("ok");
+  await screen.findByText("Set backup passphrase");
+  await waitFor(() => expect(screen.queryByText("Confirm it's you")).toBeNull());
+  await press("Cancel");
+});
+
 test("while the PIN can't be read, a step that needs it says so", async () => {
   await renderScreen(async () => {
     await lockPhone();

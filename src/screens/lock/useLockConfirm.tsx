@@ -57,9 +57,9 @@ export function useLockConfirm(): LockConfirm {
     const [message, pinLabel] = [translate("lockConfirm.prompt"), translate("lockConfirm.usePin")];
     const isKnown = biometricsEnabled && (await tryBiometrics(message, pinLabel));
     if (!mounted.current) return false; // by now the decoy may be shown
+    answer.current(false); // a second tap may have asked for the PIN meanwhile
+    setAsking(!isKnown);
     if (isKnown) return true;
-    answer.current(false);
-    setAsking(true);
     return new Promise<boolean>((resolve) => {
       answer.current = resolve;
     });

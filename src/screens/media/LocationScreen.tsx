@@ -8,7 +8,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { RadioRow } from "@/components/RadioRow";
 import { PageSections, Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
 import { sendText } from "@/socket/sendText";
@@ -47,6 +47,7 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
     const { identity } = useIdentity.getState();
     if (!identity || !located) return;
     if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
+    const tell = alertAfterWait();
     setSending(true);
     try {
       await sendText({
@@ -56,10 +57,10 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
         type: "location",
         expiresAt: expiryOf(duration, Date.now()),
       });
-      themedAlert(translate("location.sharedSuccess"), translate("location.sharedSuccessDesc"));
+      tell(translate("location.sharedSuccess"), translate("location.sharedSuccessDesc"));
       if (mounted.current) onShare();
     } catch (error) {
-      themedAlert(translate("location.sendErrorTitle"), reasonOf(error));
+      tell(translate("location.sendErrorTitle"), reasonOf(error));
     } finally {
       setSending(false);
     }

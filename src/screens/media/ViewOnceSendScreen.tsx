@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -55,6 +55,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
 
   const pick = async (open: () => Promise<PickedFile | null | undefined>) => {
     if (isPickerBusy()) return null; // the tile was pressed twice
+    const tell = alertAfterWait();
     try {
       const picked = await withPickingGuard(open);
       if (mounted.current || !picked) return picked;
@@ -63,10 +64,10 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
     } catch (error) {
       if (error instanceof PickerDeniedError) {
         const text = translate("viewOnce.permissionMessage");
-        themedAlert(translate("viewOnce.permissionTitle"), text);
+        tell(translate("viewOnce.permissionTitle"), text);
       } else {
         const text = translate("viewOnce.galleryError", { message: reasonOf(error) });
-        themedAlert(translate("common.error"), text);
+        tell(translate("common.error"), text);
       }
       return null;
     }

@@ -1,4 +1,4 @@
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { ProfileChangedError } from "@/runtime/profileWork";
 import { translate } from "@/runtime/services";
@@ -17,11 +17,12 @@ export async function sendAndTell(
   send: () => Promise<void>,
   { isQuiet = false } = {},
 ): Promise<void> {
+  const tell = alertAfterWait();
   try {
     await send();
     if (!isQuiet) void SoundFX.msgSent();
   } catch (error) {
     if (error instanceof ProfileChangedError) return;
-    themedAlert(translate("chat.sendError"), reasonOf(error));
+    tell(translate("chat.sendError"), reasonOf(error));
   }
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
 import { PickerDeniedError, pickers } from "@/platform/pickers";
@@ -52,15 +52,16 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
   const guard = (kind: "Gallery" | "Camera", work: () => Promise<void>) => async () => {
     if (isPicking.current || refusedByZeroTrust(chatId)) return;
     isPicking.current = true;
+    const tell = alertAfterWait();
     try {
       await work();
     } catch (error) {
       if (error instanceof PickerDeniedError) {
         const missing = translate(`attachSheet.${kind.toLowerCase()}Permission`);
-        themedAlert(translate("attachSheet.permissionRequired"), missing);
+        tell(translate("attachSheet.permissionRequired"), missing);
       } else {
         const text = `${translate(`attachSheet.error${kind}`)}: ${reasonOf(error)}`;
-        themedAlert(translate("common.error"), text);
+        tell(translate("common.error"), text);
       }
     }
     isPicking.current = false;

@@ -1,5 +1,5 @@
 import { MAX_OTHERS, startGroupCall } from "@/calls/group";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useActiveCalls } from "@/store/activeCalls";
@@ -21,9 +21,10 @@ export async function placeGroupCall(group: Group): Promise<void> {
     if (others.length === 0) return refuse("noMembers", "noMembersDetail");
     if (others.length > MAX_OTHERS) return refuse("tooMany", "tooManyDetail");
   }
+  const tell = alertAfterWait();
   try {
     await startGroupCall(identity, group);
   } catch (error) {
-    themedAlert(i18n.t("common.error"), reasonOf(error));
+    tell(i18n.t("common.error"), reasonOf(error));
   }
 }

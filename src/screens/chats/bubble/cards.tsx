@@ -5,9 +5,10 @@ import Svg, { Line, LinearGradient, Path, Rect, Stop } from "react-native-svg";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { MAP_SEARCH_URL } from "@/config";
 import { addById } from "@/screens/contacts/adding";
+import { rememberShownData } from "@/store/shownData";
 import type { ThemePalette } from "@/theme";
 import { copySensitiveText } from "@/utils/clipboard";
 import { timeOfDay } from "./dayLabel";
@@ -149,12 +150,14 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
   const ink = inkOf(context);
   const { name, id } = card;
   const add = async () => {
+    const isStillShown = rememberShownData();
+    const tell = alertAfterWait();
     try {
       await addById(id, "");
-      themedAlert(translate("chat.contactAdded"), name);
+      tell(translate("chat.contactAdded"), name);
     } catch {
-      await copySensitiveText(id).catch(() => {});
-      themedAlert(translate("chat.contactAddFailed"), translate("chat.idCopied"));
+      if (isStillShown()) await copySensitiveText(id).catch(() => {});
+      tell(translate("chat.contactAddFailed"), translate("chat.idCopied"));
     }
   };
   return (

@@ -6,7 +6,7 @@ import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { PrimaryButton } from "@/components/PrimaryButton";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { useGroupRights } from "@/screens/groups/admin/useGroupRights";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -109,10 +109,12 @@ function JoinRequestAnswer({ t, group, requesterId }: JoinRequestAnswerProps) {
   const { t: translate } = useTranslation();
   const { mayAdd } = useGroupRights(group);
   const { isBusy, run } = useBusy();
-  const add = () =>
-    run(() => useGroups.getState().addMember(group.id, requesterId)).catch(() =>
-      themedAlert(translate("chat.joinRequestErrorTitle"), translate("chat.joinRequestErrorDesc")),
+  const add = () => {
+    const tell = alertAfterWait();
+    return run(() => useGroups.getState().addMember(group.id, requesterId)).catch(() =>
+      tell(translate("chat.joinRequestErrorTitle"), translate("chat.joinRequestErrorDesc")),
     );
+  };
   if (group.members.includes(requesterId)) {
     return <Done t={t} text={translate("chat.joinRequestAdded")} />;
   }

@@ -14,7 +14,7 @@ import { IconButton } from "@/components/IconButton";
 import { longPress } from "@/components/longPress";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
 import { reasonOf } from "@/i18n/reasonOf";
 import { GifPicker } from "@/screens/media/GifPicker";
@@ -106,6 +106,7 @@ export function Composer(props: ComposerProps) {
     if (!identity || !written || refusedByZeroTrust(chatId)) return;
     field.current?.focus();
     const giveBack = clear();
+    const tell = alertAfterWait();
     onReplyEnd();
     onSent();
     try {
@@ -113,7 +114,7 @@ export function Composer(props: ComposerProps) {
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);
-      themedAlert(translate("chat.sendError"), reasonOf(error));
+      tell(translate("chat.sendError"), reasonOf(error));
     }
   };
 

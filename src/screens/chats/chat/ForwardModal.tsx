@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator } from "react-native";
 import { ContactSheet } from "@/components/ContactSheet";
 import { Icon } from "@/components/Icon";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { reasonOf } from "@/i18n/reasonOf";
 import { sendText } from "@/socket/sendText";
@@ -30,13 +30,14 @@ export function ForwardModal({ visible, body, onClose }: ForwardModalProps) {
     const { identity } = useIdentity.getState();
     if (!identity || sendingTo) return;
     if (zeroTrustBlocks(contact.orvelId)) return themedAlert(translate("chat.zeroTrustBlock"));
+    const tell = alertAfterWait();
     setSendingTo(contact.orvelId);
     try {
       await sendText({ identity, contact, text: body });
       onClose();
       setQuery("");
     } catch (error) {
-      themedAlert(translate("common.error"), reasonOf(error));
+      tell(translate("common.error"), reasonOf(error));
     }
     setSendingTo(null);
   };

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { writtenText } from "@/screens/groups/chat/sender";
 import { captionOf } from "@/socket/bodyMarkers";
@@ -35,8 +35,8 @@ export function MessageActions(props: MessageActionsProps) {
   const { message, isGroup = false, onClose, onReply, onForward } = props;
   const { t: translate } = useTranslation();
   const { toggleStar, togglePin, toggleReaction, softDelete } = useMessages.getState();
-  const tell = (title: string) => (error: unknown) =>
-    themedAlert(translate(title), reasonOf(error));
+  const say = alertAfterWait();
+  const tell = (title: string) => (error: unknown) => say(translate(title), reasonOf(error));
   const failed = tell("common.error");
   if (!message) return null;
 
@@ -73,7 +73,7 @@ export function MessageActions(props: MessageActionsProps) {
     if (!identity) return;
     if (zeroTrustBlocks(chatId)) return themedAlert(translate("chat.zeroTrustBlock"));
     const isTried = await retryFailedMessage(identity, chatId, id);
-    if (!isTried) themedAlert(translate("chat.sendError"), translate("chat.retrySendDesc"));
+    if (!isTried) say(translate("chat.sendError"), translate("chat.retrySendDesc"));
   };
 
   return (

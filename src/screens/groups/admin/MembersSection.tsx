@@ -9,7 +9,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
@@ -156,7 +156,8 @@ function MemberMenu({ group, member, rights, onClose, onRemove }: MemberMenuProp
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { setMemberRole } = useGroups.getState();
-  const tellFailure = () => themedAlert(translate("common.error"));
+  const tell = alertAfterWait();
+  const tellFailure = () => tell(translate("common.error"));
   const role = member ? resolveRole(group, member.id) : "member";
   const items: FloatingMenuItem[] = [];
   if (member && rights.isOwner) {
@@ -203,10 +204,11 @@ function AddMember({ group, visible, onClose }: AddMemberProps) {
   const contacts = useAcquaintances();
   const add = async (orvelId: string) => {
     onClose();
+    const tell = alertAfterWait();
     try {
       await useGroups.getState().addMember(group.id, orvelId);
     } catch (error) {
-      themedAlert(translate("common.error"), reasonOf(error));
+      tell(translate("common.error"), reasonOf(error));
     }
   };
   return (

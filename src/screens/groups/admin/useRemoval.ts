@@ -1,6 +1,6 @@
 import type { RefObject } from "react";
 import { useTranslation } from "react-i18next";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import type { Group } from "@/types/group";
@@ -19,7 +19,8 @@ interface Question {
 export function useRemoval(group: Group, isLeaving: RefObject<boolean>) {
   const { t: translate } = useTranslation();
   const { leaveGroup, dissolveGroup, removeMember } = useGroups.getState();
-  const tellFailure = () => themedAlert(translate("common.error"));
+  const tell = alertAfterWait();
+  const tellFailure = () => tell(translate("common.error"));
 
   const ask = ({ title, text, answer, act }: Question) =>
     themedAlert(title, translate(text), [

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { FloatingMenu, type FloatingMenuItem } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useGroups } from "@/store/groups";
 import { isVouchedFor } from "@/store/groups/vouching";
 import { useTheme } from "@/theme";
@@ -15,7 +15,8 @@ export function useGroupMenus() {
   const [group, setGroup] = useState<Group | null>(null);
   const [invitation, setInvitation] = useState<Group | null>(null);
   const { leaveGroup, acceptGroupInvite } = useGroups.getState();
-  const tellFailure = () => themedAlert(translate("common.error"));
+  const tell = alertAfterWait();
+  const tellFailure = () => tell(translate("common.error"));
 
   const confirmDeletion = ({ id, name }: Group) =>
     themedAlert(name, translate("groups.deleteGroupConfirm"), [

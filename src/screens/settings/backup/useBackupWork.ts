@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import type { BackupEnvelope } from "@/crypto/backup";
 import { type Locale, useLocale } from "@/i18n/language";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -161,15 +161,16 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
     },
 
     pickFile: async () => {
+      const tellOfFile = alertAfterWait();
       try {
         const picked = await pickBackup();
         if (picked === "noBackup") {
-          themedAlert(translate("backup.invalidFile"), translate("backup.notValidBackup"));
+          tellOfFile(translate("backup.invalidFile"), translate("backup.notValidBackup"));
         } else if (picked === "noEnvelope") {
-          themedAlert(translate("backup.invalidFile"), translate("backup.notValidEnvelope"));
+          tellOfFile(translate("backup.invalidFile"), translate("backup.notValidEnvelope"));
         } else if (picked) setDialog({ mode: "restore", envelope: picked });
       } catch (error) {
-        themedAlert(translate("backup.restoreFailed"), reasonOf(error));
+        tellOfFile(translate("backup.restoreFailed"), reasonOf(error));
       }
     },
 

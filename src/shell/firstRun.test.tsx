@@ -1,0 +1,27 @@
+import { screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { files } from "@/platform/files";
+import { openFile } from "@/platform/openFile";
+import { shareExported } from "@/screens/settings/backup/shareExported";
+import { useIdentity } from "@/store/identity";
+import { renderScreen } from "../../test/renderScreen";
+import { Shell } from "./Shell";
+
+vi.mock("@/platform/openFile", async (original) => ({
+  ...(await original<object>()),
+  canOpenFiles: async () => true,
+  openFile: vi.fn(async () => {}),
+}));
+
+test("a backup that is made before the app is entered can be handed on", async () => {
+  await renderScreen(async () => {
+    await useIdentity.getState().reset();
+    return <Shell storage="ready" />;
+  });
+  await screen.findByRole("button", { name: "Generate my identity" });
+  const uri = `${files.cacheDirectory}backup`;
+  await files.writeBytes(uri, new Uint8Array(1));
+  const texts = { mimeType: "text/plain", title: "", doneTitle: "" };
+  void shareExported({ uri, name: "backup", unread: [] }, texts);
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalled());
+});
