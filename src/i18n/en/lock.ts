@@ -125,6 +125,8 @@ export const lock = {
     savePinBtn: "Save PIN",
     invalidPinDesc: "The decoy PIN must be 6 digits.",
     decoyPinSameAsNormal: "The decoy PIN cannot be the same as the lock PIN.",
+    ownPinIsShort:
+      "Your own PIN has 4 digits, and the lock reads no more than that. Change it first.",
     pinSavedDesc: "Decoy PIN set correctly.",
     pinSaveErrorDesc: "Could not save the decoy PIN.",
     gestureAction: "Immediately wipes all data",

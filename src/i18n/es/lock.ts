@@ -129,6 +129,7 @@ export const lock: Translation<typeof english> = {
     savePinBtn: "Guardar PIN",
     invalidPinDesc: "El PIN señuelo debe tener 6 dígitos.",
     decoyPinSameAsNormal: "El PIN señuelo no puede ser igual al PIN de bloqueo.",
+    ownPinIsShort: "Tu propio PIN tiene 4 dígitos, y el bloqueo no lee más. Cámbialo primero.",
     pinSavedDesc: "PIN señuelo guardado.",
     pinSaveErrorDesc: "No se pudo guardar el PIN señuelo.",
     gestureAction: "Borra todos los datos al instante",

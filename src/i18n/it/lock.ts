@@ -130,6 +130,7 @@ export const lock: Translation<typeof english> = {
     savePinBtn: "Salva PIN",
     invalidPinDesc: "Il PIN di copertura deve avere 6 cifre.",
     decoyPinSameAsNormal: "Il PIN di copertura non può essere uguale al PIN di blocco.",
+    ownPinIsShort: "Il tuo PIN ha 4 cifre, e il blocco non ne legge di più. Cambialo prima.",
     pinSavedDesc: "PIN di copertura impostato.",
     pinSaveErrorDesc: "Impossibile salvare il PIN di copertura.",
     gestureAction: "Cancella subito tutti i dati",

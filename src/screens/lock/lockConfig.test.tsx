@@ -274,6 +274,22 @@ test("the decoy is on only with a PIN that opens it", async () => {
   expect(await judgePin("654321")).toBe("decoy");
 });
 
+test("beside an own PIN of four digits no decoy PIN is saved, for it would never open", async () => {
+  await renderScreen(async () => {
+    await setPIN("1234");
+    await usePreferences.getState().set("appLockEnabled", true);
+    return <PanicScreen onBack={nothing} onConfigureLock={nothing} />;
+  });
+  await press("Change decoy PIN");
+  await confirmWith("1234");
+  fireEvent.change(await screen.findByLabelText("Duress Coercion PIN"), {
+    target: { value: "654321" },
+  });
+  await press("Save PIN");
+  await screen.findByText(/^Your own PIN has 4 digits/);
+  expect(await judgePin("654321")).toBe("wrong");
+});
+
 test("the wipe link of another profile can't be copied, and the page says why", async () => {
   await renderScreen(async () => {
     await setPIN("123456");

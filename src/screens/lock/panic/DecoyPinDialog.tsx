@@ -4,7 +4,7 @@ import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { useMounted } from "@/components/useMounted";
 import { chooseDecoyPin } from "@/store/lock/decoyPin";
-import { verifyPIN } from "@/store/lock/pin";
+import { getStoredPinLength, verifyPIN } from "@/store/lock/pin";
 import { useTheme } from "@/theme";
 import { later } from "@/utils/pause";
 import { PinField } from "../PinField";
@@ -15,6 +15,7 @@ const PIN_LENGTH = 6;
 const TEXTS = {
   invalid: "panic.invalidPinDesc",
   sameAsNormal: "panic.decoyPinSameAsNormal",
+  neverRead: "panic.ownPinIsShort",
   saved: "panic.pinSavedDesc",
   error: "panic.pinSaveErrorDesc",
 } as const;
@@ -22,6 +23,8 @@ const TEXTS = {
 async function save(pin: string): Promise<keyof typeof TEXTS> {
   if (pin.length !== PIN_LENGTH) return "invalid";
   try {
+    // Earlier versions took four digits: the lock judges them before the others are typed.
+    if ((await getStoredPinLength()) === 4) return "neverRead";
     if (await verifyPIN(pin)) return "sameAsNormal";
     await chooseDecoyPin(pin);
     return "saved";
