@@ -89,12 +89,14 @@ async function payloadOf(
 ): Promise<string> {
   const after = isTextType(type) ? await previousText({ chatId, id }) : undefined;
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
+  // Who is blocked still gets the calls and keys of groups that both are in.
+  const isBlocked = (await findContact(chatId))?.blocked === true;
   const payload: MessagePayload = {
     type,
     text: body,
-    senderName: displayName,
-    senderColor: avatarColor,
-    senderStatus: profileStatus,
+    senderName: isBlocked ? "" : displayName,
+    senderColor: isBlocked ? "" : avatarColor,
+    senderStatus: isBlocked ? undefined : profileStatus,
     ...(await avatarOnce(chatId, isLasting)),
     ...(replyToId && { replyToId }),
     after,

@@ -1,3 +1,4 @@
+import { lastMessageByChat } from "@/db/local";
 import { holdBack, useContacts } from "./contacts";
 import { useMessages } from "./messages";
 import { useScheduledMessages } from "./scheduledMessages";
@@ -7,11 +8,15 @@ import { ifStillShown, isDuress } from "./shownData";
 export async function deleteChat(orvelId: string): Promise<void> {
   const hide = ifStillShown(() => useContacts.getState().setChatHidden(orvelId, true));
   const clear = ifStillShown(() => useMessages.getState().clearChat(orvelId));
-  const remove = async () => {
-    await clear();
-    await hide();
-  };
   await useScheduledMessages.getState().cancelAllTo(orvelId);
-  // What comes meanwhile would stand in a chat that is hidden after it.
-  await (isDuress() ? remove() : holdBack(orvelId, remove));
+  if (isDuress()) {
+    await clear();
+    return hide();
+  }
+  const hideIfEmpty = async () => {
+    if ((await lastMessageByChat(orvelId)) === null) await hide();
+  };
+  // Cleared at once: others may use the session for long, and what is read meanwhile is new. Held back while
+  // the chat is hidden, or a text would stand in one that nobody sees.
+  await Promise.all([clear(), holdBack(orvelId, hideIfEmpty)]);
 }

@@ -64,6 +64,20 @@ const DEEDS: Record<string, Deed> = {
       return anna;
     },
   },
+  "she writes in a group that both are in, and calls there": {
+    before: async (anna, ben) => {
+      const groupId = await anna.app.makeGroup("Hikers", [ben.orvelId]);
+      await until(() => ben.app.db.getGroup(groupId));
+    },
+    after: async (anna, ben) => {
+      const [groupId = ""] = (await anna.app.db.loadGroups()).map(({ id }) => id);
+      await anna.app.writeToGroup(groupId, "hello all");
+      await anna.app.startGroupCall(groupId);
+      await until(async () => (await ben.app.texts(groupId)).includes("Anna: hello all"));
+      await until(async () => (await ben.app.activeCalls.calls())[groupId]);
+      return anna;
+    },
+  },
   "she has a new phone, with a backup": {
     after: async (anna, _, relays) => {
       const backup = await anna.app.backUp();
@@ -143,4 +157,35 @@ test("what somebody wrote while blocked comes to no later phone either", async (
   phone.orvelId = await phone.app.restore(backup);
   await passUntil(relays, hasText(phone, "four"));
   expect(await read(phone)).toEqual(texts("one", "three", "four"));
+});
+
+test.each([
+  ["before she blocked him by mistake comes after it", false],
+  ["while he was blocked doesn't", true],
+])("what she couldn't read %s", async (_, isBlocked) => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const groupId = await ben.app.makeGroup("Hikers", [anna.orvelId]); // or nothing of him is read meanwhile
+  await until(() => anna.app.db.getGroup(groupId));
+  await ben.app.write(anna.orvelId, "one");
+  await until(async () => (await anna.app.texts(ben.orvelId)).length === 1);
+  const { setBlocked } = anna.app.contacts;
+  if (isBlocked) await setBlocked(ben.orvelId, true);
+  await anna.cut();
+  await anna.app.db.deleteAllSessions(ben.orvelId);
+  await ben.app.write(anna.orvelId, "two");
+  await until(async () => (await ben.app.db.countOutboxJobs()) === 0);
+  await ben.cut();
+  await anna.restore();
+  await until(() => anna.app.db.loadRatchetSession(ben.orvelId)); // to ask for it
+  await setBlocked(ben.orvelId, true);
+  await setBlocked(ben.orvelId, false);
+  await relays.jump(20_000);
+  await ben.restore();
+  await ben.app.write(anna.orvelId, "three").catch(() => {});
+  await passUntil(relays, async () => (await anna.app.texts(ben.orvelId)).includes("three"));
+  const two = isBlocked ? [] : ["two"];
+  expect(await anna.app.texts(ben.orvelId)).toEqual(["one", ...two, "three"]);
 });

@@ -6,6 +6,7 @@ import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
 const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
 
 type Friends = [anna: Phone, ben: Phone];
 
@@ -30,9 +31,13 @@ async function startFriends(relays: Relays): Promise<Friends> {
   return [anna, ben];
 }
 
-async function startNewPhone(lost: Phone, backup: Awaited<ReturnType<Phone["app"]["backUp"]>>) {
+async function startNewPhone(
+  lost: Phone,
+  backup: Awaited<ReturnType<Phone["app"]["backUp"]>>,
+  clockAheadMs = 0,
+) {
   await lost.stop();
-  const phone = await startPhone({ relays: lost.relays });
+  const phone = await startPhone({ relays: lost.relays, clockAheadMs });
   phone.orvelId = await phone.app.restore(backup);
   await phone.isOnline();
   return phone;
@@ -98,12 +103,14 @@ const withoutNetwork: Course = async ([anna, ben], { by }) => {
   return [anna, ben];
 };
 
-const beforeHerNewPhone: Course = async ([anna, ben], { by }) => {
-  await anna.cut(); // nothing leaves from the old one any more
-  await until(async () => !(await anna.app.client.isConnected()));
-  await by(anna, ben);
-  return [await startNewPhone(anna, await anna.app.backUp()), ben];
-};
+const beforeHerNewPhone =
+  (clockAheadMs = 0): Course =>
+  async ([anna, ben], { by }) => {
+    await anna.cut(); // nothing leaves from the old one any more
+    await until(async () => !(await anna.app.client.isConnected()));
+    await by(anna, ben);
+    return [await startNewPhone(anna, await anna.app.backUp(), clockAheadMs), ben];
+  };
 
 /** He has read that it was deleted, and she knows that. */
 const beforeHisOldBackup: Course = async ([anna, ben], { by }) => {
@@ -124,7 +131,8 @@ const afterLostSession: Course = async ([anna, ben], { by }) => {
 
 const COURSES: [string, Course, Deletion[]][] = [
   ["without a network", withoutNetwork, FOR_EVERYONE],
-  ["just before she has a new phone", beforeHerNewPhone, [...FOR_HERSELF, ...FOR_EVERYONE]],
+  ["just before she has a new phone", beforeHerNewPhone(), [...FOR_HERSELF, ...FOR_EVERYONE]],
+  ["before a new phone whose clock is behind", beforeHerNewPhone(-HOUR_MS), FOR_HERSELF.slice(1)],
   ["before he goes back to an older backup", beforeHisOldBackup, FOR_EVERYONE],
   ["though he couldn't read that", afterLostSession, FOR_EVERYONE.slice(0, 1)],
 ];

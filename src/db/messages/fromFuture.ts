@@ -3,6 +3,7 @@ import type { SqliteConnection } from "@/platform/sqlite/types";
 import { DAY_MS } from "@/utils/durations";
 import { inTransaction } from "../connection/transaction";
 import { withDb } from "../core";
+import { forgetFuturePast } from "./pastTexts";
 
 /** Clocks of phones and relays differ by less. */
 const MARGIN_MS = 10 * 60_000;
@@ -36,6 +37,8 @@ export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await mendRelayTimes(db, now);
+      await forgetFuturePast(db);
+
       await bringBackJobs(db, now);
       const newest = await db.first<{ time: number | null }>(
         "SELECT max(created_at) AS time FROM chat_previews",

@@ -29,19 +29,23 @@ const MAX_ERROR_MS = 30_000;
 /** Of a chat the last texts are known by their ids: whether others are as old, their times don't tell. */
 const LAST_MS = 2 * MAX_ERROR_MS;
 const MAX_IDS = 500;
+/** Clocks of phones are mostly wrong by less. */
+const MAX_AHEAD_MS = 5 * 60_000;
 
-/** Before the messages of the chat are hidden. A group's have many writers, and it is left for good. */
+/**
+ * Before the messages of the chat are hidden. A group's have many writers, and it is left for good. Lines of
+ * calls have none: a text may have been on its way since before them.
+ */
 export async function notePastTexts(db: SqliteConnection, chatId: string): Promise<void> {
   await db.run(
     `WITH received AS (
        SELECT id, min(${SENT_AT}, ?3) AS left_at FROM messages
-       WHERE chat_id = ?1 AND coalesce(sender_id, chat_id) = ?1 AND direction = 'in'
-         AND NOT ${IS_CLEARED}
+       WHERE chat_id = ?1 AND sender_id = ?1 AND direction = 'in' AND NOT ${IS_CLEARED}
        ORDER BY created_at DESC LIMIT ${MAX_IDS})
      INSERT INTO past_texts (chat_id, id, sent_at)
      SELECT ?1, id, left_at FROM received WHERE left_at > (SELECT max(left_at) FROM received) - ?2
      ON CONFLICT DO NOTHING`,
-    [chatId, LAST_MS, relayNow()], // this phone's own lines go by its clock, which may be ahead
+    [chatId, LAST_MS, relayNow()], // invitations go by this phone's clock, which may be ahead
   );
   await db.run(
     `DELETE FROM past_texts WHERE chat_id = ?1 AND id <> ''
@@ -58,30 +62,40 @@ export async function noteBlockEnd(db: SqliteConnection, peerId: string): Promis
 }
 
 /**
- * Of a text that its writer sends once more. One that couldn't be read at first hasn't been seen, and may
- * come to a chat that was deleted meanwhile. `writtenAt`: in relay time.
+ * What couldn't be read at first hasn't been seen, nor what a text since the deletion names as missing: its
+ * writer may tell a time that is too early. A time yet to come is of a clock that was ahead: nothing that is
+ * written until then may stay away.
  */
-export const isPastText = (senderId: string, id: string, writtenAt: number): Promise<boolean> =>
+const IS_PAST = `chat_id = ?1 AND sent_at <= ?5
+  AND sent_at - CASE id WHEN '' THEN 0 ELSE ${MAX_ERROR_MS} END >= ?2
+  AND NOT EXISTS (SELECT 1 FROM handled_envelopes WHERE sender_id = ?1 AND envelope_id = ?4)
+  AND (id = '' OR NOT EXISTS (SELECT 1 FROM text_gaps, json_each(names)
+    WHERE chat_id = ?1 AND sender_id = ?1 AND value = ?3))`;
+
+const findPast = (condition: string, senderId: string, id: string, writtenAt: number) =>
   withDb(async (db) => {
-    const row = await db.first(
-      `SELECT 1 FROM past_texts WHERE chat_id = ?1 AND CASE id
-         WHEN '' THEN sent_at >= ?2
-         ELSE sent_at - ${MAX_ERROR_MS} >= ?2 AND NOT EXISTS (SELECT 1 FROM handled_envelopes
-           WHERE sender_id = ?1 AND envelope_id = ?3) END`,
-      [senderId, writtenAt, missedName(id)],
-    );
+    const row = await db.first(`SELECT 1 FROM past_texts WHERE ${condition}`, [
+      senderId,
+      writtenAt,
+      id,
+      missedName(id),
+      relayNow() + MAX_AHEAD_MS,
+    ]);
     return row !== null;
   });
 
+/** Of a text that its writer sends once more. `writtenAt`: in relay time. */
+export const isPastText = (senderId: string, id: string, writtenAt: number): Promise<boolean> =>
+  findPast(IS_PAST, senderId, id, writtenAt);
+
 /** The same in a group: only the people whom its user had blocked aren't heard. */
-export const wasBlockedThen = (senderId: string, writtenAt: number): Promise<boolean> =>
-  withDb(async (db) => {
-    const row = await db.first(
-      "SELECT 1 FROM past_texts WHERE chat_id = ? AND id = '' AND sent_at >= ?",
-      [senderId, writtenAt],
-    );
-    return row !== null;
-  });
+export const wasBlockedThen = (senderId: string, id: string, writtenAt: number): Promise<boolean> =>
+  findPast(`${IS_PAST} AND id = ''`, senderId, id, writtenAt);
+
+/** Once a relay has told its time: those of a clock that was ahead would count when that time comes. */
+export async function forgetFuturePast(db: SqliteConnection): Promise<void> {
+  await db.run("DELETE FROM past_texts WHERE sent_at > ?", [relayNow() + MAX_AHEAD_MS]);
+}
 
 export const loadPastTexts = (): Promise<PastText[]> =>
   withDb((db) =>

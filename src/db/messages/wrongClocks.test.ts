@@ -173,3 +173,51 @@ test.each([2, 20, 70])(
     expect(Math.round(((last?.createdAt ?? 0) - now) / DAY_MS)).toBe(0);
   },
 );
+
+test("what somebody writes after a block doesn't stay away, though the clock was ahead when that ended", async () => {
+  tell(Date.now());
+  const contact = { orvelId: "hal", publicKeyB64: "", name: "", verified: false, addedAt: 1 };
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now + 30 * DAY_MS);
+  await db.saveContact({ ...contact, blocked: true });
+  await db.saveContact(contact);
+  clock.mockReturnValue(now + HOUR_MS);
+  expect(await db.isPastText("hal", "soon", now + HOUR_MS)).toBe(false);
+  await db.bringBackFromFuture(Date.now());
+  clock.mockReturnValue(now + 40 * DAY_MS);
+  expect(await db.isPastText("hal", "later", now + 20 * DAY_MS)).toBe(false);
+  await db.saveContact({ ...contact, blocked: true });
+  await db.saveContact(contact);
+  expect(await db.isPastText("hal", "later", now + 20 * DAY_MS)).toBe(true);
+});
+
+test("a text that was on its way at a missed call comes, though the chat was deleted after that", async () => {
+  tell(now);
+  const at = (minutes: number) => now - minutes * MINUTE_MS;
+  await arrive("ida", "i1", at(60), at(60));
+  const call = { id: "call", chatId: "ida", direction: "in", body: "[call:missed]" } as const;
+  await db.saveMessage({ ...call, createdAt: at(20) });
+  await db.deleteContactMessages("ida");
+  expect(await db.isPastText("ida", "i0", at(90))).toBe(true);
+  expect(await db.isPastText("ida", "i2", at(40))).toBe(false);
+  expect(await db.loadPastTexts()).toContainEqual({ chatId: "ida", id: "i1", sentAt: at(60) });
+});
+
+test("a deletion for everyone is told as long as others, though the clock is ahead by months", async () => {
+  vi.spyOn(Date, "now").mockReturnValue(now + 100 * DAY_MS);
+  tell(now);
+  const job = { jobId: "j", msgId: "j", recipientOrvelId: "jil", recipientPubkeyB64: "" };
+  await db.takeBack("secret", { ...job, payload: "", kind: "direct", groupId: null });
+  await db.forgetOldMail();
+  expect(await db.loadTakenBackOf("jil", Date.now() - DAY_MS)).toEqual(["secret"]);
+});
+
+test("a text that was lost after its chat was deleted comes, though its writer tells a time before that", async () => {
+  tell(now);
+  const at = (minutes: number) => now - minutes * MINUTE_MS;
+  await arrive("kai", "k1", at(60), at(60));
+  await db.deleteContactMessages("kai");
+  const missingTexts = [{ chatId: "kai", names: ["k2"], sentAt: at(20) }];
+  await db.saveReceipt({ senderId: "kai", envelopeId: "k3", missingTexts });
+  expect(await db.isPastText("kai", "k0", at(90))).toBe(true);
+  expect(await db.isPastText("kai", "k2", at(90))).toBe(false);
+});

@@ -325,7 +325,7 @@ async function takeBody(
     const isCounted = await receiveVote(pollId, option, commitment, group.id, receipt);
     return isCounted ? "stored" : "noted";
   }
-  if (!can(group, senderId, "send") || (await isOfBlockedTime(senderId, claim))) return "noted";
+  if (!can(group, senderId, "send") || (await isOfBlockedTime(received, claim))) return "noted";
   const text = fromGroupText(body);
   const senderName = await shownNameOf(senderId, claim);
   const content = { ...claim, senderName, body: text };

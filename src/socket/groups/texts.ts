@@ -61,9 +61,10 @@ export async function shownNameOf(senderId: string, { senderName }: GroupClaim):
 
 /** Its writer sends it once more, and was blocked at first. */
 export const isOfBlockedTime = async (
-  senderId: string,
+  { envelope, contact }: ReceivedEnvelope,
   { formerPlace }: GroupClaim,
-): Promise<boolean> => formerPlace !== null && wasBlockedThen(senderId, formerPlace.writtenAt);
+): Promise<boolean> =>
+  formerPlace !== null && wasBlockedThen(contact.orvelId, envelope.id, formerPlace.writtenAt);
 
 export interface GroupArrival {
   group: Group;
@@ -108,7 +109,7 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     if (!group || claim?.groupId !== groupId || isOfOther(group, claim)) return null;
     if (claim.hasLeft || claim.dissolveSig || claim.pollId || parseVote(claim.body)) return null;
     if (!isHeard(group, claim, senderId) || !can(group, senderId, "send")) return null;
-    if (await isOfBlockedTime(senderId, claim)) return null;
+    if (await isOfBlockedTime(received, claim)) return null;
     const signs = [claim.signerId, claim.adminId].includes(senderId);
     if (signs && !signingPublicKeyB64) return null; // it has to be looked up
     const sender = { orvelId: senderId, signingKeyB64: (signs && signingPublicKeyB64) || null };

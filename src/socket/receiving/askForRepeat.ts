@@ -87,7 +87,8 @@ export async function askForRepeat(
     ...(turnAt > Date.now() && { notBefore: turnAt }),
   };
   if (endsSession) await repeatUnheard(contact, identity);
-  const missed = { id: envelope.id, sentAt: sentAtOf(envelope) };
+  // What somebody writes while blocked isn't missed.
+  const missed = contact.blocked ? undefined : { id: envelope.id, sentAt: sentAtOf(envelope) };
   await saveReceipt({ senderId, missed, endsSession, ...(answer && { answer }) });
   expectRepeat(received);
   if (answer) noteAsked(senderId, turnAt);

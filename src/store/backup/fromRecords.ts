@@ -117,7 +117,7 @@ export function toPastText(record: unknown): PastText | null {
   if (!isRecord(record)) return null;
   const { chatId, id, sentAt } = record;
   if (!isPersonId(chatId) || !isText(id) || !isTime(sentAt)) return null;
-  return { chatId, id, sentAt: Math.min(sentAt, relayNow()) }; // else what is new would stay away
+  return { chatId, id, sentAt };
 }
 
 export function toTakenBack(record: unknown): TakenBack | null {
