@@ -13,10 +13,12 @@ export async function deleteChat(orvelId: string): Promise<void> {
     await clear();
     return hide();
   }
+  const clearing = clear();
   const hideIfEmpty = async () => {
+    await clearing;
     if ((await lastMessageByChat(orvelId)) === null) await hide();
   };
   // Cleared at once: others may use the session for long, and what is read meanwhile is new. Held back while
   // the chat is hidden, or a text would stand in one that nobody sees.
-  await Promise.all([clear(), holdBack(orvelId, hideIfEmpty)]);
+  await Promise.all([clearing, holdBack(orvelId, hideIfEmpty)]);
 }

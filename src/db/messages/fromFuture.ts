@@ -38,7 +38,6 @@ export const bringBackFromFuture = (now = Date.now()): Promise<string[]> =>
     inTransaction(db, async () => {
       await mendRelayTimes(db, now);
       await forgetFuturePast(db);
-
       await bringBackJobs(db, now);
       const newest = await db.first<{ time: number | null }>(
         "SELECT max(created_at) AS time FROM chat_previews",
