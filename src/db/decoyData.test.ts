@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setFault } from "@/platform/faults";
 import { userLocale } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
@@ -11,6 +11,7 @@ import {
   noteDecoyOpened,
   resetDecoyCache,
 } from "./decoyData";
+import { forgetLastOpened, nameOwn } from "./decoyData/lastOpened";
 
 const ITEM = "orvel.duress.decoy.v1";
 const MINUTE_MS = 60_000;
@@ -18,8 +19,13 @@ const MINUTE_MS = 60_000;
 beforeEach(async () => {
   resetDecoyCache();
   await ss.delete(ITEM);
+  await forgetLastOpened();
 });
-afterEach(() => setFault("secureStore.getItem", null));
+afterEach(() => {
+  vi.useRealTimers();
+  setFault("secureStore.getItem", null);
+  setFault("secureStore.setItem", null);
+});
 
 test("the invented profile is made once, in the app's language, and kept", async () => {
   userLocale.register(async () => "it");
@@ -72,4 +78,42 @@ test("that it was opened last is known at the next start, though the store faile
   await noteDecoyLeft(["pin"]);
   resetDecoyCache();
   expect([await isDecoyLast(), await decoyChange("pin")]).toEqual([false, undefined]);
+});
+
+test("on a full disk no PIN waits for the store, and the next one after it tells the store again", async () => {
+  await nameOwn();
+  await noteDecoyOpened();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  setFault("secureStore.setItem", "fail");
+  for (const note of [() => noteDecoyLeft([]), noteDecoyOpened, () => noteDecoyLeft([])]) {
+    await note(); // without a timer
+  }
+  for (let n = 0; n < 8; n++) await vi.runAllTimersAsync();
+  setFault("secureStore.setItem", null);
+  await noteDecoyLeft([]);
+  resetDecoyCache();
+  expect(await isDecoyLast()).toBe(false);
+});
+
+test("it is remembered without the store also where only a finger has opened the own profile", async () => {
+  setFault("secureStore.setItem", "fail");
+  await noteDecoyOpened().catch(() => {});
+  resetDecoyCache();
+  expect(await isDecoyLast()).toBe(true);
+});
+
+test("the own profile that was opened before it, on a store that hangs, doesn't end it", async () => {
+  let answer = () => {};
+  const answering = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  setFault("secureStore.getItem", async (work) => {
+    await answering;
+    return work();
+  });
+  const notes = [noteDecoyLeft([]), noteDecoyOpened()];
+  answer();
+  await Promise.all(notes);
+  resetDecoyCache();
+  expect(await isDecoyLast()).toBe(true);
 });

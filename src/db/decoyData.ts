@@ -136,6 +136,10 @@ let opening: Promise<DecoyBlob> | null = null;
 let storable = true;
 /** Whether the decoy was opened later than the user's own profile. Null: not read yet. */
 let isLast: boolean | null = null;
+/** False while the store may tell otherwise. */
+let isLastSaved = true;
+/** Of the decoy and the user's own profile, since the start. */
+let openings = 0;
 /** The next write, while it waits for the one before. */
 let nextWrite: Promise<void> | null = null;
 
@@ -199,6 +203,7 @@ export async function isDecoyLast(): Promise<boolean> {
 
 /** As it is by now: somebody may have come and gone while the store didn't answer. */
 async function saveLast(): Promise<void> {
+  if (isLast === null) return; // wiped meanwhile
   const blob = await getOrCreateDecoyBlob();
   blob.isLast = isLast === true;
   if (!storable) {
@@ -208,25 +213,39 @@ async function saveLast(): Promise<void> {
   await write();
 }
 
+/**
+ * On a full disk the file's name has to do. Nobody waits then until the store has failed for good: that
+ * would tell one PIN from the other. A store that can't be read is waited for, as the decoy is in it.
+ */
+async function keepLast(): Promise<void> {
+  const [naming, saving] = await Promise.allSettled([isLast ? nameDecoy() : nameOwn(), saveLast()]);
+  isLastSaved = saving.status === "fulfilled";
+  if (isLastSaved) return;
+  const savingLater = readAgain(saveLast).then(() => {
+    isLastSaved = true;
+  });
+  if (naming.status === "rejected") return savingLater;
+  const trying = savingLater.catch(() => {});
+  if (!storable) await trying;
+}
+
 /** Holds at once. Fails when the next start wouldn't know of it. */
 export async function noteDecoyOpened(): Promise<void> {
+  openings++;
   isLast = true;
-  const [naming, saving] = await Promise.allSettled([nameDecoy(), readAgain(saveLast)]);
-  if (naming.status === "rejected" && saving.status === "rejected") throw saving.reason;
+  await keepLast();
 }
 
 /** The same for the user's own profile. What is named ends with it. */
 export async function noteDecoyLeft(ending: readonly string[]): Promise<void> {
+  const mine = ++openings;
   const wasLast = await readAgain(isDecoyLast);
+  if (mine !== openings) return; // the decoy has been opened since
   isLast = false;
-  const naming = nameOwn();
-  if (!wasLast) return naming;
-  const save = async () => {
-    const { changes = {} } = await getOrCreateDecoyBlob();
-    for (const name of ending) delete changes[name];
-    await readAgain(saveLast);
-  };
-  await Promise.all([naming, save()]);
+  if (!wasLast && isLastSaved) return nameOwn();
+  const { changes = {} } = await getOrCreateDecoyBlob();
+  for (const name of ending) delete changes[name];
+  await keepLast();
 }
 
 /** Undefined: nothing was changed there. Makes no decoy where there is none. */
@@ -254,4 +273,5 @@ export function resetDecoyCache(): void {
   current = null;
   opening = null;
   isLast = null;
+  isLastSaved = true;
 }

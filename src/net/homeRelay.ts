@@ -1,5 +1,5 @@
 import { ONION_URL, SERVER_URL } from "@/config";
-import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
+import { getActiveDbSlot, guardProfile, itemOfSlot, setSpkCreatedAt } from "@/db/local";
 import { isDuressMode } from "@/db/profileGuard";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
@@ -51,7 +51,7 @@ interface OnRelay {
 }
 
 /** How long mail is still fetched from the relay that was left. */
-export const MIGRATION_GRACE_MS = 7 * DAY_MS;
+const MIGRATION_GRACE_MS = 7 * DAY_MS;
 
 const OFFICIAL_HOME: HomeRelaySetting = { relay: null, since: 0, previous: null };
 
@@ -128,18 +128,43 @@ export const changeHomeRelay = (
   change: (setting: HomeRelaySetting) => HomeRelaySetting,
 ): Promise<void> => inTurn(locks.homeRelay(getActiveDbSlot()), () => setHomeRelay(change(current)));
 
-/**
- * For an identity that a backup has brought back, with the onion address of its own relay. `isNew`: the
- * profile had another one, or none. Else it may have moved since, or have come back by its words alone: then
- * it is on the official relay, and gets mail there.
- */
-export async function returnHome(onion: string, isNew: boolean): Promise<void> {
-  const relay = canonicalRelay(relayRefFromOnion(onion));
-  const { since } = await hydrateHomeRelay();
-  if (!relay || (!isNew && since > 0)) return;
+/** The setting after a move: mail is still fetched from the relay that was left. */
+export function movedTo(
+  relay: RelayRef | null,
+  since: number,
+  { relay: left, previous, older = [] }: HomeRelaySetting,
+  emptiedDay?: number,
+): HomeRelaySetting {
   const now = Date.now();
-  const previous = isNew ? null : { relay: null, until: now + MIGRATION_GRACE_MS };
-  await setHomeRelay({ relay, since: now, previous });
+  return {
+    relay,
+    since,
+    previous: { relay: left, until: now + MIGRATION_GRACE_MS, emptiedDay },
+    // What is left there is fetched once more, and the account deleted, after the next login.
+    older: [...(previous ? [{ ...previous, until: now }] : []), ...older].filter(
+      (one) => !sameRelay(one.relay, relay),
+    ),
+  };
+}
+
+/**
+ * For an identity that was brought back: it lives where its latest backup says, unless the user has moved
+ * since. `onion`: of its own relay; null for the official one, undefined when nothing tells. `isNew`: the
+ * profile had another identity, whose relay was another, or none.
+ */
+export async function returnHome(
+  onion: string | null | undefined,
+  backupAt: number,
+  isNew: boolean,
+): Promise<void> {
+  const relay = canonicalRelay(relayRefFromOnion(onion));
+  const since = onion === undefined ? 0 : backupAt;
+  const present = await hydrateHomeRelay();
+  if (isNew) await setHomeRelay({ relay, since, previous: null });
+  else if (since > present.since && !sameRelay(relay, present.relay)) {
+    await setSpkCreatedAt(0); // the prekeys there are those of the phone before: the next login renews them
+    await setHomeRelay(movedTo(relay, since, present));
+  }
 }
 
 /** Leaves what is stored as it is. */

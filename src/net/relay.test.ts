@@ -12,6 +12,7 @@ import {
   parseHomeRelaySetting,
   resetHomeRelay,
   resolveRelay,
+  returnHome,
   setHomeRelay,
 } from "./homeRelay";
 import {
@@ -112,6 +113,59 @@ it("keeps each profile's home relay", async () => {
   await expect(setHomeRelay({ relay: { onion: ONION }, since: 7, previous })).rejects.toThrow();
   setFault("secureStore.setItem", null);
   expect(getHomeRelaySetting()).toEqual({ relay: null, since: 6, previous: null });
+});
+
+it.each<[string, Parameters<typeof returnHome>[], string | null, string | null | undefined]>([
+  [
+    "the newest backup tells",
+    [
+      [null, 2, true],
+      [ONION, 1, false],
+    ],
+    null,
+    undefined,
+  ],
+  [
+    "in any order",
+    [
+      [ONION, 1, true],
+      [null, 2, false],
+    ],
+    null,
+    ONION,
+  ],
+  [
+    "words tell nothing",
+    [
+      [undefined, 0, true],
+      [ONION, 1, false],
+    ],
+    ONION,
+    null,
+  ],
+  [
+    "nor does an old backup",
+    [
+      [ONION, 1, true],
+      [undefined, 2, false],
+    ],
+    ONION,
+    undefined,
+  ],
+  [
+    "another identity's tells nothing",
+    [
+      [ONION, 1, true],
+      [undefined, 0, true],
+    ],
+    null,
+    undefined,
+  ],
+])("finds the home of an identity that comes back: %s", async (_, restores, home, left) => {
+  for (const restored of restores) await returnHome(...restored);
+  const { relay, previous } = getHomeRelaySetting();
+  expect(relay?.onion ?? null).toBe(home);
+  expect(previous ? (previous.relay?.onion ?? null) : undefined).toBe(left);
 });
 
 it("doesn't take a profile's home relay for that of the next one", async () => {

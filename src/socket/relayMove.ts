@@ -2,7 +2,7 @@ import { ensureRegistered } from "@/api/registration";
 import { type RelayFault, verifyRelay } from "@/api/verifyRelay";
 import type { Identity } from "@/crypto/identity";
 import { guardProfile } from "@/db/local";
-import { baseUrlOf, changeHomeRelay, getHomeRelay, MIGRATION_GRACE_MS } from "@/net/homeRelay";
+import { baseUrlOf, changeHomeRelay, getHomeRelay, movedTo } from "@/net/homeRelay";
 import { getLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
 import { isDuress } from "@/store/shownData";
@@ -43,16 +43,7 @@ export async function migrateHomeRelay(
   const emptiedDay = (await getLastMailboxConnectEpoch(slot).catch(() => null)) ?? undefined;
 
   checkProfile();
-  const since = Date.now();
-  await changeHomeRelay(({ relay: left, previous, older = [] }) => ({
-    relay,
-    since,
-    previous: { relay: left, until: since + MIGRATION_GRACE_MS, emptiedDay },
-    // What is left there is fetched once more, and the account deleted, after the next login.
-    older: [...(previous ? [{ ...previous, until: since }] : []), ...older].filter(
-      (one) => !sameRelay(one.relay, relay),
-    ),
-  }));
+  await changeHomeRelay((setting) => movedTo(relay, Date.now(), setting, emptiedDay));
   checkProfile();
   disconnect();
   try {

@@ -275,10 +275,33 @@ test.each([
   await reads(ben, anna.orvelId, "hello", "hi", "from my new phone");
   await ben.app.write(anna.orvelId, "welcome back");
   await reads(anna, ben.orvelId, "hello", "hi", "from my new phone", "welcome back");
+  // Whoever writes for the first time needs the keys of this phone.
+  await until(() => selfHosted.log.some(({ name }) => name === "prekeys:upload"));
 
   await anna.app.homeRelay.setHomeRelay({ relay: null, since: Date.now(), previous: null });
   await anna.app.restore(backup); // she has moved since
   expect(await anna.app.homeRelay.getHomeRelay()).toBeNull();
+});
+
+test("in the place of one with a relay of its own, an identity is where its friends write to", async () => {
+  const relays = await startRelays();
+  const [ben, carl] = await startPhones(relays, "Ben", "Carl");
+  await befriend(ben, carl);
+  const phrase = await ben.app.recoveryPhrase();
+  const backup = await ben.app.backUp();
+  await ben.stop();
+  for (const restore of [
+    (phone: Phone) => phone.app.restoreFromPhrase(phrase, true),
+    (phone: Phone) => phone.app.restore(backup, { mayReplace: true }),
+  ]) {
+    const anna = await startPhone({ relays, name: "Anna", home: relays.selfHosted });
+    expect(await restore(anna)).toBe(ben.orvelId);
+    expect(await anna.app.homeRelay.getHomeRelaySetting()).toMatchObject({
+      relay: null,
+      previous: null,
+    });
+    await anna.stop();
+  }
 });
 
 test("no second profile gets an identity that the phone has already", async () => {

@@ -13,14 +13,18 @@ const exists = async (uri: string): Promise<boolean> => (await files.info(uri)).
 /** False also where there is no such file yet. */
 export const isDecoyNamed = (): Promise<boolean> => exists(decoyUri());
 
-/** Needs the file that `nameOwn` has made. */
+const make = (uri: string): Promise<void> => files.writeBytes(uri, new Uint8Array());
+
+/** Surely on a full disk only once `nameOwn` has made the file. */
 export async function nameDecoy(): Promise<void> {
-  if (!(await isDecoyNamed())) await files.move(ownUri(), decoyUri());
+  if (await isDecoyNamed()) return;
+  if (await exists(ownUri())) await files.move(ownUri(), decoyUri());
+  else await make(decoyUri());
 }
 
 export async function nameOwn(): Promise<void> {
   if (await isDecoyNamed()) await files.move(decoyUri(), ownUri());
-  else if (!(await exists(ownUri()))) await files.writeBytes(ownUri(), new Uint8Array());
+  else if (!(await exists(ownUri()))) await make(ownUri());
 }
 
 export const forgetLastOpened = async (): Promise<void> => {

@@ -2,6 +2,7 @@ import { fireEvent, screen, waitFor } from "@testing-library/react";
 import type { ReactElement } from "react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { isDecoyLast, noteDecoyOpened, resetDecoyCache } from "@/db/decoyData";
 import { biometrics, setBiometrics } from "@/platform/biometrics/index.web";
 import type { BiometricOutcome } from "@/platform/biometrics/types";
 import { setFault } from "@/platform/faults";
@@ -219,6 +220,19 @@ test("a lock that the next start wouldn't know isn't shown as on", async () => {
   setFault("secureStore.setItem", null);
   await flip("App lock");
   await waitFor(() => expect(isOn("App lock")).toBe("true"));
+});
+
+test("with the lock off, it no longer counts that the decoy was last: no PIN could end that", async () => {
+  await renderScreen(async () => {
+    await lockPhone();
+    await noteDecoyOpened(); // as where the store couldn't take that it was left
+    return config();
+  });
+  await flip("App lock");
+  await confirmWith("123456");
+  await waitFor(() => expect(isOn("App lock")).toBe("false"));
+  resetDecoyCache();
+  expect(await isDecoyLast()).toBe(false);
 });
 
 test.each([

@@ -66,7 +66,7 @@ export async function readBelongings(
       ...(await readProfile(backup, isOther)),
       preferences: backup.preferences,
       mailboxRoots: readMailboxRoots(backup, contacts),
-      homeRelay: textOr(backup.homeRelay, undefined),
+      homeRelay: backup.homeRelay === null ? null : textOr(backup.homeRelay, undefined),
     },
   };
 }

@@ -61,8 +61,8 @@ export interface BackupPayload {
   pastTexts: PastText[];
   /** What was deleted for everyone. */
   takenBack: TakenBack[];
-  /** The onion address of a relay of the user's own, where the identity lives. */
-  homeRelay?: string;
+  /** The onion address of a relay of the user's own, where the identity lives; null: the official one. */
+  homeRelay: string | null;
 }
 
 function exportIdentity(identity: Identity): BackupIdentity {
@@ -139,7 +139,7 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
       unheard: isDuress() ? {} : await loadUnheard(),
       pastTexts: isDuress() ? [] : await loadPastTexts(),
       takenBack: isDuress() ? [] : await loadTakenBack(),
-      homeRelay: describeHome().onion ?? undefined,
+      homeRelay: describeHome().onion,
     },
     unread: finish(),
   };

@@ -1,4 +1,4 @@
-import { ApiError, lookupIdentity } from "@/api/identityDirectory";
+import { ApiError, lookupIdentityOn } from "@/api/identityDirectory";
 import {
   type BackupEnvelope,
   decryptBackup,
@@ -20,7 +20,7 @@ import {
   ProfileChangedError,
   saveRestored,
 } from "@/db/local";
-import { getHomeRelay } from "@/net/homeRelay";
+import { getHomeRelay, officialRelayBaseUrl } from "@/net/homeRelay";
 import { sameRelay } from "@/net/relay";
 import { translate } from "@/runtime/services";
 import type { Locale } from "@/types/locale";
@@ -33,7 +33,7 @@ import { goOffline, goOnline, withdrawPush } from "../identity/engineHooks";
 import { readProfile } from "../identity/profileItems";
 import { loadProfileStores } from "../identity/profileStores";
 import { readSlots } from "../identity/slots";
-import { isDuress, rememberShownData } from "../shownData";
+import { ifStillShown, isDuress, rememberShownData } from "../shownData";
 import { type Belongings, NO_BELONGINGS, readBelongings } from "./belongings";
 import { timeOr } from "./fromRecords";
 import { greetAfterRestore, type RestoredItems, storeRestoredItems } from "./restoredItems";
@@ -94,10 +94,15 @@ export type MayBeUnknown = () => Promise<boolean>;
 
 const LOOKUP_LIMIT_MS = 30_000;
 
-/** Only the relay's own word counts: without a network, a restore goes on. */
+/**
+ * By the official relay, where the words alone lead. Only its own word counts: without a network, a restore
+ * goes on.
+ */
 async function isUnknown(orvelId: string): Promise<boolean> {
   try {
-    await withTimeLimit(LOOKUP_LIMIT_MS, "no answer", () => lookupIdentity(orvelId));
+    await withTimeLimit(LOOKUP_LIMIT_MS, "no answer", () =>
+      lookupIdentityOn(officialRelayBaseUrl(), orvelId),
+    );
     return false;
   } catch (error) {
     return error instanceof ApiError && error.status === 404;
@@ -115,9 +120,10 @@ export async function restorePhrase(
     if (byte < 0) throw new WordedError(translate("backup.wordNotInDict", { word }));
     return byte;
   });
+  const ask = ifStillShown(mayBeUnknown); // the decoy may be open before the relay has answered
   return restoreIdentity({
     open: (slot) => importIdentity(slot, bytes, null, Date.now()),
-    isWanted: async (orvelId) => !(await isUnknown(orvelId)) || mayBeUnknown(),
+    isWanted: async (orvelId) => !(await isUnknown(orvelId)) || ask(),
     mayReplace,
   });
 }

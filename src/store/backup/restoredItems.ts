@@ -29,8 +29,8 @@ export interface RestoredItems {
   preferences: unknown;
   /** By Orvel ID. */
   mailboxRoots: Record<string, string>;
-  /** Undefined: it stays as it is. */
-  homeRelay?: string;
+  /** Null: the official one. Undefined: nothing tells. */
+  homeRelay?: string | null;
 }
 
 /**
@@ -54,7 +54,7 @@ export async function storeRestoredItems(slot: string): Promise<void> {
   await restoreSettings(items.preferences);
   checkProfile();
   await noteRestored(slot, items.restored, secrets !== null);
-  if (items.homeRelay) await returnHome(items.homeRelay, secrets !== null);
+  await returnHome(items.homeRelay, items.restored.backupAt ?? 0, secrets !== null);
   if (secrets) {
     await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]); // they were another's
     await saveSecrets(slot, secrets);

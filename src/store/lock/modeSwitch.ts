@@ -55,13 +55,13 @@ async function clearTraces(): Promise<void> {
   await Promise.allSettled([notifications.dismissAll(), purgeCachedDecryptedMedia()]);
 }
 
-/**
- * False when the profile couldn't be loaded: the next right PIN tries again. From now on the profile may
- * be heard of again.
- */
+/** From now on the user's own profile may be heard of again. */
+export const noteReal = (): Promise<void> =>
+  withTimeLimit(NOTING_LIMIT_MS, "", () => noteDecoyLeft([DECOY_PIN])).catch(() => {});
+
+/** False when the profile couldn't be loaded: the next right PIN tries again. */
 export async function showReal(): Promise<boolean> {
-  const leaving = withTimeLimit(NOTING_LIMIT_MS, "", () => noteDecoyLeft([DECOY_PIN]));
-  await leaving.catch(() => {});
+  await noteReal();
   if (isDuress() || !useIdentity.getState().identity) await changeTo(false);
   else await usePreferences.getState().setDuress(false); // the lock may have been the decoy's
   void syncAppBadge().catch(() => {});

@@ -1,5 +1,6 @@
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
+import { noteReal } from "@/store/lock/modeSwitch";
 import { type PanicConfig, readUsablePanicConfig } from "@/store/lock/panicConfig";
 import { clearPIN } from "@/store/lock/pin";
 import { isPreferenceStored, usePreferences } from "@/store/preferences";
@@ -8,8 +9,10 @@ import { isDuress } from "@/store/shownData";
 const protects = ({ duressPin, pinHash, gesture, autoWipe }: PanicConfig): boolean =>
   (duressPin === true && Boolean(pinHash)) || gesture !== "off" || autoWipe;
 
-const setLock = (isOn: boolean): Promise<void> =>
-  usePreferences.getState().set("appLockEnabled", isOn);
+async function setLock(isOn: boolean): Promise<void> {
+  if (!isOn && !isDuress()) await noteReal(); // no PIN will do so any more
+  await usePreferences.getState().set("appLockEnabled", isOn);
+}
 
 /**
  * False: the next start wouldn't know of it, so that it is as before. The decoy's lock stays on: it is

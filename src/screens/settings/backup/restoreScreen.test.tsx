@@ -1,11 +1,12 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { ApiError, lookupIdentity } from "@/api/identityDirectory";
+import { ApiError, lookupIdentityOn } from "@/api/identityDirectory";
 import { decryptBackup, type OpenedBackup } from "@/crypto/backup";
-import { recoveryPhrase } from "@/store/backup";
+import { recoveryPhrase, restorePhrase } from "@/store/backup";
 import { buildPayload } from "@/store/backup/payload";
 import { useIdentity } from "@/store/identity";
 import { markPublished } from "@/store/identity/profileItems";
+import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { WORDLIST_256 } from "@/wordlist256";
 import { renderScreen } from "../../../../test/renderScreen";
@@ -41,7 +42,7 @@ test("an identity that another profile has isn't restored: that profile is opene
 });
 
 test("words that no relay knows can be checked, and stay in their field", async () => {
-  vi.mocked(lookupIdentity).mockRejectedValueOnce(new ApiError(404, "unknown"));
+  vi.mocked(lookupIdentityOn).mockRejectedValueOnce(new ApiError(404, "unknown"));
   const { identity } = await renderScreen(<BackupScreen onBack={() => {}} />);
   expect(screen.queryByText(/holds only the profile that is open/)).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Restore from 32-word phrase" }));
@@ -53,6 +54,18 @@ test("words that no relay knows can be checked, and stay in their field", async 
   await waitFor(() => expect(screen.queryByText(/The relay doesn't know/)).toBeNull());
   expect(screen.getByRole("textbox")).toHaveProperty("value", words);
   expect(useIdentity.getState().identity?.orvelId).toBe(identity.orvelId);
+});
+
+test("the question about unknown words never shows in the decoy, however late the relay answers", async () => {
+  vi.mocked(lookupIdentityOn).mockImplementationOnce(async () => {
+    await usePreferences.getState().setDuress(true);
+    throw new ApiError(404, "unknown");
+  });
+  await renderScreen(<BackupScreen onBack={() => {}} />);
+  const mayBeUnknown = vi.fn(async () => false);
+  const restoring = restorePhrase(WORDLIST_256.slice(0, 32), async () => true, mayBeUnknown);
+  await expect(restoring).rejects.toThrow();
+  expect(mayBeUnknown).not.toHaveBeenCalled();
 });
 
 test.each([
