@@ -52,11 +52,14 @@ function withGovernance(
 ): Group {
   const isOwner = messenger.orvelId === group.adminId;
   const { govVersion: known = 0 } = group;
+  // Who was added by an admin reads the same once more, now under the owner's own key.
+  const lastRead = group.ownerKeyB64 ? known : known - 1;
+  // The roles in a removal are a version older than the present ones, which may be here.
+  const lastOfOwner = isRemovalNotice(claim) ? known - 2 : lastRead;
   const decision = decideGovernanceUpdate({
     groupId: group.id,
     trustedAdminId: group.adminId,
-    // Who was added by an admin reads the same once more, now under the owner's own key.
-    localGovVersion: isOwner && !group.ownerKeyB64 ? known - 1 : known,
+    localGovVersion: isOwner ? lastOfOwner : known,
     claimed: claim.adminId === group.adminId ? claim.governance : null,
     ownerSigningKeyB64: isOwner ? messenger.signingKeyB64 : ownerKeyB64,
   });
@@ -296,6 +299,12 @@ export function withOwnSignature(identity: Identity, group: Group): Group {
   return { ...group, counts, ...signMetadata(identity, group) };
 }
 
+/** A moderator's list repeats who was removed, and can't remove anybody. An admin would have lost the role. */
+const isSaidOut = ({ members, counts }: GroupClaim, group: Group, orvelId: string): boolean =>
+  (counts?.people[orvelId] ?? 0) > countOf(group, orvelId) &&
+  members?.includes(orvelId) === false &&
+  !["owner", "admin"].includes(resolveRole(group, orvelId));
+
 /** Gives the group as it is after the message. The caller holds the group's lock. */
 export async function applyClaim(
   identity: Identity,
@@ -326,11 +335,13 @@ export async function applyClaim(
   const signed = mustTell ? withOwnSignature(identity, group) : group;
   const { added, removed } = diffRoster(stored.members, group.members);
   const alsoTo = [...removed, ...(roster?.keptOut ?? [])];
+  // Whoever has removed them tells it soon. Until then they get nothing that this message has brought.
+  const doubted = signed.members.filter((id) => isSaidOut(claim, signed, id));
   // Whoever has added somebody may not know the newest roles.
   const onlyTo = !mustTell && passesOn && added.length > 0 ? added : undefined;
   const jobs =
     mustTell || onlyTo
-      ? await announce(identity, signed, { kind: "metadata", alsoTo, onlyTo })
+      ? await announce(identity, signed, { kind: "metadata", alsoTo, onlyTo, doubted })
       : null;
   await saveGroup(signed, jobs);
   showGroup(signed);

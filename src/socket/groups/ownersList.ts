@@ -125,6 +125,10 @@ export async function compareWithOwner(
     if (mayAnswer(id, senderId)) await answerOutsider(identity, group, claim, senderId);
     return;
   }
+  // First what the owner has signed: from a moderator an owner takes the new name, but no removal.
+  if (kept && comparison.lacksKept && givesBack(identity, group) && mayAnswer(id, senderId)) {
+    await giveBack(identity, group, kept, senderId);
+  }
   if (comparison.lacksPresent && mayAnswer(id, senderId)) {
     const own = withOwnSignature(identity, group);
     const onlyTo = adminId === identity.orvelId ? [senderId] : undefined;
@@ -132,11 +136,11 @@ export async function compareWithOwner(
     showGroup(own);
     sendAnnouncementsSoon(identity);
   }
-  if (!kept || !comparison.lacksKept) return;
-  const isPlain = resolveRole(group, identity.orvelId) === "member";
-  if (isPlain && Math.random() * group.members.length > EXPECTED_ANSWERS) return;
-  if (mayAnswer(id, senderId)) await giveBack(identity, group, kept, senderId);
 }
+
+const givesBack = ({ orvelId }: Identity, group: Group): boolean =>
+  resolveRole(group, orvelId) !== "member" ||
+  Math.random() * group.members.length <= EXPECTED_ANSWERS;
 
 /** A message may also have been on its way for longer than the list. */
 function mayAnswer(groupId: string, senderId: string): boolean {

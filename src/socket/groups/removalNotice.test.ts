@@ -42,3 +42,37 @@ test("a removal ends what a former admin has told the removed one, and takes nob
   const atBen = await hear(ben, carla, { [ben.orvelId]: 3 });
   expect(atBen.members.toSorted()).toEqual(ids.toSorted());
 });
+
+test("a removal also ends what an admin has told who has left the group since", async () => {
+  await vault.unlock("self");
+  const create = () => createIdentity("self");
+  const [owner, ben, carla, dora] = [create(), create(), create(), create()];
+  const first: Group = {
+    id: "group_notice001",
+    name: "Hikers",
+    members: [owner.orvelId, ben.orvelId],
+    createdAt: 1,
+    adminId: owner.orvelId,
+    admins: [ben.orvelId, dora.orvelId],
+    govVersion: 7,
+    counts: { info: 0, people: { [dora.orvelId]: 2, [carla.orvelId]: 2 } },
+  };
+  const group = { ...first, ...signMetadata(owner, first) };
+  const notice = removalNotice(owner, group, carla.orvelId, group);
+  if (!notice) throw new Error("no notice");
+  const payload = await groupPayload(owner, notice, { body: GROUP_META_BODY }, false);
+  const claim = parseGroupClaim(JSON.parse(payload), owner.orvelId);
+  if (!claim) throw new Error("no claim");
+  const counts = {
+    info: 0,
+    people: { [dora.orvelId]: 1, [carla.orvelId]: 47 },
+    changedBy: { [carla.orvelId]: dora.orvelId },
+  };
+  const members = [...first.members, dora.orvelId, carla.orvelId];
+  const messenger = { orvelId: owner.orvelId, signingKeyB64: owner.signingPublicKeyB64 };
+  const misled = { ...group, members, counts };
+  expect(await applyClaim(carla, misled, claim, messenger)).toMatchObject({
+    removed: true,
+    admins: [ben.orvelId],
+  });
+});

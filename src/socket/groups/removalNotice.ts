@@ -21,10 +21,12 @@ export const maySayRemoved = (group: Group, signerId: string, orvelId: string): 
  * present ones: wherever both arrive, the whole roles count.
  */
 function rolesLeft(identity: Identity, group: Group, known: Governed) {
-  const { id: groupId, admins, moderators, govVersion = 0 } = group;
+  const { id: groupId, members, admins, moderators, govVersion = 0 } = group;
+  // Whoever leaves keeps the role for a return.
+  const stillIn = (ids: string[] = []) => ids.filter((id) => members.includes(id));
   const roles = {
-    admins: (known.admins ?? []).filter((id) => admins?.includes(id)),
-    moderators: (known.moderators ?? []).filter((id) => moderators?.includes(id)),
+    admins: stillIn(known.admins).filter((id) => admins?.includes(id)),
+    moderators: stillIn(known.moderators).filter((id) => moderators?.includes(id)),
     permissions: effectivePermissions(known),
     govVersion: govVersion - 1,
   };

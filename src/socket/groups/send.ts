@@ -118,6 +118,7 @@ async function jobsFor(
   recipients: Recipients,
 ): Promise<JobBatch> {
   const { bubbleId = randomUuid(), removes = [], alsoTo = [], onlyTo, createdAt } = recipients;
+  const { doubted = [] } = recipients;
   const { id: groupId, members } = group;
   const isSteering = isControlBody(content.body);
   // A change takes the place of one that waits, and may overtake another: each tells all.
@@ -131,7 +132,7 @@ async function jobsFor(
   const payload = await groupPayload(identity, signed, content, withPicture);
   if (withPicture && !onlyTo) groupAvatarSentTo().add(groupId);
   const ids = new Set(onlyTo ?? [...members, ...removes, ...alsoTo]);
-  ids.delete(identity.orvelId);
+  for (const id of [identity.orvelId, ...doubted]) ids.delete(id);
   /** Null for nothing at all. */
   const asToldTo = (id: string): Group | null =>
     !isChange || isMember(group, id) || removes.includes(id)

@@ -16,6 +16,8 @@ export interface Readers {
   alsoTo?: readonly string[];
   /** In place of all. */
   onlyTo?: readonly string[];
+  /** In the group as far as this phone knows, and out by the word of somebody who can't decide it. */
+  doubted?: readonly string[];
   /** By which somebody outside goes: they are told which of these still hold. */
   knownRoles?: Governed | null;
 }
