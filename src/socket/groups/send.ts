@@ -325,6 +325,8 @@ export async function repeatToMember(
     if (!group || group.removed || group.pending) continue;
     const sinceKnown = { ...since, written: Math.max(since.written, knownSince) };
     await forSentMessages(groupId, memberId, sinceKnown, async (messages) => {
+      const present = await getGroup(groupId);
+      if (!present || !isMember(present, memberId)) return; // removed meanwhile
       const batches: JobBatch[] = [];
       for (const message of messages) {
         const { id: bubbleId, type: msgType, mediaUri = null } = message;
