@@ -18,13 +18,19 @@ async function bringBackJobs(db: SqliteConnection, now: number): Promise<void> {
 }
 
 /**
- * Of what came while the relay's clock was ahead: what is sent once more goes by these times. `now`: the
- * later one of both clocks, or a relay that is behind would spoil the right ones.
+ * Of what came or was written while the relay's clock was ahead, or seemed to be after the phone's was set
+ * right: what is sent once more goes by these times. `now`: the later one of both clocks, or a relay that is
+ * behind would spoil the right ones.
  */
 async function mendRelayTimes(db: SqliteConnection, now: number): Promise<void> {
   await db.run(
     `UPDATE messages SET sent_at = min(created_at + ?1, ?2)
      WHERE created_at > ?3 AND direction = 'in' AND sent_at > ?4`,
+    [inRelayTime(0), relayNow(), now - DAY_MS, now + MARGIN_MS],
+  );
+  await db.run(
+    `UPDATE messages SET written_at = min(created_at + ?1, ?2)
+     WHERE created_at > ?3 AND written_at > ?4`,
     [inRelayTime(0), relayNow(), now - DAY_MS, now + MARGIN_MS],
   );
 }

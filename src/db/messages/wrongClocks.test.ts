@@ -117,6 +117,19 @@ test("a text fails after a day though something has waited since the clock was a
   expect(Math.round(((text?.createdAt ?? 0) - now) / DAY_MS)).toBe(0);
 });
 
+test("a text has its time though it was written before a relay told that the clock was right again", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now - 6 * HOUR_MS);
+  tell(now);
+  clock.mockReturnValue(now);
+  const text = { id: "early", chatId: "kim", direction: "out", body: "", createdAt: now } as const;
+  await db.saveMessage(text);
+  tell(now);
+  await db.bringBackFromFuture(now);
+  clock.mockReturnValue(now - 5 * HOUR_MS); // it was put back once more, an hour later
+  tell(now + HOUR_MS);
+  expect(await db.writtenAt(text)).toBe(now);
+});
+
 test("what couldn't be stored isn't counted as repeated", async () => {
   tell(Date.now());
   await db.saveMessage({
