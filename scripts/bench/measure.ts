@@ -19,9 +19,9 @@ export const feltOf = (name: string, ms: readonly number[], aims = ["", ""]): Be
     return { name: `${name}, ${which}${aim}`, micros: atShare(ms, share) * 1000 };
   });
 
-/** Median time of one call, after a warm-up. */
+/** Median time of one call. Before a thousand of them the engine is still compiling the code. */
 export function microsOf(work: () => void, rounds = 400): number {
-  for (let i = 0; i < rounds / 4; i++) work();
+  for (let i = 0; i < 3 * rounds; i++) work();
   const times = Array.from({ length: rounds }, () => {
     const start = performance.now();
     work();

@@ -1,3 +1,4 @@
+import { isViewOnce } from "@/types/markers";
 import { concatBytes, toB64, utf8 } from "@/utils/encoding";
 import { isRecord, isText, parseRecord } from "@/utils/json";
 import { aeadChacha20Poly1305IetfEncrypt, hkdfSHA256, type KeyPair, nacl } from "./primitives";
@@ -60,7 +61,7 @@ export function previewFromBody(body: string | null | undefined): BodyPreview {
   }
   const kind = MARKER_KINDS.find((name) => body.startsWith(`[${name}:`));
   if (kind) return { kind };
-  if (/^\[viewonce[\]:]/.test(body)) return { kind: "viewonce" };
+  if (isViewOnce({ body })) return { kind: "viewonce" };
   if (body.startsWith("[file:")) {
     return withText("file", body.slice("[file:".length).split(":", 1)[0]);
   }

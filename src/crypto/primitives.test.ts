@@ -113,6 +113,14 @@ describe("published vectors", () => {
   });
 });
 
+it("what is drawn for a text's keys is drawn in one go", () => {
+  const { publicKey } = ml_kem768.keygen();
+  const draws = vi.spyOn(crypto, "getRandomValues");
+  nacl.box.keyPair();
+  ml_kem768.encapsulate(publicKey);
+  expect(draws.mock.calls.map(([out]) => out?.byteLength)).toEqual([32, 32]);
+});
+
 describe("boxes", () => {
   const nonce = range(0, 24);
 

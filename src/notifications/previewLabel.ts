@@ -1,6 +1,6 @@
 import { isBetweenTwo, parseGroupPostMarker } from "@/socket/bodyMarkers";
 import type { FeedPost } from "@/types/feed";
-import { MARKER_TAGS, type MarkerTag, type OfEachMarker } from "@/types/markers";
+import { isViewOnce, MARKER_TAGS, type MarkerTag, type OfEachMarker } from "@/types/markers";
 
 type Translate = (key: string) => string;
 
@@ -93,6 +93,6 @@ const LABELS: OfEachMarker<Label> = {
 
 function labelOf(body: string, translate: Translate): string {
   const isIn = (tag: MarkerTag) => body.startsWith(`[${tag}:`);
-  const tag = body.startsWith("[viewonce]") ? "viewonce" : MARKER_TAGS.find(isIn);
+  const tag = isViewOnce({ body }) ? "viewonce" : MARKER_TAGS.find(isIn);
   return LABELS[tag ?? "post"](body, translate) ?? body;
 }

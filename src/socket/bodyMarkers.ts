@@ -173,6 +173,9 @@ export function parseGroupPostMarker(text: string): GroupPostFlags {
   };
 }
 
+export const pollBody = (poll: { question: string; options: readonly string[] }): string =>
+  `[poll:${[poll.question, ...poll.options].join("|")}]`;
+
 const FOUND: OfEachMarker<"everywhere" | "between_two"> = {
   image: "everywhere",
   video: "everywhere",

@@ -27,3 +27,7 @@ export type OfEachMarker<Value> = Readonly<Record<MarkerTag, Value>>;
 /** The tags that have one of the values, as alternatives of a regular expression. */
 export const tagsWith = <Value>(values: OfEachMarker<Value>, ...wanted: Value[]): string =>
   MARKER_TAGS.filter((tag) => wanted.includes(values[tag])).join("|");
+
+/** Whether a message can be opened only once. Where it is drawn or announced, its text alone says so. */
+export const isViewOnce = ({ type, body }: { type?: string; body: string }): boolean =>
+  type === "view_once" || /^\[viewonce[\]:]/.test(body);

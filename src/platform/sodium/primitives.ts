@@ -6,7 +6,10 @@ import { guarded } from "../faults";
 import { proveWork, run } from "../heavy/run";
 import { fill, fillAll } from "./codes";
 import { randomBytes } from "./random";
+import { newDhPair } from "./ratchetKeys";
 import { ORVEL_EFAIL, ORVEL_EVERIFY, ORVEL_OK, type SodiumPrimitives } from "./types";
+
+const MLKEM_ENC_SEED_LEN = 32;
 
 const halves = (pair: { publicKey: Uint8Array; privateKey: Uint8Array }) => [
   pair.publicKey,
@@ -49,7 +52,10 @@ export const primitives: SodiumPrimitives = {
   boxOpenEasy: (out, box, nonce, theirPublic, mySecret) =>
     fill(out, () => sodium.crypto_box_open_easy(box, nonce, theirPublic, mySecret), ORVEL_EVERIFY),
   boxKeypair: (publicOut, secretOut) =>
-    fillAll([publicOut, secretOut], () => halves(sodium.crypto_box_keypair())),
+    fillAll([publicOut, secretOut], () => {
+      const { publicKey, secretKey } = newDhPair();
+      return [publicKey, secretKey];
+    }),
   secretboxEasy: (out, message, nonce, key) =>
     fill(out, () => sodium.crypto_secretbox_easy(message, nonce, key)),
   secretboxOpenEasy: (out, box, nonce, key) =>
@@ -95,11 +101,15 @@ export const primitives: SodiumPrimitives = {
     fillAll([publicOut, secretOut], () => halves(sodium.crypto_kem_mlkem768_keypair())),
   mlkem768SeedKeypair: (publicOut, secretOut, seed) =>
     fillAll([publicOut, secretOut], () => halves(sodium.crypto_kem_mlkem768_seed_keypair(seed))),
-  mlkem768Enc: (cipherTextOut, sharedOut, publicKey) =>
-    fillAll([cipherTextOut, sharedOut], () => {
-      const { ciphertext, sharedSecret } = sodium.crypto_kem_mlkem768_enc(publicKey);
-      return [ciphertext, sharedSecret];
-    }),
+  mlkem768Enc(cipherTextOut, sharedOut, publicKey) {
+    const seed = randomBytes(MLKEM_ENC_SEED_LEN);
+    const code = fillAll([cipherTextOut, sharedOut], () => {
+      const sent = sodium.crypto_kem_mlkem768_enc_deterministic(publicKey, seed);
+      return [sent.ciphertext, sent.sharedSecret];
+    });
+    seed.fill(0);
+    return code;
+  },
   mlkem768Dec: (sharedOut, cipherText, secretKey) =>
     fill(sharedOut, () => sodium.crypto_kem_mlkem768_dec(cipherText, secretKey)),
 };

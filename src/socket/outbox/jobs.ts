@@ -16,6 +16,7 @@ import { findContact, findMember, zeroTrustBlocks } from "@/store/contacts";
 import { endOf } from "@/store/messages";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
+import { isViewOnce } from "@/types/markers";
 import type { Message } from "@/types/message";
 import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
@@ -23,6 +24,7 @@ import { hasDesktop } from "../linkedDevices";
 import { UNASKED_PROFILE } from "../profile/ownProfile";
 import { getSocket, isConnected } from "../relaySocket";
 import {
+  hasNoSelfCopy,
   isCallSignal,
   isDeletion,
   isProfileUpdate,
@@ -30,7 +32,7 @@ import {
   withExpiry,
 } from "../sending/payload";
 import { needsWakeUp, type RelayHints } from "../sending/routes";
-import { NO_SELF_COPY_TYPES, sendSelfCopy } from "../sending/selfCopies";
+import { sendSelfCopy } from "../sending/selfCopies";
 import { encryptAndDeliver, type Transmission } from "../sending/transmit";
 import { planWakeUps, settleWakeUp } from "../sending/wakeUps";
 import { endJob } from "./bubbles";
@@ -171,11 +173,11 @@ async function deliver(job: NewJob, identity: Identity, how: Manner): Promise<Jo
  * tell the relay who has just written. Doesn't wait for it.
  */
 export function copyToOwnDevices(identity: Identity, message: Message, payload: string): void {
-  const { id, chatId, type = "direct_msg", body, expiresAt } = message;
+  const { id, chatId, type = "direct_msg", expiresAt } = message;
   const socket = getSocket();
-  if (!socket || NO_SELF_COPY_TYPES.has(type)) return;
+  if (!socket || hasNoSelfCopy(type)) return;
   const options = {
-    viewOnce: type === "view_once" || body.startsWith("[viewonce"),
+    viewOnce: isViewOnce(message),
     ephemeralSeconds: expiresAt ? Math.round((expiresAt - Date.now()) / 1000) : 0,
   };
   void hasDesktop().then((isLinked) => {

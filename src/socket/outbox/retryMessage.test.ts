@@ -70,6 +70,11 @@ test("a failed message goes out again under its id", async () => {
   expect(await retry()).toBe(false);
 });
 
+test("words that only begin like something to be seen once go out again", async () => {
+  await failed({ body: "[viewonce or twice?] Which film?" });
+  expect(await retry()).toBe(true);
+});
+
 test("one that a search has found goes out again, though its chat shows another stretch", async () => {
   await failed();
   resetMessages();

@@ -24,6 +24,7 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { findShown } from "@/store/messages/state";
 import { isDuress } from "@/store/shownData";
+import { isViewOnce } from "@/types/markers";
 import type { Message } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -58,9 +59,6 @@ export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(as
 export const repeatInGroups = hook<
   (identity: Identity, memberId: string, since: SentSince, createdAt: number) => Promise<void>
 >(async () => {});
-
-const isViewOnce = ({ type, body }: Message): boolean =>
-  type === "view_once" || body.startsWith("[viewonce");
 
 /** This phone has noted it for its user. What somebody types never begins like that. */
 const isCall = ({ body }: Message): boolean => body.startsWith("[call:");

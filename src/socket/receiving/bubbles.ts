@@ -6,6 +6,7 @@ import { isVouchedFor } from "@/store/groups/vouching";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
+import { isViewOnce } from "@/types/markers";
 import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { MAX_TEXT_BYTES, receivedText } from "../typedText";
@@ -132,7 +133,7 @@ export async function groupBubbleOf(
 ): Promise<ArrivingMessage> {
   const senderId = contact.orvelId;
   const checkProfile = guardProfile();
-  const isPlain = body.startsWith("[viewonce"); // there is no such thing in a group
+  const isPlain = isViewOnce({ body }); // there is no such thing in a group
   const resolved = isPlain
     ? { body }
     : await resolveReceivedText(body, localIdOf(senderId, envelope.id));

@@ -4,6 +4,7 @@ import { isNumber, isRecord, isText, parseList, parseRecord } from "@/utils/json
 import { oneLine } from "@/utils/oneLine";
 import {
   type AvatarFields,
+  isPayloadType,
   type PayloadType,
   parseRepeatRequest,
   type RepeatRequest,
@@ -161,27 +162,12 @@ function parseKnown(type: PayloadType, fields: Fields): Content {
   }
 }
 
-const KNOWN_TYPES: ReadonlySet<unknown> = new Set<PayloadType>([
-  "direct_msg",
-  "location",
-  "view_once",
-  "typing",
-  "read_receipt",
-  "msg_delete",
-  "sender_key_dist",
-  "call_signal",
-  "profile_update",
-  "group_msg",
-  "self_copy",
-]);
-const isKnownType = (type: unknown): type is PayloadType => KNOWN_TYPES.has(type);
-
 /** Text that is no payload, and a payload of an unknown type, are messages as they stand. */
 export function parseReceivedPayload(plaintext: string): ReceivedPayload {
   const fields = plaintext.startsWith("{") ? parseRecord(plaintext) : null;
   if (!fields) return { ...messageOf("text", plaintext), profile: null };
   const { type } = fields;
-  const content = isKnownType(type)
+  const content = isPayloadType(type)
     ? parseKnown(type, fields)
     : messageOf(within(type, MAX_LINE_LENGTH) || "text", plaintext, fields);
   return { ...content, profile: profileOf(fields) };

@@ -9,7 +9,7 @@ import {
 } from "@/store/scheduledMessages";
 import type { ScheduledMessage } from "@/types/queue";
 import { toDataUri } from "@/utils/avatarData";
-import { attachmentMarker, buildGroupPostBody } from "../bodyMarkers";
+import { attachmentMarker, buildGroupPostBody, pollBody } from "../bodyMarkers";
 import { sendPostToGroup } from "../groups/send";
 import type { GroupResend } from "../outbox";
 import { isConnected } from "../relaySocket";
@@ -42,8 +42,7 @@ export function partsOfPost(text: string, options: GroupPostOptions, media: Post
     parts.push({ text: marker, msgType: "file", mediaUri: file });
   }
   if (poll && poll.options.length >= 2) {
-    const choices = [poll.question, ...poll.options].join("|");
-    parts.push({ text: `[poll:${choices}]`, msgType: "poll", mediaUri: null });
+    parts.push({ text: pollBody(poll), msgType: "poll", mediaUri: null });
   }
   return parts;
 }

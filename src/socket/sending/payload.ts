@@ -1,19 +1,33 @@
 import type { FormerPlace } from "@/types/message";
 import { isNumber, isRecord, isText, parseRecord } from "@/utils/json";
 
+/** "text": the peer shows it in the chat. */
+type Trait = "text" | "wakes_nobody" | "no_self_copy";
+
 /** What travels inside the sessions of two peers, as JSON. */
-export type PayloadType =
-  | "direct_msg"
-  | "location"
-  | "view_once"
-  | "typing"
-  | "read_receipt"
-  | "msg_delete"
-  | "sender_key_dist"
-  | "call_signal"
-  | "profile_update"
-  | "group_msg"
-  | "self_copy";
+const PAYLOAD_TYPES = {
+  direct_msg: ["text"],
+  location: ["text"],
+  view_once: ["text"],
+  typing: ["wakes_nobody", "no_self_copy"],
+  read_receipt: ["wakes_nobody", "no_self_copy"],
+  msg_delete: ["wakes_nobody", "no_self_copy"],
+  sender_key_dist: ["wakes_nobody", "no_self_copy"],
+  call_signal: ["no_self_copy"],
+  profile_update: ["wakes_nobody"],
+  group_msg: [],
+  self_copy: [],
+} as const satisfies Record<string, readonly Trait[]>;
+export type PayloadType = keyof typeof PAYLOAD_TYPES;
+
+const TRAITS = new Map<unknown, readonly Trait[]>(Object.entries(PAYLOAD_TYPES));
+const has = (type: unknown, trait: Trait): boolean => TRAITS.get(type)?.includes(trait) ?? false;
+
+export const isPayloadType = (type: unknown): type is PayloadType => TRAITS.has(type);
+export const isTextType = (type: PayloadType): boolean => has(type, "text");
+export const isSilentType = (type: unknown): boolean => has(type, "wakes_nobody");
+/** Whether the user's other devices never get it. */
+export const hasNoSelfCopy = (type: unknown): boolean => has(type, "no_self_copy");
 
 /** Goes with a payload, so that the peer sees who wrote without another message. */
 export interface AvatarFields {
@@ -61,26 +75,6 @@ export interface MessagePayload extends Partial<AvatarFields> {
   /** Epoch ms. */
   expiresAt?: number | null;
 }
-
-/** Nothing that the recipient's phone should wake its user for. */
-const SILENT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
-  "typing",
-  "read_receipt",
-  "msg_delete",
-  "sender_key_dist",
-  "profile_update",
-]);
-
-const TEXT_TYPES: ReadonlySet<string> = new Set<PayloadType>([
-  "direct_msg",
-  "location",
-  "view_once",
-]);
-
-/** The peer shows it in the chat. */
-export const isTextType = (type: PayloadType): boolean => TEXT_TYPES.has(type);
-
-export const isSilentType = (type: unknown): boolean => isText(type) && SILENT_TYPES.has(type);
 
 /** Of our own payloads, which begin with their type. */
 const hasType = (payload: string, type: PayloadType): boolean =>

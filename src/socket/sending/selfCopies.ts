@@ -40,21 +40,13 @@ import { isOutdated, sessionText, withSessionLock } from "../sessions";
 import { answerOpening } from "../sessions/openingKeys";
 import { fetchBundle } from "../sessions/preKeyBundle";
 import { type OpenedText, Trial } from "../sessions/trial";
-import type { PayloadType } from "./payload";
+import { hasNoSelfCopy } from "./payload";
 
 /**
  * What is written on one device shows on the user's others. Each of them writes in a session that it
  * has opened itself, from the identity to itself, and names the opening in every copy: so whichever
  * device comes later can still read it, and none is in the way of another's answer.
  */
-
-export const NO_SELF_COPY_TYPES: ReadonlySet<string> = new Set<PayloadType>([
-  "typing",
-  "read_receipt",
-  "msg_delete",
-  "sender_key_dist",
-  "call_signal",
-]);
 
 const MIN_LIFETIME_S = 5;
 
@@ -264,7 +256,7 @@ async function showCopy(text: string): Promise<void> {
   const { msgId, chatId, inner, sentAt } = copy;
   if (await getMessage(msgId)) return;
   const { type, text: body, replyToId, expiresAt } = parseRecord(inner) ?? {};
-  if (isText(type) && NO_SELF_COPY_TYPES.has(type)) return;
+  if (hasNoSelfCopy(type)) return;
   const resolved = await resolveReceivedText(isText(body) ? body : inner, randomUuid());
   checkProfile();
   await useMessages.getState().append({

@@ -38,10 +38,13 @@ test("roles say who may change what", () => {
   expect(resolveRole({ ...group, adminId: undefined }, "owner")).toBe("member");
 });
 
-test("each right is asked for", () => {
+test("each right is asked for where others' changes arrive", () => {
   const code = sourceFiles().map((file) => file.code);
+  /** Of whoever has sent or signed it. On their own phone nothing holds them back. */
   const isAsked = (action: string) =>
-    code.some((text) => new RegExp(`\\bcan\\([^()]*, "${action}"\\)`).test(text));
+    code.some((text) =>
+      new RegExp(`\\bcan\\([^(),]+, (?:from|senderId|signerId), "${action}"\\)`).test(text),
+    );
   expect(Object.keys(GROUP_RIGHTS).filter((action) => !isAsked(action))).toEqual([]);
 });
 

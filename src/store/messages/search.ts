@@ -1,5 +1,6 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import { loadMessagePage, searchMessages, textForSearch } from "@/db/local";
+import { isViewOnce } from "@/types/markers";
 import type { Message } from "@/types/message";
 import { pause } from "@/utils/pause";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
@@ -26,15 +27,12 @@ export interface SearchActions {
 
 const STEP = 250;
 
-/** It isn't found before it is opened: whoever looks for its words would know them. */
-const isForOnce = ({ body }: Message): boolean => /^\[viewonce[\]:]/.test(body);
-
 /** `text` in lower case. */
 const holds =
   (text: string, textOf: (message: Message) => string | null = ({ body }) => body) =>
   (message: Message): boolean =>
     !message.deleted &&
-    !isForOnce(message) &&
+    !isViewOnce(message) && // whoever looks for its words would know them
     (textOf(message)?.toLowerCase().includes(text) ?? false);
 
 export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({

@@ -1,6 +1,6 @@
 import { isBetweenTwo } from "@/socket/bodyMarkers";
 import { isGroupId } from "@/store/groups/ids";
-import { MARKER_TAGS, type OfEachMarker } from "@/types/markers";
+import { isViewOnce, MARKER_TAGS, type OfEachMarker } from "@/types/markers";
 import type { Message, MessageAttachment } from "@/types/message";
 import { type ParsedLocation, parseLocationMessage } from "./locationText";
 import { plainLabel } from "./plainLabel";
@@ -40,7 +40,7 @@ export function bubbleKind(message: Message): BubbleKind {
   if (!isTyped && body.startsWith("[viewonce:audio:")) {
     return { kind: "viewOnceAudio", durationS: Number(/^\d+/.exec(body.slice(16))?.[0] ?? 0) };
   }
-  if (!isTyped && /^\[viewonce[\]:]/.test(body)) return { kind: "viewOnce" };
+  if (!isTyped && isViewOnce({ body })) return { kind: "viewOnce" };
   if (type === "image" && mediaUri) return { kind: "image" };
   const isMarker = !isTyped && body.startsWith("[") && body.length <= MAX_MARKER_LENGTH;
   return isMarker ? markerKind(body) : { kind: "text" };

@@ -38,9 +38,6 @@ export function complaintAbout({
   return null;
 }
 
-export const pollBody = ({ question, options }: Poll): string =>
-  `[poll:${[question, ...options].join("|")}]`;
-
 /** What is longer than anybody can vote on is a text: drawn as options it would hold up the whole chat. */
 export function parsePollBody(text: string): Poll | null {
   if (!text.startsWith("[poll:") || !text.endsWith("]") || text.length > MAX_LENGTH) return null;

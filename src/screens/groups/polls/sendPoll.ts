@@ -1,7 +1,8 @@
 import { randomUuid } from "@/crypto/uuid";
+import { pollBody } from "@/socket/bodyMarkers";
 import { sendGroupMessage } from "@/socket/groups/send";
 import { useIdentity } from "@/store/identity";
-import { type Poll, pollBody } from "./pollText";
+import type { Poll } from "./pollText";
 
 /** All members keep the poll under the id of its author's message: their votes name it. */
 export async function sendPoll(groupId: string, poll: Poll): Promise<void> {
