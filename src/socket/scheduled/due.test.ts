@@ -194,7 +194,7 @@ describe("a text", () => {
   });
 
   test.each([
-    ["was removed", async () => useContacts.getState().removeContact(ana.orvelId)],
+    ["is gone", async () => useContacts.getState().forgetContact(ana.orvelId)],
     ["is blocked", async () => useContacts.getState().setBlocked(ana.orvelId, true)],
     ["is a request", async () => saveContact({ ...ana, pending: true })],
   ])("fails for someone who %s", async (_, change) => {
