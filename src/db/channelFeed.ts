@@ -13,6 +13,8 @@ export const FEED_MAX_POSTS = 500;
 export const NO_PROGRESS: FeedProgress = {
   head: null,
   formerHead: null,
+  checkedHead: null,
+  checkedAt: 0,
   last: null,
   stray: null,
   harmlessStray: null,

@@ -4,6 +4,7 @@ import {
   generateCEK,
   generateChannelIdentity,
   signBan,
+  signDelete,
   wrapCEK,
 } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
@@ -16,6 +17,7 @@ import {
 } from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { notifications } from "@/platform/notifications";
+import { setLoggedIn } from "@/socket/relaySocket";
 import type { PostRow } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
@@ -25,6 +27,7 @@ import { randomFrom } from "../../test/phones/randomFrom";
 import { emptyFeeds, forgetChannels, lostIn, strangersIn, useChannels } from "./channels";
 import { openContentKey } from "./channels/joining";
 import { leaveChannel } from "./channels/ownership";
+import { channelRelay } from "./channels/relay";
 import { useContacts } from "./contacts";
 import { usePreferences } from "./preferences";
 
@@ -240,6 +243,52 @@ test("a deletion holds for its post alone, and the owner repeats one that the re
   expect(deletions()).toBe(2);
   expect(await store().deletePost(channelId, 2)).toEqual({ ok: true });
   expect(shownIn(channelId)).toEqual(["first", "new", "third"]);
+});
+
+test("no deletion reaches a relay that was away: it may have given the number to another post", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News", true);
+  for (const text of ["first", "second", "third"]) post(user, text);
+  const relay = serveChannels({ [channelId]: rows });
+  const deletions = () => relay.sent.filter(({ event }) => event === "pubchannel:delete").length;
+  const { acknowledge } = relay;
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  for (const seqNum of [0, 1]) await store().deletePost(channelId, seqNum);
+  relay.acknowledge = (event, payload) => {
+    if (event === "pubchannel:delete") setLoggedIn(true);
+    return acknowledge(event, payload);
+  };
+  await store().loadFeed(channelId, user); // this relay tells of no deletion
+  expect(deletions()).toBe(3);
+
+  setLoggedIn(false);
+  const answer = channelRelay().pubchannelDelete(channelId, 2, "");
+  setLoggedIn(true);
+  await expect(answer).rejects.toThrow("pubchannel:delete_timeout");
+  expect(deletions()).toBe(3);
+});
+
+test("a deletion takes away nothing from a feed that hasn't been compared with the relay", async () => {
+  const user = await makeUser();
+  const [news, other] = [await followChannel("News"), await followChannel("Other")];
+  const { channelId, rows, post, channelEd25519Secret } = news;
+  for (const text of ["first", "second"]) post(user, text);
+  const relay = serveChannels({ [channelId]: rows, [other.channelId]: other.rows });
+  await store().hydrateSubscribed();
+  await store().loadFeed(channelId, user);
+  rows.splice(1);
+  const { acknowledge } = relay;
+  relay.acknowledge = (event, payload) => {
+    const sig = toB64(signDelete(channelId, 1, channelEd25519Secret)); // of the next post with that number
+    if (payload.channelId === other.channelId)
+      relay.come("pubchannel:delete", { channelId, seqNum: 1, sig });
+    return acknowledge(event, payload);
+  };
+  await store().loadFeed(other.channelId, user);
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["first", "second"]);
+  expect(lostIn(channelId)(store())).toHaveLength(1);
 });
 
 test("a small post takes as long among long ones", async () => {

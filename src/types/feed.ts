@@ -54,6 +54,10 @@ export interface FeedProgress {
   head: PostMark | null;
   /** The head from before the channel is read anew. */
   formerHead: PostMark | null;
+  /** The head when the channel had last been read anew: what comes before it was right. */
+  checkedHead: PostMark | null;
+  /** When it had last been read anew from its first row, epoch ms. */
+  checkedAt: number;
   /** The last row that was looked at, if it stands behind the head. */
   last: RowMark | null;
   /** The newest row behind the head that carries its number but names another one: its hash. */

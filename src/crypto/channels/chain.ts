@@ -76,6 +76,12 @@ export function ingestChannelPosts(
   return result;
 }
 
+/** Whether it opens, and stands where its author has meant it to. */
+export const carriesItsNumber = (
+  { seqNum, ciphertext, nonce }: PostRow,
+  cek: Uint8Array,
+): boolean => readSealedPost(ciphertext, nonce, cek)?.post.seqNum === seqNum;
+
 /** Whether the head's own row is among these. */
 export const hasHeadRow = (
   channelId: string,

@@ -21,10 +21,14 @@ const untilLogin = (): Promise<boolean> =>
   });
 
 /** Fails with the event's name and "_timeout" or "_no_ack", or with "socket_unavailable". */
-async function request(event: string, payload: object): Promise<Acknowledgement> {
+async function request(
+  event: string,
+  payload: object,
+  { mayWait = true } = {},
+): Promise<Acknowledgement> {
   const socket = getSocket();
   if (!socket) throw new Error("socket_unavailable");
-  if (!isConnected() && !(await untilLogin())) throw new Error(`${event}_timeout`);
+  if (!isConnected() && !(mayWait && (await untilLogin()))) throw new Error(`${event}_timeout`);
   if (getSocket() !== socket) throw new Error("socket_unavailable"); // another profile's
   return new Promise((resolve, reject) => {
     socket.timeout(ACK_TIMEOUT_MS).emit(event, payload, (error, answer) => {
@@ -73,8 +77,9 @@ export const channelRequests: ChannelRelay = {
     const answer = await request("pubchannel:pull", { channelId, sinceSeqNum });
     return { ...answer, posts: listOf(answer.posts) };
   },
+  // A relay that was away may have gone back, and given the number to another post.
   pubchannelDelete: (channelId, seqNum, sig) =>
-    request("pubchannel:delete", { channelId, seqNum, sig }),
+    request("pubchannel:delete", { channelId, seqNum, sig }, { mayWait: false }),
   pubchannelBan: (channelId, banRecord, banSig) =>
     request("pubchannel:ban", { channelId, banRecord, banSig }),
   async pubchannelPending(channelId, ts, sig) {

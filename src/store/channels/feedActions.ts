@@ -40,18 +40,28 @@ const rowOf = ({ seqNum, ciphertext, nonce }: ChannelEvents["pubchannel:msg"]): 
     : null;
 
 function listenToPosts(store: ChannelsStore, identity: Identity): () => void {
-  /** One pull brings all that was missed. */
-  const catchingUp = new Set<string>();
+  /** One pull brings all that was missed until it began. The value: whether something has come since. */
+  const catchingUp = new Map<string, boolean>();
+
+  async function catchUp(channelId: string): Promise<void> {
+    if (catchingUp.has(channelId)) return void catchingUp.set(channelId, true);
+    const { loadFeed } = store.getState();
+    try {
+      do {
+        catchingUp.set(channelId, false);
+        await loadFeed(channelId, identity);
+      } while (catchingUp.get(channelId));
+    } finally {
+      catchingUp.delete(channelId);
+    }
+  }
 
   async function takePost(event: ChannelEvents["pubchannel:msg"]): Promise<void> {
     const { channelId } = event;
     const row = rowOf(event);
     const isFollowed = store.getState().subscribed.some((one) => one.channelId === channelId);
-    if (!row || !isFollowed || !(await takePushed(store, channelId, identity, row))) return;
-    if (catchingUp.has(channelId)) return;
-    catchingUp.add(channelId);
-    const { loadFeed } = store.getState();
-    await loadFeed(channelId, identity).finally(() => catchingUp.delete(channelId));
+    if (!row || !isFollowed) return;
+    if (await takePushed(store, channelId, identity, row)) await catchUp(channelId);
   }
 
   return channelRelay().onPubchannelMsg((event) => void takePost(event).catch(() => {}));
@@ -99,7 +109,7 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
     };
     const attach = () => {
       detach(); // the socket may be another one
-      detachers = [listenToPosts(store, identity), listenToOwner(store, identity)];
+      detachers = [listenToPosts(store, identity), listenToOwner(store, identity, openChannelId)];
     };
     attach();
     const stopFollowing = channelRelay().onLogin(() => {

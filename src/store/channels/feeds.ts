@@ -201,22 +201,27 @@ export function addToFeed(
   return posts;
 }
 
-/** From its first row. Whatever doesn't come again is marked at the end. */
+/** From its first row, or from an earlier head. Whatever doesn't come again is marked at the end. */
 export function beginAnew(
   store: ChannelsStore,
   channelId: string,
   change: Partial<FeedProgress> = {},
+  start: PostMark | null = null,
 ): void {
-  const { head, formerHead, sent, deleted } = progressOf(store, channelId);
+  const { head, formerHead, sent, deleted, lost } = progressOf(store, channelId);
   const posts = (store.getState().feeds[channelId] ?? []).slice(-FEED_MAX_POSTS);
+  const isAfterStart = (seqNum = -1) => !start || seqNum > start.seqNum;
   const isHeadNewer = head && head.seqNum > (formerHead?.seqNum ?? -1);
   changeProgress(store, channelId, {
-    head: null,
+    head: start,
     formerHead: isHeadNewer ? head : formerHead,
+    checkedHead: start,
     last: null,
     stray: null,
-    sent: sent.map((one) => ({ ...one, hasArrived: false })),
-    awaited: [...posts, ...deleted].map(({ id }) => id),
+    sent: sent.map((one) => (isAfterStart(one.seqNum) ? { ...one, hasArrived: false } : one)),
+    awaited: [...posts, ...deleted]
+      .filter(({ id, seqNum }) => isAfterStart(seqNum) || lost.includes(id))
+      .map(({ id }) => id),
     ...change,
   });
   toldDeletions(channelId).clear(); // the relay tells them again

@@ -43,14 +43,22 @@ export async function applyBan(
   await hideBanned(store, channelId);
 }
 
-export function listenToOwner(store: ChannelsStore, identity: Identity): () => void {
+/**
+ * Deletions count only for the channel that is being loaded, or is open: in other feeds a number may still
+ * belong to a post that the relay has lost. Their next load hears them again.
+ */
+export function listenToOwner(
+  store: ChannelsStore,
+  identity: Identity,
+  loadedId: string | undefined,
+): () => void {
   const relay = channelRelay();
   const find = (id: string) => store.getState().subscribed.find((one) => one.channelId === id);
   const keyOf = (id: string) => tryFromB64(find(id)?.channelEd25519PubB64, 32);
 
   async function onDelete({ channelId, seqNum, sig }: ChannelEvents["pubchannel:delete"]) {
     const told = toldDeletions(channelId);
-    if (!isCount(seqNum) || told.has(seqNum)) return;
+    if (channelId !== loadedId || !isCount(seqNum) || told.has(seqNum)) return;
     const [key, signature] = [keyOf(channelId), tryFromB64(sig)];
     if (!key || !signature || !verifyDelete(channelId, seqNum, signature, key)) return;
     told.add(seqNum);

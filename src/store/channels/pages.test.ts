@@ -12,6 +12,7 @@ import { emptyFeeds, forgetChannels, lostIn, useChannels } from "../channels";
 import { useContacts } from "../contacts";
 
 const store = useChannels.getState;
+const ELSEWHERE = new Uint8Array(32).fill(7);
 const shownIn = (channelId: string) => store().feeds[channelId]?.map(({ body }) => body);
 
 beforeEach(async () => {
@@ -43,13 +44,14 @@ async function startChannel() {
   const cek = await getChannelCEK(channelId);
   if (!cek) throw new Error("no key");
   let postHash: Uint8Array = new Uint8Array(32);
-  /** As the relay's next row; on top of the newest post, unless it is a stray. */
-  const post = (author: Identity, body: string, isStray = false) => {
+  /** As the relay's next row; on top of the newest post, unless it names another one. Gives what it names. */
+  const post = (author: Identity, body: string, named = postHash) => {
     const fields = { from: author.orvelId, body, ts: rows.length };
-    const before = { seqNum: rows.length - 1, postHash: isStray ? nacl.randomBytes(32) : postHash };
+    const before = { seqNum: rows.length - 1, postHash: named };
     const built = buildAndSealPost(channelId, fields, before, author.signingSecretKey, cek);
     rows.push({ seqNum: built.seqNum, ...built.wire });
-    if (!isStray) postHash = built.postHash;
+    if (named === postHash) postHash = built.postHash;
+    return named;
   };
   for (const text of ["first", "second", "third"]) post(user, text);
 
@@ -105,22 +107,70 @@ test("an open feed goes on by itself until it has the newest post", async () => 
   expect(shownIn(channelId)?.at(-1)).toBe("newest");
 });
 
-test("a row that seems to belong to another chain is a reason to read all anew, but only once", async () => {
+test("a row that seems to belong to another chain is a reason to read all anew, but once a day", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const { user, rows, post, load } = await startChannel();
   for (let i = 0; i < 1_000; i++) post(user, "old");
   await load();
-  const pagesNow = async () => {
-    vi.setSystemTime(Date.now() + 2 * HOUR_MS);
+  const pagesNow = async (hours = 2) => {
+    vi.setSystemTime(Date.now() + hours * HOUR_MS);
     return (await load()).pages;
   };
-  post(user, "stray", true);
+  post(user, "stray", ELSEWHERE);
   expect(await pagesNow()).toBeGreaterThan(5);
   addRubbish(rows, 1, 40);
   expect(await pagesNow()).toBeLessThan(3);
-  post(user, "stray", true);
-  expect(await pagesNow()).toBeGreaterThan(5);
+  post(user, "stray", ELSEWHERE);
+  expect(await pagesNow()).toBeLessThan(5); // from the head that was found right
   expect(await pagesNow()).toBeLessThan(3);
+  post(user, "stray", ELSEWHERE);
+  expect(await pagesNow(25)).toBeGreaterThan(5);
+  expect(await pagesNow()).toBeLessThan(3);
+});
+
+test("rubbish of many megabytes behind the head is read again once a day at most", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const { user, rows, post, load } = await startChannel();
+  await load();
+  addRubbish(rows, 100, 64_000);
+  const isReadAgain = async (hours: number) => {
+    post(user, "stray", ELSEWHERE);
+    vi.setSystemTime(Date.now() + hours * HOUR_MS);
+    return (await load()).bytes > 8_000_000;
+  };
+  await load();
+  expect([await isReadAgain(2), await isReadAgain(2), await isReadAgain(25)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
+test("whoever posts beside the chain after each post holds up nobody", async () => {
+  const { user, channelId, rows, post, relay, load } = await startChannel();
+  await load();
+  addRubbish(rows, 10_000, 40);
+  const texts = ["fourth", "fifth", "sixth"];
+  let pullsBefore = 0;
+  const countPulls = () => relay.sent.filter(({ event }) => event === "pubchannel:pull").length;
+  for (const text of texts) {
+    pullsBefore = countPulls();
+    const press = () => store().sendPost(channelId, text, user, null, null, text);
+    expect((await press()).ok || (await press()).ok || (await press()).ok).toBe(true);
+    post(user, "stray", ELSEWHERE);
+  }
+  expect(countPulls() - pullsBefore).toBeLessThan(10);
+  expect(shownIn(channelId)).toEqual(["first", "second", "third", ...texts]);
+});
+
+test("of two posts that name the head the first one counts, also for who has only heard of the other", async () => {
+  const { user, channelId, rows, post, relay, load } = await startChannel();
+  await load();
+  const close = store().attachLive(user, channelId);
+  post(user, "beside", post(user, "fourth"));
+  relay.come("pubchannel:msg", { channelId, ...rows[4] });
+  await expect.poll(() => shownIn(channelId)).toEqual(["first", "second", "third", "fourth"]);
+  close();
 });
 
 test("a post gets through while others post all the time", async () => {
@@ -163,6 +213,26 @@ test("when the relay has lost an old post, nobody loses what follows it", async 
   expect(rows).toHaveLength(length);
   expect(shownIn(channelId)).toEqual(["first"]);
   expect(store().troubles).toEqual({ [channelId]: "channel_gap" });
+});
+
+test("a lost post on which nobody has posted holds up nobody, though its number isn't given again", async () => {
+  const { user, channelId, rows, post, relay, load } = await startChannel();
+  post(user, "fourth");
+  await load();
+  const { acknowledge } = relay;
+  relay.acknowledge = (event, payload) => {
+    const answer = acknowledge(event, payload) as { posts?: PostRow[] };
+    return { ...answer, posts: answer.posts?.filter(({ seqNum }) => seqNum !== 3) };
+  };
+  for (const text of ["fifth", "sixth"]) {
+    expect(await store().sendPost(channelId, text, user)).toEqual({ ok: true });
+  }
+  expect(rows.length).toBeLessThan(10);
+  expect(lostIn(channelId)(store())).toHaveLength(1);
+  await deleteChannelFeed(channelId);
+  emptyFeeds(); // as for somebody who joins now
+  await load();
+  expect(shownIn(channelId)).toEqual(["first", "second", "third", "fifth", "sixth"]);
 });
 
 test("what the relay has after all isn't sent again", async () => {

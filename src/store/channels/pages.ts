@@ -1,9 +1,10 @@
-import { hasHeadRow, normalizePullRow } from "@/crypto/channels";
+import { hasHeadRow, ingestChannelPosts, normalizePullRow } from "@/crypto/channels";
 import { sha256 } from "@/crypto/primitives";
 import type { PostRow } from "@/types/channel";
-import type { FeedPost, FeedProgress, RowMark } from "@/types/feed";
-import { HOUR_MS } from "@/utils/durations";
+import type { FeedPost, FeedProgress, PostMark, RowMark } from "@/types/feed";
+import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { toB64, utf8 } from "@/utils/encoding";
+import { takeTurns } from "@/utils/takeTurns";
 import {
   beginAnew,
   changeProgress,
@@ -28,8 +29,13 @@ const MAX_PAGE_ROWS = 2_000;
 const MAX_REPEATED_BYTES = 32 << 10;
 /** Any member can make it look as if the chain went on elsewhere. */
 const DOUBT_INTERVAL_MS = HOUR_MS;
+/** If much has to be read for it. */
+const COSTLY_DOUBT_INTERVAL_MS = DAY_MS;
+const COSTLY_BYTES = 4 << 20;
 /** Relays give more at once, if they have more. */
 const SHORT_PAGE = { rows: 40, bytes: 256 << 10 };
+/** Looked at behind a gap, before it counts as one. */
+const MAX_GAP_PAGES = 5;
 /** What a row takes beside its ciphertext. */
 const ROW_BYTES = 100;
 
@@ -54,6 +60,7 @@ export interface Load extends Place {
   uselessPages: number;
   /** Strays are a reason to read the channel anew, once. */
   mayDoubt: boolean;
+  isBeforePost: boolean;
 }
 
 export interface Page {
@@ -74,7 +81,13 @@ const LAST_PAGE = { posts: [], isLast: true, isShort: true, hasGap: false };
 
 interface Rows extends Pick<Page, "ok" | "error" | "hasGap"> {
   rows: PostRow[];
+  /** What the same answer holds behind the first number that is missing. */
+  behindGap: PostRow[];
 }
+
+/** Clocks can be set back. */
+const isOver = (since: number, intervalMs: number): boolean =>
+  Math.abs(Date.now() - since) > intervalMs;
 
 const hashOf = ({ seqNum, ciphertext, nonce }: PostRow): string =>
   toB64(sha256(utf8(`${seqNum} ${nonce} ${ciphertext}`)));
@@ -112,9 +125,11 @@ export function beginLoad(
   toldBans(channelId).clear();
   const { last } = progressOf(store, channelId);
   const far = last && last.bytes > MAX_REPEATED_BYTES ? last : null;
-  const mayDoubt = Math.abs(Date.now() - doubtedAt) > DOUBT_INTERVAL_MS || (isBeforePost && !far);
+  const isCostly = last && last.bytes > COSTLY_BYTES;
+  const intervalMs = isCostly ? COSTLY_DOUBT_INTERVAL_MS : DOUBT_INTERVAL_MS;
+  const mayDoubt = isOver(doubtedAt, intervalMs) || (isBeforePost && !far);
   const place = far && !isAtHead ? atLast(far) : atHead(reader);
-  return { ...place, uselessPages: 0, mayDoubt };
+  return { ...place, uselessPages: 0, mayDoubt, isBeforePost };
 }
 
 /** The rows that follow one, up to the first number that is missing. */
@@ -122,7 +137,7 @@ async function fetchRows({ channelId, check }: Reader, since: number): Promise<R
   const answer = await channelRelay().pubchannelPull(channelId, since);
   check();
   if (!answer.ok || !answer.posts) {
-    return { ok: false, error: answer.error, rows: [], hasGap: false };
+    return { ok: false, error: answer.error, rows: [], hasGap: false, behindGap: [] };
   }
   const rows = answer.posts
     .map(normalizePullRow)
@@ -130,12 +145,48 @@ async function fetchRows({ channelId, check }: Reader, since: number): Promise<R
     .filter(({ seqNum }) => Number.isSafeInteger(seqNum) && seqNum > since)
     .sort((a, b) => a.seqNum - b.seqNum)
     .slice(0, MAX_PAGE_ROWS);
-  const end = rows.findIndex(({ seqNum }, i) => seqNum > (rows[i - 1]?.seqNum ?? since) + 1);
-  return { ok: true, rows: end < 0 ? rows : rows.slice(0, end), hasGap: end >= 0 };
+  return { ok: true, ...splitAtGap(rows, since) };
 }
 
-function readAnew(reader: Reader, load: Load, change?: Partial<FeedProgress>): Promise<Page> {
-  beginAnew(reader.store, reader.channelId, change);
+function splitAtGap(rows: PostRow[], since: number): Omit<Rows, "ok" | "error"> {
+  const end = rows.findIndex(({ seqNum }, i) => seqNum > (rows[i - 1]?.seqNum ?? since) + 1);
+  return end < 0
+    ? { rows, hasGap: false, behindGap: [] }
+    : { rows: rows.slice(0, end), hasGap: true, behindGap: rows.slice(end) };
+}
+
+/**
+ * The relay has lost rows, but none that anybody has posted on: the next post behind them names the head, or
+ * there is none yet.
+ */
+async function isGapHarmless(reader: Reader, behindGap: readonly PostRow[]): Promise<boolean> {
+  const { store, channelId, cek, check } = reader;
+  const head = ownHead(store, channelId);
+  const turns = takeTurns();
+  let rows = behindGap;
+  for (let page = 0; page < MAX_GAP_PAGES; page++) {
+    for (const row of rows) {
+      const { posts, hasStrays } = ingestChannelPosts(channelId, [row], cek, head);
+      if (posts.length > 0 || hasStrays) return !hasStrays;
+      await turns();
+      check();
+    }
+    const lastRow = rows.at(-1);
+    if (!lastRow) return true;
+    const next = await fetchRows(reader, lastRow.seqNum);
+    if (!next.ok) return false;
+    rows = [...next.rows, ...next.behindGap];
+  }
+  return false;
+}
+
+function readAnew(
+  reader: Reader,
+  load: Load,
+  change?: Partial<FeedProgress>,
+  start?: PostMark | null,
+): Promise<Page> {
+  beginAnew(reader.store, reader.channelId, change, start);
   Object.assign(load, atHead(reader), { uselessPages: 0, mayDoubt: false });
   return readPage(reader, load);
 }
@@ -183,14 +234,15 @@ async function takeRows(reader: Reader, load: Load, found: Rows): Promise<Page> 
     const newest = stray ? hashOf(stray) : strayBefore;
     changeProgress(store, channelId, { last: mark, stray: newest });
   }
-  const isShort = rows.length < SHORT_PAGE.rows && sizeOf(rows) < SHORT_PAGE.bytes;
+  const isShort = !hasGap && rows.length < SHORT_PAGE.rows && sizeOf(rows) < SHORT_PAGE.bytes;
   return { ...page, isShort };
 }
 
 /** The relay has nothing that follows. What hasn't come again by now is lost. */
-async function endLoad(reader: Reader, load: Load, { hasGap }: Rows): Promise<Page> {
+async function endLoad(reader: Reader, load: Load, { hasGap, behindGap }: Rows): Promise<Page> {
   const { store, channelId, cek } = reader;
-  const { last, formerHead, stray, harmlessStray } = progressOf(store, channelId);
+  const progress = progressOf(store, channelId);
+  const { last, formerHead, checkedHead, checkedAt, stray, harmlessStray } = progress;
   if (last && last.seqNum > load.lastRow) {
     Object.assign(load, atLast(last));
     return readPage(reader, load);
@@ -206,14 +258,21 @@ async function endLoad(reader: Reader, load: Load, { hasGap }: Rows): Promise<Pa
       return takeRows(reader, load, found);
     }
   }
+  const [next] = behindGap;
+  if (next && (await isGapHarmless(reader, behindGap))) {
+    return takeRows(reader, load, { ok: true, ...splitAtGap(behindGap, next.seqNum - 1) });
+  }
   if (load.mayDoubt && !former && stray && stray !== harmlessStray) {
-    return readAnew(reader, load, { doubtedAt: Date.now() });
+    const isAllDue = !load.isBeforePost && isOver(checkedAt, COSTLY_DOUBT_INTERVAL_MS);
+    return readAnew(reader, load, { doubtedAt: Date.now() }, isAllDue ? null : checkedHead);
   }
   const { head, awaited, lost } = progressOf(store, channelId);
   if (awaited.length > 0 || former) {
     const isSame = former && head?.postHashB64 === formerHead?.postHashB64;
     changeProgress(store, channelId, {
       formerHead: null,
+      checkedHead: head,
+      checkedAt: checkedHead ? checkedAt : Date.now(),
       harmlessStray: isSame ? stray : harmlessStray,
       awaited: [],
       lost: awaited.length > 0 ? awaited : lost,

@@ -1,3 +1,4 @@
+import { carriesItsNumber } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
@@ -136,7 +137,7 @@ export async function pullFeed(
   const reader = await openReader(store, channelId, identity);
   if (!reader) return null;
   // The relay tells what the owner has done while the user was away.
-  const stopListening = listenToOwner(store, identity);
+  const stopListening = listenToOwner(store, identity, channelId);
   try {
     const read = () => inReading(reader, () => readOn(reader, options));
     const pulled = await whileLoading(store, channelId, read).catch((failure: unknown) => {
@@ -176,6 +177,10 @@ export async function takePushed(
   if (!reader) return false;
   return inReading(reader, async () => {
     const known = store.getState().heads[channelId]?.seqNum ?? -1;
+    const { head, last } = progressOf(store, channelId);
+    const lastRow = Math.max(head?.seqNum ?? -1, last?.seqNum ?? -1);
+    // Several posts can name the head. The first one counts, and it may be among those that were missed.
+    if (row.seqNum > lastRow + 1) return carriesItsNumber(row, reader.cek);
     const { posts, isAnyInPlace, stray } = await take(reader, [row]);
     if (isAnyInPlace) await storeProgress(store, channelId);
     reader.check();

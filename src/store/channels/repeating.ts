@@ -1,5 +1,6 @@
 import { getChannelSigningKey } from "@/crypto/publicChannelStore";
 import { goneFrom, progressOf } from "./feeds";
+import { channelRelay } from "./relay";
 import { sendDeletion } from "./signedRequests";
 import type { ChannelsStore } from "./state";
 import { toldBans, toldDeletions } from "./told";
@@ -17,10 +18,19 @@ export async function repeatForOwner(store: ChannelsStore, channelId: string): P
     ({ id, seqNum }) => !gone.has(id) && !deletions.has(seqNum),
   );
   const lostBans = (banned[channelId] ?? []).filter((member) => !bans.has(member));
-  const secret = lostDeletions.length > 0 && (await getChannelSigningKey(channelId));
-  for (const { seqNum } of secret ? lostDeletions : []) {
-    if (secret) await sendDeletion(channelId, seqNum, secret);
-    deletions.add(seqNum);
+  let isSameLogin = true; // after another one a number may belong to another post
+  const stopFollowing = channelRelay().onLogin(() => {
+    isSameLogin = false;
+  });
+  try {
+    const secret = lostDeletions.length > 0 && (await getChannelSigningKey(channelId));
+    for (const { seqNum } of lostDeletions) {
+      if (!secret || !isSameLogin) break;
+      await sendDeletion(channelId, seqNum, secret);
+      deletions.add(seqNum);
+    }
+  } finally {
+    stopFollowing();
   }
   for (const member of lostBans) await banMember(channelId, member);
 }
