@@ -88,7 +88,7 @@ test("a new job comes after those that begin anew while it is being made", async
   await saveMessage({ ...message, deliveryStatus: "pending" }, made("1"));
   const second = made("2");
   await new Promise((resolve) => setTimeout(resolve, 5));
-  await restartJobsTo("peer");
+  await restartJobsTo("peer", 0);
   await enqueueOutboxJob(second);
   const waiting = (await loadOutboxJobs()).map(({ msgId }) => msgId);
   expect(waiting.filter((id) => ["1", "2"].includes(id))).toEqual(["1", "2"]);

@@ -417,6 +417,15 @@ describe("a flush", () => {
     expect(await statusOf("old")).toBe("failed");
   });
 
+  test("gives it up also when the peer asks for texts just then: newer ones may have left", async () => {
+    await waiting("old", ana, { createdAt: Date.now() - OUTBOX_MAX_AGE_MS });
+    await withSessionLock(ana.orvelId, () => repeatMessages(ana, me, Date.now()));
+    const { envelopes } = logInToFakeRelay();
+    await flushOutbox(me);
+    expect(envelopes()).toEqual([]);
+    expect(await statusOf("old")).toBe("failed");
+  });
+
   test("keeps back a text that has disappeared meanwhile", async () => {
     await saveMessage(bubble("over", { expiresAt: Date.now() - 1 }));
     for (const id of ["over", "next"]) await waiting(id);

@@ -132,17 +132,19 @@ export const enqueueTogether = (all: readonly (NewJob | JobBatch)[]): Promise<vo
 /**
  * Lets the messages that wait for the peer begin anew, in their order. Gives a time before all of them. One
  * that is leaving at this moment, for where nobody may get it, leaves once more: its end doesn't find the job.
+ * What has never left in all the time since `since` is too late, and stays so: newer ones may have left.
  */
-export const restartJobsTo = (peerId: string): Promise<number> =>
+export const restartJobsTo = (peerId: string, since: number): Promise<number> =>
   withDb(async (db) => {
     const now = Date.now();
     const { changes } = await db.run(
       `UPDATE outbox SET job_id = lower(hex(randomblob(16))), created_at = ?1 - place
        FROM (SELECT job_id AS id, row_number() OVER (ORDER BY created_at DESC, rowid DESC) AS place
              FROM outbox WHERE recipient_orvel_id = ?2
-               AND EXISTS (SELECT 1 FROM messages WHERE messages.id = bubble_id))
+               AND EXISTS (SELECT 1 FROM messages WHERE messages.id = bubble_id
+                 AND (outbox.created_at > ?3 OR delivery_status IN ('sent', 'delivered', 'read'))))
        WHERE job_id = id`,
-      [now, peerId],
+      [now, peerId, since],
     );
     return now - changes - 1;
   });

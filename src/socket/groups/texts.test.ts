@@ -269,7 +269,7 @@ it("texts that were kept back until a member had answered leave in their order, 
   const sending = Promise.all(writing).then(() => {
     isSent = true;
   });
-  while (!isSent) await db.restartJobsTo(orvelId);
+  while (!isSent) await db.restartJobsTo(orvelId, 0);
   await sending;
   const jobs = (await db.loadDueOutboxJobs(Date.now())).filter(
     ({ groupId, recipientOrvelId }) => groupId === restored.id && recipientOrvelId === orvelId,

@@ -20,7 +20,7 @@ import type { NewJob } from "@/types/queue";
 import { DAY_MS } from "@/utils/durations";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { armOutboxScheduler } from "./flush";
-import { deletionFor, directJob } from "./jobs";
+import { deletionFor, directJob, OUTBOX_MAX_AGE_MS } from "./jobs";
 import { payloadOfSent, repeatInGroups } from "./retryMessage";
 
 /**
@@ -70,7 +70,8 @@ export async function repeatSince(
   const { orvelId } = contact;
   const isBlocked = (await findPeer(orvelId))?.blocked;
   const from = { written: Date.now() - MAX_REPEAT_AGE_MS, left: since - CLOCK_MARGIN_MS, leftIn };
-  const createdAt = await restartJobsTo(orvelId);
+  const restart = () => restartJobsTo(orvelId, Date.now() - OUTBOX_MAX_AGE_MS);
+  const createdAt = await restart();
   const repeat = async (messages: readonly Message[]) => {
     const jobs: NewJob[] = [];
     for (const message of messages) {
@@ -83,7 +84,7 @@ export async function repeatSince(
   if (!isBlocked) await forSentMessages(orvelId, orvelId, from, repeat);
   await repeatDeletions(contact, leftIn ? (leftIn[orvelId] ?? from.left) : from.written);
   await repeatInGroups(identity, orvelId, from, createdAt);
-  await restartJobsTo(orvelId); // once more: somebody may have looked meanwhile for what waits
+  await restart(); // once more: somebody may have looked meanwhile for what waits
   void armOutboxScheduler(identity);
 }
 
