@@ -176,6 +176,27 @@ test("who is in by the word of a former admin alone hears better as soon as they
   }
 });
 
+test("somebody whom an admin has out by the word of another one alone isn't told so", async () => {
+  const { groupId, membersOf, anna, ben, carla, dora } = await startGroup();
+  await anna.app.groups.setMemberRole(groupId, ben.orvelId, "admin");
+  await until(async () => (await ben.app.db.getGroup(groupId))?.admins?.length === 2);
+  for (const phone of [carla, dora]) await phone.scan(ben);
+  const { counts } = (await dora.app.db.getGroup(groupId)) ?? {};
+  const members = (await membersOf(dora)).filter((id) => id !== carla.orvelId);
+  const people = { ...counts?.people, [carla.orvelId]: 26 };
+  const change = { members, counts: { ...counts, people } };
+  const told = await dora.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  await dora.app.sendPayload(ben.orvelId, told);
+  await until(async () => !(await membersOf(ben)).includes(carla.orvelId));
+
+  await carla.app.writeToGroup(groupId, "Am I in?");
+  await talk(carla, ben); // whose answer comes before
+  await anna.app.groups.removeMember(groupId, dora.orvelId);
+  await until(async () => (await membersOf(ben)).includes(carla.orvelId));
+  await carla.app.writeToGroup(groupId, "Still here");
+  await until(async () => (await ben.app.texts(groupId)).includes("Carla: Still here"));
+});
+
 test("a group whose owner's app ends as soon as it is made reaches its members", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

@@ -35,6 +35,8 @@ const LIAR = "Mallory";
 /** Joins once all others agree. */
 const NEWCOMER = "Eve";
 const META = { body: "[group:meta]" };
+/** Nobody outside is answered more than three times within ten minutes. */
+const LATER_MS = 11 * 60_000;
 const MORE_MEMBERS = 56;
 const SEND_EVENTS = ["envelope:mb", "envelope", "envelope:v2"] as const;
 const ICONS = ["\u{1F525}", "\u{1F451}"];
@@ -231,13 +233,15 @@ test.each(seeds)(
       const { orvelId } = phoneOf(guest);
       const isIn = async (one: Phone) => (await membersAt(one)).includes(orvelId);
       if (phone === remover || writer === guest || !(await isIn(remover))) return;
-      if (!(await membersAt(remover)).includes(phone.orvelId)) return;
+      /** The remover may have yet to hear that the writer is out, too. */
+      const isWriterIn = async () => (await membersAt(remover)).includes(phone.orvelId);
+      if (!(await isWriterIn())) return;
       await remover.restore();
       await phone.restore();
       if (writer === ON_OTHER_RELAY) await phoneOf("Owner").restore(); // who passes it on
       await remover.app.groups.removeMember(groupId, orvelId);
-      const hasWord = () => hasLiarsWord(phone, orvelId);
-      await until(async () => !(await isIn(phone)) || (await isIn(remover)) || (await hasWord()));
+      const mayStay = async () => (await isIn(remover)) || (await hasLiarsWord(phone, orvelId));
+      await until(async () => !(await isIn(phone)) || !(await isWriterIn()) || (await mayStay()));
       const bubbleId = `without ${guest} ${story.length}`;
       await phone.app.writeToGroup(groupId, "Without you", bubbleId).catch(() => {}); // may be out
       if (!(await isIn(phone))) withheld.push({ guest, writer, bubbleId });
@@ -310,14 +314,18 @@ test.each(seeds)(
         return misled;
       }, 100_000);
 
+    /** The owner reads nothing of blocked people who are out, and some can hear it from nobody else. */
     async function ask(phone: Phone): Promise<void> {
       asking.add(phone);
+      await phoneOf("Owner").app.contacts.setBlocked(phone.orvelId, false);
       await phone.app.writeToGroup(groupId, "Am I in?").catch(() => {}); // they may know by now
     }
 
     /** Nobody else knows whom Mallory has told that they are in. They hear better once they write. */
     async function settle(): Promise<void> {
-      for (const phone of await agree(true)) await ask(phone);
+      const misled = await agree(true);
+      if (misled.length > 0) await relays.jump(LATER_MS);
+      for (const phone of misled) await ask(phone);
       await agree(false);
       for (const phone of phones) {
         if (asking.has(phone)) continue;
@@ -380,7 +388,7 @@ test.each(seeds)(
       }
       for (const phone of phones) await phone.restore();
       if (hasTrouble) await dismiss();
-      await relays.jump(11 * 60_000);
+      await relays.jump(LATER_MS);
       await Promise.all(phones.map((phone) => phone.restart()));
       await settle();
       for (const { guest, writer, bubbleId } of withheld) {

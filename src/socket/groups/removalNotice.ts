@@ -11,9 +11,13 @@ import type { GroupClaim } from "./payload";
  * two, without name and picture.
  */
 
-/** Also false for people who have never been in the group. */
+/**
+ * Also false for people who have never been in the group, and for what another one has changed: it ends
+ * with that one's role, and the signer's word would stay.
+ */
 export const maySayRemoved = (group: Group, signerId: string, orvelId: string): boolean =>
   countOf(group, orvelId) > 0 &&
+  (group.counts?.changedBy?.[orvelId] ?? signerId) === signerId &&
   canSignMetadata(group, signerId, { added: [], removed: [orvelId], infoChanged: false });
 
 /**
