@@ -5,7 +5,7 @@ import { FONTS, type ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { AppText } from "./AppText";
 import { ContactAvatar } from "./ContactAvatar";
-import { Icon } from "./Icon";
+import { VerifiedTick } from "./VerifiedTick";
 
 interface PersonRowProps {
   t: ThemePalette;
@@ -43,7 +43,7 @@ export function PersonRow({ t, contact, avatarSize, onPress, trailing }: PersonR
             >
               {name}
             </AppText>
-            {verified ? <Icon name="Check" size={14} strokeWidth={2.6} color={t.accent} /> : null}
+            {verified ? <VerifiedTick t={t} /> : null}
           </View>
           <AppText t={t} kind="mono" color={t.textDim} numberOfLines={1} style={styles.id}>
             {orvelId}

@@ -6,7 +6,7 @@ import { RadioMark } from "./RadioMark";
 interface RadioRowProps {
   t: ThemePalette;
   label: string;
-  sub: string;
+  sub?: string;
   isSelected: boolean;
   /** The accent lies over the whole row once it is chosen. */
   isTinted?: boolean;
@@ -14,7 +14,7 @@ interface RadioRowProps {
   onPress: () => void;
 }
 
-/** One choice among several, with what it means. */
+/** One choice among several. */
 export function RadioRow(props: RadioRowProps) {
   const { t, label, sub, isSelected, isTinted = false, noBorder = false, onPress } = props;
   return (
@@ -34,9 +34,11 @@ export function RadioRow(props: RadioRowProps) {
         <AppText t={t} kind={isSelected ? "strong" : "body"}>
           {label}
         </AppText>
-        <AppText t={t} kind="secondary">
-          {sub}
-        </AppText>
+        {sub ? (
+          <AppText t={t} kind="secondary">
+            {sub}
+          </AppText>
+        ) : null}
       </View>
     </Pressable>
   );

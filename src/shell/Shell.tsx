@@ -93,7 +93,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
 
   const retryNetwork = () => {
     const { identity } = useIdentity.getState();
-    network.forget();
+    network.goOn();
     if (!identity) return;
     if (isDecoy) return void syncNow(identity).catch(() => {});
     try {

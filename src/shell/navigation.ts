@@ -44,6 +44,9 @@ export const replace = (route: ShellRoute): void =>
   change((stack) => [...stack.slice(0, -1), route]);
 /** In place of all screens. */
 export const reset = (route: ShellRoute): void => change(() => [route]);
+/** Closes what has been opened above it. */
+export const returnTo = (route: ShellRoute): void =>
+  change((stack) => stack.slice(0, stack.indexOf(route) + 1));
 /** Every screen of one contact, group or channel, wherever it stands. */
 export const closeAllOf = (target: string): void =>
   change((stack) => stack.filter((route) => targetOf(route) !== target));

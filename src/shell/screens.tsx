@@ -64,6 +64,7 @@ import {
   push,
   replace,
   reset,
+  returnTo,
   selectTab,
   showArchive,
   useNavigation,
@@ -154,7 +155,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
         emptyStack();
         openGroup(group);
       }}
-      onAddContact={() => replace({ name: "add", orvelId: invite.adminId })}
+      onAddContact={() => push({ name: "add", orvelId: invite.adminId })}
     />
   ),
   groupChat: ({ group }) => (
@@ -291,7 +292,15 @@ const CHAT_OPENS_MS = 400;
 const openContact = (contact: Contact): void => push({ name: "contact", contact });
 const openGroup = (group: Group): void => push({ name: "groupChat", group });
 
-const welcome = (contact: Contact): void => reset({ name: "firstContact", contact });
+/** Who was added to join their group can be asked there. */
+const welcome = (contact: Contact): void => {
+  const { stack } = useNavigation.getState();
+  const joining = stack.findLast(
+    (route) => route.name === "groupJoin" && route.adminId === contact.orvelId,
+  );
+  if (joining) returnTo(joining);
+  else reset({ name: "firstContact", contact });
+};
 
 /** Once the chats are drawn: the first one that is opened is to come as fast as the next. */
 const CHAT_LOADS_AFTER_MS = 1_000;

@@ -37,3 +37,21 @@ test("a connection that broke while the app was away has its time after the retu
   act(() => useConnection.setState({ online: true }));
   expect(result.current.hasError).toBe(false);
 });
+
+test("who has asked for another try goes on without a network, until it has been back", async () => {
+  await renderScreen(<div />);
+  vi.useFakeTimers();
+  const { result } = renderHook(() => useNetworkError(false));
+  const waits = () => act(() => vi.advanceTimersByTime(60_000));
+  const connects = (online: boolean) => act(() => useConnection.setState({ online }));
+  connects(false);
+  waits();
+  expect(result.current.hasError).toBe(true);
+  act(() => result.current.goOn());
+  waits();
+  expect(result.current.hasError).toBe(false);
+  connects(true);
+  connects(false);
+  waits();
+  expect(result.current.hasError).toBe(true);
+});

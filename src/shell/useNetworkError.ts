@@ -13,8 +13,8 @@ const PATIENCE_MS = 5_000;
 const REMEDIES: ReadonlySet<RouteName | undefined> = new Set(["torConnection", "relay"]);
 
 /**
- * Whether the relay has been out of reach for so long that the user is told. That hides the app, but
- * not the settings that can help.
+ * Whether the relay has been out of reach for so long that the user is told: once, until the
+ * connection has been back. That hides the app, but not the settings that can help.
  */
 export function useNetworkError(showsOnboarding: boolean) {
   const online = useConnection((s) => s.online);
@@ -25,9 +25,11 @@ export function useNetworkError(showsOnboarding: boolean) {
     stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",
   );
   const [hasError, setError] = useState(false);
+  const [goesOn, setGoesOn] = useState(false);
+  if (goesOn && online) setGoesOn(false);
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
-  const isWaiting = mayTell && !online && !isPaused && !isAtRemedy;
+  const isWaiting = mayTell && !online && !isPaused && !isAtRemedy && !goesOn;
   const isSilent = !hasIdentity;
   if (hasError && !isSilent && !isWaiting) setError(false);
   useEffect(() => {
@@ -48,6 +50,10 @@ export function useNetworkError(showsOnboarding: boolean) {
     };
   }, [isSilent, isWaiting, hasError]);
 
-  /** Gives a retry as much time as the first attempt had. */
-  return { hasError, forget: () => setError(false) };
+  const goOn = () => {
+    setError(false);
+    setGoesOn(true);
+  };
+  /** `goOn` is for who has been told: what is on the phone can be read without a network. */
+  return { hasError, goOn };
 }

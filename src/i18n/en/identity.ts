@@ -46,6 +46,7 @@ export const identity = {
     title: "Profile",
     didSection: "Decentralized identity",
     didHint: "Optional · off-chain · derived from your key",
+    copyDid: "Copy DID",
     didCopied: "DID copied",
     addStatus: "Add status…",
     editStatus: "Edit status",

@@ -49,6 +49,7 @@ export const identity: Translation<typeof english> = {
     title: "Perfil",
     didSection: "Identidad descentralizada",
     didHint: "Opcional · off-chain · derivada de tu clave",
+    copyDid: "Copiar DID",
     didCopied: "DID copiado",
     addStatus: "Añadir estado…",
     editStatus: "Editar estado",

@@ -49,6 +49,7 @@ export const identity: Translation<typeof english> = {
     title: "Profilo",
     didSection: "Identità decentralizzata",
     didHint: "Facoltativa · off-chain · derivata dalla tua chiave",
+    copyDid: "Copia DID",
     didCopied: "DID copiato",
     addStatus: "Aggiungi uno stato…",
     editStatus: "Modifica stato",

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { AccessibilityInfo } from "react-native";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
@@ -351,4 +352,17 @@ test("a screen reader says who has written a message, and tells of a new one", a
     useMessages.getState().append({ ...news, direction: "in", createdAt: Date.now() }),
   );
   await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Are you there?"));
+});
+
+test("on a small screen the reminder leaves the line below it whole", async () => {
+  const { innerWidth, innerHeight } = window;
+  onTestFinished(() => page.viewport(innerWidth, innerHeight));
+  await page.viewport(280, 500);
+  await openChat((chatId) => useContacts.getState().markVerified(chatId, false));
+  await screen.findByText("Verify this contact");
+  const line = screen.getByText(/^END-TO-END ENCRYPTED/);
+  const { left, top, bottom } = line.getBoundingClientRect();
+  for (const y of [top + 1, bottom - 1]) {
+    expect(document.elementFromPoint(left + 1, y)).toBe(line);
+  }
 });

@@ -171,7 +171,7 @@ function DidSection() {
     <Section t={t} label={translate("profile.didSection")} hint={translate("profile.didHint")}>
       <Pressable
         role="button"
-        aria-label={translate("profile.didCopied")}
+        aria-label={translate("profile.copyDid")}
         onPress={() => void copy()}
         style={({ pressed }) => [styles.did, pressed && { backgroundColor: t.surface2 }]}
       >

@@ -2,9 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, View } from "react-native";
 import { BackButton } from "@/components/BackButton";
-import { Icon } from "@/components/Icon";
-import { RadioMark } from "@/components/RadioMark";
-import { Row } from "@/components/Row";
+import { RadioRow } from "@/components/RadioRow";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
@@ -77,27 +75,22 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
           />
         </Section>
         <Section t={t} label={translate("lockSettings.autoLockTimer")}>
-          {TIMEOUTS_MIN.map((minutes) => (
-            <Row
-              key={minutes}
-              t={t}
-              noBorder={minutes === TIMEOUTS_MIN.at(-1)}
-              icon={<RadioMark t={t} isSelected={minutes === lockTimeoutMin} />}
-              label={
-                minutes === 0
-                  ? translate("lockSettings.immediately")
-                  : translate("lockSettings.afterMinutes", { count: minutes })
-              }
-              trailing={
-                minutes === lockTimeoutMin ? (
-                  <Icon name="Check" size={18} color={t.accent} />
-                ) : (
-                  <View />
-                )
-              }
-              onPress={() => changeTimeout(minutes)}
-            />
-          ))}
+          <View role="radiogroup" aria-label={translate("lockSettings.autoLockTimer")}>
+            {TIMEOUTS_MIN.map((minutes) => (
+              <RadioRow
+                key={minutes}
+                t={t}
+                noBorder={minutes === TIMEOUTS_MIN.at(-1)}
+                label={
+                  minutes === 0
+                    ? translate("lockSettings.immediately")
+                    : translate("lockSettings.afterMinutes", { count: minutes })
+                }
+                isSelected={minutes === lockTimeoutMin}
+                onPress={() => changeTimeout(minutes)}
+              />
+            ))}
+          </View>
         </Section>
       </ScrollView>
       {element}

@@ -31,6 +31,7 @@ const nothing = () => {};
 const leads = { onBack: nothing, onLockTest: nothing, onLockSettings: nothing };
 const press = async (name: string | RegExp) =>
   fireEvent.click(await screen.findByRole("button", { name }));
+const choose = async (name: string) => fireEvent.click(await screen.findByRole("radio", { name }));
 const flip = async (name: string) => fireEvent.click(await screen.findByRole("switch", { name }));
 const isOn = (name: string) => screen.getByRole("switch", { name }).ariaChecked;
 
@@ -92,7 +93,7 @@ test.each<[string, Draw, () => Promise<unknown>, () => void]>([
   [
     "a later lock, one page further",
     settings,
-    () => press("After 30 min"),
+    () => choose("After 30 min"),
     sets({ lockTimeoutMin: 30 }),
   ],
   ["a decoy", panic, () => flip("Activate decoy PIN"), says("Duress Coercion PIN")],
@@ -129,7 +130,7 @@ test.each<[string, Draw, () => Promise<unknown>, () => void]>([
 
 test.each([
   [config, () => flip("Biometrics"), () => chooseTimeout("1 minute")],
-  [settings, () => flip("Require biometrics"), () => press("After 1 min")],
+  [settings, () => flip("Require biometrics"), () => choose("After 1 min")],
 ])("nobody is asked for a stricter lock", async (draw, forgetFingers, lockSooner) => {
   await renderScreen(async () => {
     await lockPhone();
@@ -140,6 +141,17 @@ test.each([
   await forgetFingers();
   await lockSooner();
   await waitFor(sets({ biometricsEnabled: false, lockTimeoutMin: 1 }));
+});
+
+test("the chosen time is named to screen readers", async () => {
+  await renderScreen(async () => {
+    await lockPhone();
+    return settings();
+  });
+  screen.getByRole("radio", { name: "After 5 min", checked: true });
+  await choose("Immediately");
+  await screen.findByRole("radio", { name: "Immediately", checked: true });
+  screen.getByRole("radio", { name: "After 5 min", checked: false });
 });
 
 test("a finger does nothing once its screen has gone: the decoy may be shown", async () => {

@@ -70,16 +70,20 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
       )}
     </>
   );
-  const isFirstRun = onRestored !== undefined; // whoever comes from there wants to restore
+  const isFirstRun = onRestored !== undefined; // nothing is there to be backed up
   return (
     <Page t={t} title={translate("backup.title")} onBack={onBack}>
-      {isFirstRun ? phrasePanel : null}
-      {isFirstRun ? restoreButtons : null}
-      <Summary lastAt={work.lastAt} />
-      <RecoveryPhrase />
-      {isFirstRun ? null : phrasePanel}
-      <PrimaryButton t={t} label={translate("backup.createBtn")} onPress={create} />
-      {isFirstRun ? null : restoreButtons}
+      {isFirstRun ? null : (
+        <>
+          <Summary lastAt={work.lastAt} />
+          <RecoveryPhrase />
+        </>
+      )}
+      {phrasePanel}
+      {isFirstRun ? null : (
+        <PrimaryButton t={t} label={translate("backup.createBtn")} onPress={create} />
+      )}
+      {restoreButtons}
       {element}
       <OverlayModal
         visible={work.isWorking || work.dialog !== null}

@@ -81,7 +81,7 @@ export function InfoHeader({ channel, signingKey }: InfoHeaderProps) {
         disabled={isChanging || (!signingKey && !file)}
         onPress={press}
       >
-        <Avatar t={t} size={76} color={t.accent} name={name} seed={channelId} photoUri={file} />
+        <Avatar t={t} size={76} name={name} seed={channelId} photoUri={file} />
         {signingKey ? (
           <View style={[styles.badge, { backgroundColor: t.accent, borderColor: t.bg }]}>
             {isChanging ? (

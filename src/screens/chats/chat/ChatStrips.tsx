@@ -33,21 +33,23 @@ export function ChatStrips(props: ChatStripsProps) {
   const { t } = useTheme();
   const onVerify = props.onVerify ?? props.onContactDetail;
   return (
-    <ScrollView
-      style={styles.strips}
-      alwaysBounceVertical={false}
-      keyboardShouldPersistTaps="handled"
-    >
-      <SearchResults t={t} search={search} />
-      <Offline t={t} />
-      {changedKey ? (
-        <KeyChange t={t} contact={contact} changedKey={changedKey} onVerify={onVerify} />
-      ) : (
-        <VerifyReminder t={t} contact={contact} isHidden={isWriting} onVerify={onVerify} />
-      )}
-      <Pinned t={t} chatId={contact.orvelId} onShow={onShowMessage} />
+    <>
+      <ScrollView
+        style={styles.strips}
+        alwaysBounceVertical={false}
+        keyboardShouldPersistTaps="handled"
+      >
+        <SearchResults t={t} search={search} />
+        <Offline t={t} />
+        {changedKey ? (
+          <KeyChange t={t} contact={contact} changedKey={changedKey} onVerify={onVerify} />
+        ) : (
+          <VerifyReminder t={t} contact={contact} isHidden={isWriting} onVerify={onVerify} />
+        )}
+        <Pinned t={t} chatId={contact.orvelId} onShow={onShowMessage} />
+      </ScrollView>
       <Encrypted t={t} />
-    </ScrollView>
+    </>
   );
 }
 

@@ -14,6 +14,7 @@ import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { UnreadBadge } from "@/components/UnreadBadge";
+import { VerifiedTick } from "@/components/VerifiedTick";
 import { ORVEL_ID_RE } from "@/net/relay";
 import { muteActive } from "@/notifications/muteRules";
 import { useTyping } from "@/store/typing";
@@ -176,7 +177,7 @@ function Words({ t, contact, preview, unread }: ContactRowProps) {
               📌
             </AppText>
           ) : null}
-          {contact.verified ? <Icon name="Check" size={14} color={t.accent} /> : null}
+          {contact.verified ? <VerifiedTick t={t} /> : null}
           {isMuted ? <Icon name="BellOff" size={14} color={t.textFaint} /> : null}
         </View>
         <View style={styles.line}>

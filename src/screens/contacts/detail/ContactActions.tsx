@@ -1,10 +1,9 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, useWindowDimensions, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { themedAlert } from "@/components/themedAlert";
-import { useLargeText } from "@/components/useLargeText";
 import { isContactMutedNow } from "@/notifications/muteRules";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
@@ -65,9 +64,13 @@ interface ContactActionProps {
   onPress: () => void;
 }
 
+/** How wide a screen is, measured in letters of the usual size, on which the longest word has room. */
+const FOUR_FIT_FROM_PX = 330;
+
 function ContactAction({ icon, label, isActive = false, onPress }: ContactActionProps) {
   const { t } = useTheme();
-  const isLarge = useLargeText();
+  const { width, fontScale } = useWindowDimensions();
+  const isLarge = width / fontScale < FOUR_FIT_FROM_PX;
   const look = isActive
     ? { borderColor: t.warn, backgroundColor: `${t.warn}1a` }
     : { borderColor: t.border, backgroundColor: t.surface };

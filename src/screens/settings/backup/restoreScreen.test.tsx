@@ -84,3 +84,10 @@ test.each([
   expect(/Disappearing messages are off/.test(outcome.textContent ?? "")).toBe(isOld);
   fireEvent.click(screen.getByRole("button", { name: "OK" }));
 });
+
+test("the first run speaks of no backup: it shows the two ways to restore one", async () => {
+  await renderScreen(<BackupScreen onBack={() => {}} onRestored={() => {}} />);
+  const [, ...ways] = screen.getAllByRole("button").map((button) => button.textContent);
+  expect(ways).toEqual(["Restore from .orvelbak file", "Restore from 32-word phrase"]);
+  expect(screen.queryByText("NO BACKUP YET")).toBeNull();
+});
