@@ -1,5 +1,5 @@
 import { ONION_URL, SERVER_URL } from "@/config";
-import { getActiveDbSlot, guardProfile, itemOfSlot, setSpkCreatedAt } from "@/db/local";
+import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
 import { isDuressMode } from "@/db/profileGuard";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
@@ -150,19 +150,21 @@ export function movedTo(
 /**
  * For an identity that was brought back: it lives where its latest backup says, unless the user has moved
  * since. `onion`: of its own relay; null for the official one, undefined when nothing tells. `isNew`: the
- * profile had another identity, whose relay was another, or none.
+ * profile had another identity, whose relay was another, or none. `beforeMoving`: until it has ended, nothing
+ * has changed.
  */
 export async function returnHome(
   onion: string | null | undefined,
   backupAt: number,
   isNew: boolean,
+  beforeMoving: () => Promise<void> = async () => {},
 ): Promise<void> {
   const relay = canonicalRelay(relayRefFromOnion(onion));
   const since = onion === undefined ? 0 : backupAt;
   const present = await hydrateHomeRelay();
   if (isNew) await setHomeRelay({ relay, since, previous: null });
   else if (since > present.since && !sameRelay(relay, present.relay)) {
-    await setSpkCreatedAt(0); // the prekeys there are those of the phone before: the next login renews them
+    await beforeMoving();
     await setHomeRelay(movedTo(relay, since, present));
   }
 }

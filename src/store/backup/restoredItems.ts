@@ -6,6 +6,7 @@ import {
   noteItemsStored,
   type SealedSecrets,
   saveSecrets,
+  setSpkCreatedAt,
 } from "@/db/local";
 import { returnHome } from "@/net/homeRelay";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
@@ -54,7 +55,9 @@ export async function storeRestoredItems(slot: string): Promise<void> {
   await restoreSettings(items.preferences);
   checkProfile();
   await noteRestored(slot, items.restored, secrets !== null);
-  await returnHome(items.homeRelay, items.restored.backupAt ?? 0, secrets !== null);
+  // The prekeys at that relay are those of the phone before: the next login renews them.
+  const renewPreKeys = () => setSpkCreatedAt(0);
+  await returnHome(items.homeRelay, items.restored.backupAt ?? 0, secrets !== null, renewPreKeys);
   if (secrets) {
     await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]); // they were another's
     await saveSecrets(slot, secrets);
