@@ -1,4 +1,4 @@
-import { isLoopbackUrl } from "@/net/loopback";
+import { isLoopbackUrl } from "@/utils/loopback";
 import app from "../app.json";
 
 /** The settings of a build. Who runs relays of their own puts their addresses here. */

@@ -2,7 +2,7 @@ import { createIdentity, type Identity } from "@/crypto/identity";
 import { ensureDevicePreKeys, type PreKeySet } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat } from "@/db/local";
-import { moveToProfile } from "@/runtime/profileWork";
+import { moveToProfile } from "@/db/profileWork";
 import { handleIncoming, handleIncomingV2 } from "@/socket/receiving/intake";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { encryptAndDeliver } from "@/socket/sending/transmit";

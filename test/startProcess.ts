@@ -26,7 +26,7 @@ export async function startProcess() {
   return {
     db: await import("@/db/local"),
     engine,
-    work: await import("@/runtime/profileWork"),
+    work: await import("@/db/profileWork"),
     alerts,
     useIdentity,
     identity: useIdentity.getState,

@@ -1,9 +1,9 @@
 import { generateChannelIdentity, serializeSignedManifest, signManifest } from "@/crypto/channels";
 import { loadChannelFeed } from "@/db/local";
+import { pause } from "@/platform/time/pause";
 import { useChannels } from "@/store/channels";
 import { verifiedManifestFor } from "@/store/channels/entries";
 import type { ChannelManifest } from "@/types/channel";
-import { pause } from "@/utils/pause";
 import { followChannel, makeUser, serveChannels } from "../../test/fakeChannel";
 import { type BenchResult, microsOf, microsOnce } from "./measure";
 

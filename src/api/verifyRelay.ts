@@ -1,7 +1,7 @@
 import { type RelayRef, relayBaseUrl } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
 import { isTorAvailable } from "@/net/tor";
-import { isDuress } from "@/store/shownData";
+import { isDuressMode } from "@/runtime/profileGuard";
 import { isRecord, isText } from "@/utils/json";
 
 /** Whether an address is that of a relay on which the user could live. */
@@ -23,7 +23,7 @@ const textOf = (value: unknown): string | undefined => (isText(value) && value ?
 export async function verifyRelay({ onion }: RelayRef): Promise<RelayCheck> {
   const fail = (error: RelayFault): RelayCheck => ({ ok: false, error });
   if (!isTorAvailable()) return fail("tor_unavailable");
-  if (isDuress()) return fail("unreachable");
+  if (isDuressMode()) return fail("unreachable");
   const baseUrl = relayBaseUrl(onion);
   try {
     const answer = await relayFetch(`${baseUrl}/relay/info`);

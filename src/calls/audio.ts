@@ -1,6 +1,6 @@
 import { callAudio } from "@/platform/callAudio";
 import type { AudioRouting } from "@/platform/callAudio/types";
-import { withPickingGuard } from "@/utils/picking";
+import { withPickingGuard } from "@/platform/pickers/picking";
 
 /** Where the sound of a call goes, and what the phone may do meanwhile. Nothing here ever fails. */
 

@@ -1,7 +1,7 @@
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isCallRunning, useCall } from "@/store/call";
 import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { usePreferences } from "@/store/preferences";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { hangupGroupCall } from "./group/ending";
 import { forgetWantedCall } from "./group/wanted";
 import { endCall, historyIsWritten } from "./oneToOne/ending";

@@ -3,6 +3,8 @@ import { randomUuid } from "@/crypto/uuid";
 import { guardProfile } from "@/db/local";
 import { isForeign } from "@/net/homeRelay";
 import { relayNow } from "@/net/relayClock";
+import { pause } from "@/platform/time/pause";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isConnected, nextLogin, type RelaySocket } from "@/socket/relaySocket";
 import { type OutgoingMessage, sendMessage } from "@/socket/send";
 import { awaitMailboxRoute, isMailboxOpen } from "@/socket/sending/routes";
@@ -14,8 +16,6 @@ import type { WireEnvelope } from "@/types/wire";
 import { CAP_SEALED_CALLS, contactHasCap } from "@/utils/caps";
 import { tryFromB64 } from "@/utils/encoding";
 import { isRecord, isText, parseRecord } from "@/utils/json";
-import { pause } from "@/utils/pause";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { fetchTurnConfig } from "@/webrtc/turn";
 import { hasEnded } from "./oneToOne/current";
 

@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { PERSON_MAX_PIXELS } from "@/platform/pictures/pictureSize";
 import type { ThemePalette } from "@/theme";
-import { PERSON_MAX_PIXELS } from "@/utils/pictureSize";
 import { type AvatarForm, avatarForm } from "./avatarForm";
 import { Icon } from "./Icon";
 import { Identicon } from "./Identicon";

@@ -13,8 +13,8 @@ import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSharedValue } from "react-native-reanimated";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
+import { PICTURE_MAX_PIXELS } from "@/platform/pictures/pictureSize";
 import { FONTS, type ThemePalette, useReduceMotion } from "@/theme";
-import { PICTURE_MAX_PIXELS } from "@/utils/pictureSize";
 import {
   type CropLayout,
   type CropTransform,

@@ -5,9 +5,9 @@ import {
   resolveKeptMedia,
   resolveMediaDetailed,
 } from "@/crypto/media/openedMedia";
+import { pause } from "@/platform/time/pause";
 import { useConnection } from "@/store/connection";
 import { noteComing } from "@/utils/bringing";
-import { pause } from "@/utils/pause";
 import { pictureOf } from "../../test/pictureOf";
 import { MediaImage } from "./MediaImage";
 

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { Image, type ImageResizeMode, type ImageStyle, type StyleProp } from "react-native";
-import { PICTURE_MAX_PIXELS, SHARP_MAX_PIXELS } from "@/utils/pictureSize";
+import { PICTURE_MAX_PIXELS, SHARP_MAX_PIXELS } from "@/platform/pictures/pictureSize";
 import { useView } from "./useViewUri";
 
 interface PictureProps {

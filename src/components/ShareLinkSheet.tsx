@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet } from "react-native";
+import { shareText } from "@/platform/share/shareText";
 import { useTheme } from "@/theme";
-import { shareText } from "@/utils/shareText";
 import { AppText } from "./AppText";
 import { FloatingMenu } from "./FloatingMenu";
 import { Icon } from "./Icon";

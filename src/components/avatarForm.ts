@@ -1,4 +1,4 @@
-import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
+import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/platform/pictures/pictureSize";
 
 /** A picture is never loaded from the web: its address may be a peer's choice, and would bypass Tor. */
 const LOCAL_PICTURE = /^(file:\/\/|content:\/\/|data:|blob:)/;

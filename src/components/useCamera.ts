@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { appState } from "@/platform/appState";
 import { type CameraAccess, camera } from "@/platform/camera";
-import { withPickingGuard } from "@/utils/picking";
+import { withPickingGuard } from "@/platform/pickers/picking";
 
 /** Whether the app may use the camera; null until that is known. */
 export function useCamera() {

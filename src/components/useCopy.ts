@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { copySensitiveText } from "@/utils/clipboard";
+import { copySensitiveText } from "@/platform/clipboard/copying";
 
 /** For a control that copies, and shows for a moment that it has. A copy that fails shows nothing. */
 export function useCopy(shownMs: number) {

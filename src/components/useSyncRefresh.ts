@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from "react";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { syncNow } from "@/socket/client";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { useMounted } from "./useMounted";
 
 export const SYNC_REFRESH_MAX_MS = 15_000;

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { files } from "@/platform/files";
 import { watchFile } from "@/platform/files/changes";
-import { pixelsOfDataUri, pixelsOfFile } from "@/utils/pictureSize";
+import { pixelsOfDataUri, pixelsOfFile } from "@/platform/pictures/pictureSize";
 
 const isFile = (uri: string | undefined): uri is string => uri?.startsWith("file://") ?? false;
 

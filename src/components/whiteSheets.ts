@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { Transparent } from "@/platform/pictures/onWhite";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 
 const LIMIT_MS = 10_000;
 

@@ -1,6 +1,6 @@
+import { pause } from "@/platform/time/pause";
 import { fromB64, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
-import { pause } from "@/utils/pause";
 import { openForeignBox } from "./foreignBox";
 import { hkdfSHA256, hmacSHA256, nacl } from "./primitives";
 import { type VaultKey, vault } from "./vault";

@@ -1,9 +1,14 @@
-import { noteIdItems } from "@/db/idItems";
+import { noteIdItems } from "@/platform/secureStore/idItems";
+import {
+  listAndWrite,
+  readStoredList,
+  updateStoredList,
+  withoutEntry,
+} from "@/platform/secureStore/storedList";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
 import { isNumber, isText, parseRecord } from "@/utils/json";
 import { deleteItems, ss } from "@/utils/secureStore";
-import { listAndWrite, readStoredList, updateStoredList, withoutEntry } from "@/utils/storedList";
 import { SENDER_KEY_BYTES, type SenderKeyState } from "./channelKey";
 
 /** The sender keys of each group's members, and for each group a list of who has one stored. */

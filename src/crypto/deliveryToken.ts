@@ -1,4 +1,4 @@
-import { getIdItem, setIdItem } from "@/db/idItems";
+import { getIdItem, setIdItem } from "@/platform/secureStore/idItems";
 import { toB64, utf8 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { nacl, sha256 } from "./primitives";

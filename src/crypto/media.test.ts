@@ -31,7 +31,7 @@ const transfers = vi.hoisted(() => ({
   /** What a host that a peer has named sends. */
   foreign: null as Uint8Array | null,
 }));
-vi.mock("@/utils/pause", () => ({
+vi.mock("@/platform/time/pause", () => ({
   pause: async (ms = 0) => {
     if (ms > 0) transfers.waits.push(ms);
     await new Promise((resolve) => setTimeout(resolve));

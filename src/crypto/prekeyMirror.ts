@@ -1,9 +1,9 @@
-import { slotItem } from "@/db/slots";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { parseList } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { deleteItems, ss } from "@/utils/secureStore";
+import { slotItem } from "@/utils/slots";
 import { firstOpkId, setOfOpk } from "./prekeyIds";
 import type { StoredSecret } from "./vault";
 

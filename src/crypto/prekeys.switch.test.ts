@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { persistPrekeySecretsDurably } from "@/api/registration";
 import * as db from "@/db/local";
+import { moveToProfile } from "@/db/profileWork";
 import type { SqliteConnection } from "@/platform/sqlite/types";
-import { moveToProfile } from "@/runtime/profileWork";
 import { toB64, utf8 } from "@/utils/encoding";
 import { createIdentity, type Identity } from "./identity";
 import { ensureDevicePreKeys, preKeyRelay, uploadPreKeys } from "./prekeys";

@@ -1,9 +1,14 @@
-import { ALL_PROFILES, noteIdItems } from "@/db/idItems";
+import { ALL_PROFILES, noteIdItems } from "@/platform/secureStore/idItems";
+import {
+  readStoredList,
+  updateStoredList,
+  withEntry,
+  withoutEntry,
+} from "@/platform/secureStore/storedList";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { keySafe } from "@/utils/itemName";
 import { isNumber, isText, parseList, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
-import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
 import { deriveChannelDeliveryToken } from "./channelDeliveryToken";
 
 /** The secrets and the small state of every public channel that the user follows or owns. */

@@ -6,8 +6,8 @@ import { files } from "@/platform/files";
 import { secureStore } from "@/platform/secureStore";
 import { openDatabase } from "@/platform/sqlite";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { pause } from "@/platform/time/pause";
 import { toB64 } from "@/utils/encoding";
-import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
 import {
   DbKeyMismatchError,

@@ -1,11 +1,25 @@
 import { recallRelayTime } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { pause } from "@/platform/time/pause";
 import { hook } from "@/runtime/hook";
+import {
+  endEarlierWork,
+  guardActivation,
+  guardMode,
+  guardProfile,
+  ProfileChangedError,
+} from "@/runtime/profileGuard";
 import { toHex } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
-import { pause } from "@/utils/pause";
+import {
+  databaseFileOf,
+  getActiveDbSlot,
+  markActiveSlot,
+  secretKeySlot,
+  signSecretKeySlot,
+} from "@/utils/slots";
 import { closeQuietly, migratePlaintextIfNeeded, openWithKey } from "./connection/databaseFile";
 import {
   DbInitExhaustedError,
@@ -14,32 +28,28 @@ import {
   isKeyMismatch,
   isNativeNotReady,
   isRecoverable,
-  ProfileChangedError,
 } from "./connection/errors";
 import { allowDbKeys, forgetDbKey, getDbKey, needDbKeys, refuseDbKeys } from "./connection/keys";
 import { slotInUse } from "./connection/slotInUse";
 import { deleteSomeRows, type RunStep, wipeMediaFiles } from "./messages/deletion";
 import { prepareMediaUses } from "./messages/mediaUses";
-import { endEarlierWork, guardActivation, guardMode, guardProfile } from "./profileGuard";
 import { initSchema } from "./schema";
-import {
-  databaseFileOf,
-  getActiveDbSlot,
-  markActiveSlot,
-  secretKeySlot,
-  signSecretKeySlot,
-} from "./slots";
 
 /** The connection to the active profile's database, and the queue that all work on it goes through. */
 
-export { DbKeyMismatchError, ProfileChangedError } from "./connection/errors";
-export { forgetDbKey, getDbKey } from "./connection/keys";
-export { activeSince, guardProfile, tryForProfile } from "./profileGuard";
+export {
+  activeSince,
+  guardProfile,
+  ProfileChangedError,
+  tryForProfile,
+} from "@/runtime/profileGuard";
 export {
   getActiveDbSlot,
   itemOfSlot,
   slotItem,
-} from "./slots";
+} from "@/utils/slots";
+export { DbKeyMismatchError } from "./connection/errors";
+export { forgetDbKey, getDbKey } from "./connection/keys";
 
 export const getSecretKeySlot = (slot = getActiveDbSlot()): string => secretKeySlot(slot);
 export const getSignSecretKeySlot = (slot = getActiveDbSlot()): string => signSecretKeySlot(slot);

@@ -1,4 +1,5 @@
 import { randomDecoyKeys } from "@/crypto/identity";
+import { readAgain } from "@/platform/time/readAgain";
 import { userLocale } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
@@ -6,7 +7,6 @@ import { DAY_MS, MINUTE_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, parseJson } from "@/utils/json";
 import { locks } from "@/utils/locks";
-import { readAgain } from "@/utils/readAgain";
 import { ss } from "@/utils/secureStore";
 import { DECOY_CONVERSATIONS } from "./decoyData/conversations";
 import { isDecoyNamed, nameDecoy, nameOwn } from "./decoyData/lastOpened";

@@ -1,10 +1,10 @@
 import type { StoredIdentity } from "@/crypto/identity";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { ss } from "@/utils/secureStore";
+import { secretKeySlot, signSecretKeySlot } from "@/utils/slots";
 import { inTransaction } from "./connection/transaction";
 import { getActiveDbSlot, withDb, withSlotDb } from "./core";
 import { replaceRow } from "./rows";
-import { secretKeySlot, signSecretKeySlot } from "./slots";
 
 /** A profile's identity: its public half is a row, its two sealed secrets are items. */
 

@@ -1,5 +1,6 @@
 /** The storage layer as the rest of the app sees it. */
 
+export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "@/utils/slots";
 export * from "./callHistory";
 export * from "./channelFeed";
 export { databaseFolder } from "./connection/databaseFile";
@@ -66,6 +67,5 @@ export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
 export { forgetUnheard, loadHearing, loadUnheard, noteUnheard } from "./sessions/unheard";
 export { noteUnreadable, unreadableSince } from "./sessions/unreadable";
-export { ACTIVE_SLOT_ITEM, databaseFileOf, primarySlotOf, SLOTS_TO_ERASE } from "./slots";
 export { endWakeUp, loadWakeUps, saveWakeUp } from "./wakeUps";
 export * from "./wipe";

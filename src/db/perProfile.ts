@@ -1,4 +1,4 @@
-import { getActiveDbSlot } from "./slots";
+import { getActiveDbSlot } from "@/utils/slots";
 
 const memories = new Set<Map<string, unknown>>();
 

@@ -2,6 +2,7 @@ import type { StoredIdentity } from "@/crypto/identity";
 import type { Contact } from "@/types/contact";
 import type { KeptMessage } from "@/types/message";
 import { isText, parseList } from "@/utils/json";
+import { getActiveDbSlot } from "@/utils/slots";
 import { inTransaction } from "./connection/transaction";
 import { addMissingContacts } from "./contacts";
 import { guardProfile, withDb } from "./core";
@@ -14,7 +15,6 @@ import { noteRestored } from "./messages/textGaps";
 import { addMissingMessages } from "./messages/wholeChats";
 import { replaceRow } from "./rows";
 import { writeUnheard } from "./sessions/unheard";
-import { getActiveDbSlot } from "./slots";
 
 /**
  * An identity that comes back, with what belonged to it: all of it or nothing, wherever the phone

@@ -1,22 +1,27 @@
 import { deleteAllChannels } from "@/crypto/publicChannelStore";
 import { files } from "@/platform/files";
+import {
+  forgetIdItems,
+  ID_ITEMS_LIST,
+  removeAllIdItems,
+  slotsWithIdItems,
+} from "@/platform/secureStore/idItems";
+import { readStoredList } from "@/platform/secureStore/storedList";
+import { interruptAll } from "@/platform/time/interruption";
+import { withTimeLimit } from "@/platform/time/timeLimit";
+import { giveUpAfter } from "@/platform/time/timers";
 import { hook } from "@/runtime/hook";
 import { clearNotifyShare, disableUnifiedPush } from "@/runtime/services";
 import { inTurn, locksInUse } from "@/utils/inTurn";
-import { interruptAll } from "@/utils/interruption";
 import { isItemName } from "@/utils/itemName";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { deleteItems } from "@/utils/secureStore";
-import { readStoredList } from "@/utils/storedList";
-import { withTimeLimit } from "@/utils/timeLimit";
-import { giveUpAfter } from "@/utils/timers";
+import { ACTIVE_SLOT_ITEM, getActiveDbSlot, SLOTS_TO_ERASE } from "@/utils/slots";
 import { databaseFolder } from "./connection/databaseFile";
 import { closeActiveDatabase, shutDb } from "./core";
 import { resetDecoyCache } from "./decoyData";
 import { forgetLastOpened } from "./decoyData/lastOpened";
-import { forgetIdItems, ID_ITEMS_LIST, removeAllIdItems, slotsWithIdItems } from "./idItems";
-import { ACTIVE_SLOT_ITEM, getActiveDbSlot, SLOTS_TO_ERASE } from "./slots";
 import { dropWipeMark, markWipe, nameInMark, readWipeMark } from "./wipe/mark";
 import { listOlderItems, searchAlone } from "./wipe/olderItems";
 import { deleteIdItems, deleteSlotItems, slotsWithDatabase } from "./wipe/slotDeletion";

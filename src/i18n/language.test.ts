@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { deviceLanguages } from "@/platform/deviceLanguages";
-import { pause } from "@/utils/pause";
+import { pause } from "@/platform/time/pause";
 
 vi.mock("@/platform/deviceLanguages", () => ({ deviceLanguages: vi.fn(() => ["en"]) }));
 

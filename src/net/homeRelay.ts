@@ -1,11 +1,11 @@
 import { ONION_URL, SERVER_URL } from "@/config";
-import { getActiveDbSlot, guardProfile, itemOfSlot } from "@/db/local";
-import { isDuressMode } from "@/db/profileGuard";
+import { guardProfile, isDuressMode } from "@/runtime/profileGuard";
 import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { isNumber, isRecord, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
+import { getActiveDbSlot, itemOfSlot } from "@/utils/slots";
 import {
   canonicalRelay,
   isOfficialRelay,

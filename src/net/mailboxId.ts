@@ -1,12 +1,12 @@
 import { hkdfSha256, nacl, sha256, verifyDetached } from "@/crypto/primitives";
-import { getIdItem, setIdItem } from "@/db/idItems";
-import { getActiveDbSlot, itemOfSlot } from "@/db/local";
+import { getIdItem, setIdItem } from "@/platform/secureStore/idItems";
 import { DAY_MS } from "@/utils/durations";
 import { concatBytes, toB64, tryFromB64, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
+import { getActiveDbSlot, itemOfSlot } from "@/utils/slots";
 import {
   firstListedDay,
   LIST_DAYS,

@@ -1,4 +1,4 @@
-import { getIdItem, setIdItem } from "@/db/idItems";
+import { getIdItem, setIdItem } from "@/platform/secureStore/idItems";
 import { DAY_MS } from "@/utils/durations";
 import { toB64, tryFromB64 } from "@/utils/encoding";
 import { isText } from "@/utils/json";

@@ -1,7 +1,7 @@
 import { MAILBOX_ENABLED } from "@/config";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { fromB64, toB64Url } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
-import { namedTimers } from "@/utils/namedTimers";
 import { homeRelayOnionUrl } from "./homeRelay";
 import { epochFor, getOwnCurrentMailbox, msUntilDayEnds } from "./mailboxId";
 import { onRelayTimeChange, relayNow } from "./relayClock";

@@ -1,6 +1,6 @@
 import { POW_DIFFICULTY_MAX, powSha256 } from "@/crypto/primitives";
+import { interruptible } from "@/platform/time/interruption";
 import { utf8 } from "@/utils/encoding";
-import { interruptible } from "@/utils/interruption";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import { relayFetch } from "./relayFetch";
 

@@ -1,4 +1,4 @@
-import { isLoopbackUrl } from "./loopback";
+import { isLoopbackUrl } from "@/utils/loopback";
 import { isTorAvailable, startTor, torHttpRequest } from "./tor";
 
 interface RelayFetchOptions {

@@ -1,11 +1,11 @@
 import { files } from "@/platform/files";
+import { interruptible } from "@/platform/time/interruption";
+import { withTimeLimit } from "@/platform/time/timeLimit";
+import { lookAtClock } from "@/platform/time/timers";
 import { tor } from "@/platform/tor";
 import type { OrvelTorModule, TorStatus } from "@/platform/tor/types";
-import { interruptible } from "@/utils/interruption";
 import { isNumber, isText, parseRecord } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
-import { withTimeLimit } from "@/utils/timeLimit";
-import { lookAtClock } from "@/utils/timers";
 import { noteError, noteTor } from "./diagnostics";
 
 export interface TorHttpAnswer {

@@ -1,6 +1,6 @@
+import { giveUpAfter } from "@/platform/time/timers";
 import { tor } from "@/platform/tor";
 import { isText, parseJson } from "@/utils/json";
-import { giveUpAfter } from "@/utils/timers";
 import { onTorStatus, startTor, TorNotReadyError } from "./tor";
 
 type SocketListener = (...args: unknown[]) => void;

@@ -1,5 +1,7 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
+import { pause } from "@/platform/time/pause";
+import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
 import { connect, connectMailboxForIdentity } from "@/socket/client";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
@@ -9,8 +11,6 @@ import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { isRecord, isText } from "@/utils/json";
-import { pause } from "@/utils/pause";
-import { untilState } from "@/utils/untilState";
 import { loadedIdentity } from "./loadedIdentity";
 import { isWakeUp } from "./push/data";
 import { attachLocalNotificationHandlers } from "./push/registration";

@@ -1,4 +1,5 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
+import { pause } from "@/platform/time/pause";
 import { startForTask } from "@/runtime/services";
 import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
@@ -6,7 +7,6 @@ import { useChannels } from "@/store/channels";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
-import { pause } from "@/utils/pause";
 import { CHANNEL_SYNC_TASK } from "./channelSyncTask";
 import { loadedIdentity } from "./loadedIdentity";
 

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
+import { untilState } from "@/platform/time/untilState";
 import { useIdentity } from "@/store/identity";
-import { untilState } from "@/utils/untilState";
 
 const LIMIT_MS = 60_000;
 

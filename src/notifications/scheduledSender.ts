@@ -1,12 +1,12 @@
 import { hasFailingJobs, loadPendingScheduled, loadWakeUps } from "@/db/local";
 import { backgroundTasks } from "@/platform/backgroundTasks";
+import { pause } from "@/platform/time/pause";
+import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
 import { OUTBOX_MAX_AGE_MS } from "@/socket/outbox";
 import { isDue, sendDueMessages } from "@/socket/scheduled/due";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
-import { pause } from "@/utils/pause";
-import { untilState } from "@/utils/untilState";
 import { wakeAndReconnect } from "./backgroundReconnect";
 import { loadedIdentity } from "./loadedIdentity";
 import { SCHEDULED_SENDER_TASK } from "./scheduledTask";

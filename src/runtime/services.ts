@@ -1,5 +1,3 @@
-import type { Identity } from "@/crypto/identity";
-import type { TorSioSocket } from "@/net/torSocket";
 import type { Locale } from "@/types/locale";
 import type { Message } from "@/types/message";
 import { type Hook, hook } from "./hook";
@@ -73,9 +71,7 @@ export const isDisguiseActive = hook<() => boolean>(() => false);
 export const neutralContent = hook<(kind: "update") => Promise<{ title: string; body: string }>>(
   async () => ({ title: "", body: "" }),
 );
-export const registerForPush = hook<(identity: Identity) => Promise<unknown>>(nothingLater);
-export const bindUnifiedPushEndpoint =
-  hook<(socket: TorSioSocket, mailboxIdsB64: readonly string[]) => Promise<void>>(nothingLater);
+export const registerForPush = hook<() => Promise<unknown>>(nothingLater);
 export const disableUnifiedPush = hook<() => Promise<void>>(nothingLater);
 export const clearNotifyShare = hook<() => Promise<void>>(nothingLater);
 
@@ -102,11 +98,3 @@ export const settleCall = hook<
 export const joinGroupCall = hook<(groupId: string) => void>(nothing);
 /** To the relay socket as soon as there is one, so that a call can ring. */
 export const attachCallHandlers = hook<() => void>(nothing);
-
-// Groups
-/** Fails when the text can't be sent. */
-export const sendToGroup = hook<
-  (identity: Identity, groupId: string, text: string) => Promise<void>
->(async () => {
-  throw new Error("group_not_found");
-});

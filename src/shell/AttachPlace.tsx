@@ -5,11 +5,11 @@ import { alertAfterWait } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
+import { discardFiles } from "@/platform/files/discardFiles";
 import type { PickedFile } from "@/platform/pickers/types";
 import type { Conversation } from "@/screens/chats/chat/conversation";
 import { type AttachEntry, AttachSheetScreen } from "@/screens/media/AttachSheetScreen";
 import { useTheme } from "@/theme";
-import { discardFiles } from "@/utils/discardFiles";
 import { handleFilePick, previewSeveral, shareContact } from "./attachments";
 import { pop } from "./navigation";
 

@@ -1,4 +1,5 @@
 import { attachmentTypeOf } from "@/crypto/media";
+import { isPickerBusy } from "@/platform/pickers/picking";
 import type { PickedFile } from "@/platform/pickers/types";
 import { translate } from "@/runtime/services";
 import {
@@ -7,6 +8,7 @@ import {
   withContact,
   withGroup,
 } from "@/screens/chats/chat/conversation";
+import type { MultiPreviewAsset } from "@/screens/media/pickedMedia";
 import { pickFiles } from "@/screens/media/pickFiles";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { namesOf } from "@/socket/bodyMarkers";
@@ -17,8 +19,6 @@ import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { MessageAttachment } from "@/types/message";
-import type { MultiPreviewAsset } from "@/types/pickedMedia";
-import { isPickerBusy } from "@/utils/picking";
 import { pop, push } from "./navigation";
 
 /** What is sent to a chat from the screens above it. */

@@ -2,9 +2,9 @@ import { act, fireEvent, screen, waitFor, waitForElementToBeRemoved } from "@tes
 import { expect, test } from "vitest";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { getContact } from "@/db/local";
+import { encodeIdentityLink } from "@/net/inviteLinks";
 import { useContacts } from "@/store/contacts";
 import { buildInviteLink } from "@/utils/channelInvite";
-import { encodeIdentityLink } from "@/utils/inviteLinks";
 import { renderScreen } from "../../test/renderScreen";
 import { openLink } from "./links";
 import { useNavigation } from "./navigation";

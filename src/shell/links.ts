@@ -2,19 +2,19 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { type AlertButton, isUnanswered, themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
-import { incomingLinks } from "@/platform/incomingLinks";
-import { joinByLink } from "@/screens/channels/alerts";
-import { useContacts } from "@/store/contacts";
-import { handlePanicDeepLink, PANIC_LINK } from "@/store/remoteWipe";
-import { rememberShownData } from "@/store/shownData";
-import { CHANNEL_LINK, parseInviteLink } from "@/utils/channelInvite";
 import {
   type ParsedIdentityQR,
   parseGroupInviteLink,
   parseIdentityQR,
   universalToScheme,
-} from "@/utils/inviteLinks";
-import { pause } from "@/utils/pause";
+} from "@/net/inviteLinks";
+import { incomingLinks } from "@/platform/incomingLinks";
+import { pause } from "@/platform/time/pause";
+import { joinByLink } from "@/screens/channels/alerts";
+import { useContacts } from "@/store/contacts";
+import { handlePanicDeepLink, PANIC_LINK } from "@/store/remoteWipe";
+import { rememberShownData } from "@/store/shownData";
+import { CHANNEL_LINK, parseInviteLink } from "@/utils/channelInvite";
 import { push } from "./navigation";
 import { underWipingScreen } from "./wiping";
 

@@ -1,8 +1,8 @@
 import type { Conversation } from "@/screens/chats/chat/conversation";
+import type { MultiPreviewAsset } from "@/screens/media/pickedMedia";
 import type { DistributionList } from "@/store/distribution";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
-import type { MultiPreviewAsset } from "@/types/pickedMedia";
 
 type Nothing = Record<never, never>;
 

@@ -1,10 +1,10 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { pause } from "@/platform/time/pause";
 import { loadAttemptsState } from "@/store/lock/attempts";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
-import { pause } from "@/utils/pause";
 import { renderScreen } from "../../test/renderScreen";
 import { push } from "./navigation";
 import { Shell } from "./Shell";

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import { forgetHeldAlerts, holdAlerts, releaseAlerts } from "@/components/themedAlert";
 import { appState } from "@/platform/appState";
+import { isPicking } from "@/platform/pickers/picking";
 import { useIdentity } from "@/store/identity";
 import { onGuessing } from "@/store/lock/askedPin";
 import { usePreferences } from "@/store/preferences";
-import { isPicking } from "@/utils/picking";
 import { coldLockAction, locksOnReturn } from "./lockRules";
 import { useHiddenContent } from "./useHiddenContent";
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { appState } from "@/platform/appState";
-import { forgetPicking } from "@/utils/picking";
+import { forgetPicking } from "@/platform/pickers/picking";
 
 const useWindows = create<{ open: symbol | null }>()(() => ({ open: null }));
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { appState } from "@/platform/appState";
+import { isPicking } from "@/platform/pickers/picking";
 import { usePreferences } from "@/store/preferences";
-import { isPicking } from "@/utils/picking";
 
 /** Hides the screen while the user is elsewhere. True while the cover has to lie over it. */
 export function usePrivacy(): boolean {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { screenProtection } from "@/platform/screenProtection";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { usePreferences } from "@/store/preferences";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /** A phone that doesn't answer must not keep anyone out. */
 const ANSWER_LIMIT_MS = 2_000;

@@ -8,13 +8,13 @@ import {
   stopMailboxPushSubscription,
 } from "@/net/notificationStream";
 import { appState } from "@/platform/appState";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { attachCallHandlers, startCallWakeService, stopCallWakeService } from "@/runtime/services";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isRelayPaused } from "@/store/relayPause";
 import { isDuress } from "@/store/shownData";
-import { namedTimers } from "@/utils/namedTimers";
 import { answerChallenge } from "./connection/challenge";
 import { followLogin, forgetLogin } from "./connection/login";
 import { openRelaySocket } from "./connection/openRelaySocket";

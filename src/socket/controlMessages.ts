@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { perProfile, takeBack } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";

@@ -2,7 +2,7 @@ import { exportIdentitySecrets, type Identity } from "@/crypto/identity";
 import { exportSpkForLinkedDevice } from "@/crypto/prekeys";
 import { nacl } from "@/crypto/primitives";
 import { guardProfile, loadLatestSpkSecret, loadSpkSecret, perProfile } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
 import { deviceList } from "@/store/deviceList";
 import { isDuress } from "@/store/shownData";
 import { toB64, tryFromB64, utf8 } from "@/utils/encoding";

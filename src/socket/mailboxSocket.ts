@@ -17,13 +17,13 @@ import { onRelayTimeChange, relayNow } from "@/net/relayClock";
 import { isTorAvailable, onTorStatus, startTor } from "@/net/tor";
 import { TorSioSocket } from "@/net/torSocket";
 import { appState } from "@/platform/appState";
+import { namedTimers } from "@/platform/time/namedTimers";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { afterOthers } from "@/platform/turns";
-import { bindUnifiedPushEndpoint } from "@/runtime/services";
+import { hook } from "@/runtime/hook";
 import { useContacts } from "@/store/contacts";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
-import { namedTimers } from "@/utils/namedTimers";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { comingDays } from "./mailbox/comingDays";
 import { emptyMailboxes, noteForgotten } from "./mailbox/drain";
 import { isToldRootInUse } from "./mailbox/toldRoot";
@@ -57,6 +57,11 @@ const MIN_ROTATION_MS = 1000;
 const WITHDRAWAL_LIMIT_MS = 2000;
 /** So long a new contact has for listing its mailboxes, as all but older apps do at once. */
 const LISTING_MS = 30_000;
+
+/** Tells the relay where a push for these mailboxes goes. */
+export const bindEndpoint = hook<
+  (socket: TorSioSocket, mailboxIdsB64: readonly string[]) => Promise<void>
+>(async () => {});
 
 interface Login {
   socket: TorSioSocket;
@@ -176,7 +181,7 @@ export async function rebindUnifiedPush(): Promise<void> {
   const { socket, mailbox, others } = own;
   const namesComing = others.some(({ epoch }) => epoch > mailbox.epoch);
   const lacksComing = !namesComing && (await comingDays(mailbox.epoch)).length > 0;
-  if (!lacksComing) await bindUnifiedPushEndpoint(socket, wakingIdsOf(own));
+  if (!lacksComing) await bindEndpoint(socket, wakingIdsOf(own));
   else if (login === own) reconnect();
 }
 

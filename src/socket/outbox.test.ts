@@ -9,7 +9,8 @@ import {
   setActiveDbSlot,
   withDb,
 } from "@/db/local";
-import { moveToProfile } from "@/runtime/profileWork";
+import { moveToProfile } from "@/db/profileWork";
+import { pause } from "@/platform/time/pause";
 import { useContacts } from "@/store/contacts";
 import { resetMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -17,7 +18,6 @@ import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
-import { pause } from "@/utils/pause";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
 import {
   armOutboxScheduler,

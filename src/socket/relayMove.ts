@@ -5,8 +5,8 @@ import { guardProfile } from "@/db/local";
 import { baseUrlOf, changeHomeRelay, getHomeRelay, movedTo } from "@/net/homeRelay";
 import { getLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isDuress } from "@/store/shownData";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { connect, disconnect } from "./client";
 import { broadcastProfileUpdate } from "./profile/broadcast";
 

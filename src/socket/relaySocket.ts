@@ -1,5 +1,5 @@
 import type { TorSioSocket } from "@/net/torSocket";
-import { interruptible } from "@/utils/interruption";
+import { interruptible } from "@/platform/time/interruption";
 import { isRecord, isText } from "@/utils/json";
 
 /**

@@ -1,8 +1,8 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { guardProfile, type MessageWithJob, previousText } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { inRelayTime } from "@/net/relayClock";
-import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
@@ -23,7 +23,7 @@ import {
 } from "./sending/payload";
 import type { RelayHints } from "./sending/routes";
 
-export { toDataUri } from "@/utils/avatarData";
+export { toDataUri } from "@/platform/files/avatarData";
 export { avatarSentTo } from "./profile/ownProfile";
 export { silentWakeHintFor } from "./sending/payload";
 export { buildOutgoingEnvelope } from "./sending/routes";

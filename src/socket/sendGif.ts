@@ -1,9 +1,9 @@
 import { create } from "zustand";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { runForProfile } from "@/db/profileWork";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
-import { runForProfile } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { isDuress } from "@/store/shownData";
 import { sendMedia } from "./sendMedia";

@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { ProfileChangedError } from "@/runtime/profileWork";
+import { ProfileChangedError } from "@/db/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";

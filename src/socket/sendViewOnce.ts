@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { ProfileChangedError } from "@/db/profileWork";
 import { files } from "@/platform/files";
-import { ProfileChangedError } from "@/runtime/profileWork";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";

@@ -34,9 +34,9 @@ import {
   repeatToMember,
   resendToGroup,
   sendAnnouncementsSoon,
-  sendToGroup,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
+import { bindEndpoint } from "@/socket/mailboxSocket";
 import { repeatInGroups, resumeSending, sendGroupHook, sendInterrupted } from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
@@ -90,7 +90,7 @@ services.isDisguiseActive.register(isDisguiseActive);
 services.neutralContent.register(neutralContent);
 services.registerForPush.register(push.registerForPush);
 services.clearNotifyShare.register(clearNotifyShare);
-services.bindUnifiedPushEndpoint.register(bindUnifiedPushEndpoint);
+bindEndpoint.register(bindUnifiedPushEndpoint);
 services.disableUnifiedPush.register(disableUnifiedPush);
 
 // The engine
@@ -126,7 +126,6 @@ repeatInGroups.register(async (identity, memberId, ...since) => {
   await repeatLeaving(identity, memberId);
   await repeatToMember(identity, memberId, ...since);
 });
-services.sendToGroup.register(sendToGroup);
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());
 

@@ -4,6 +4,9 @@ import { recallRelayTime } from "@/net/relayClock";
 import { runDailySummary } from "@/notifications/dailySummary";
 import { registerScheduledSender } from "@/notifications/scheduledTask";
 import { appState } from "@/platform/appState";
+import { namedTimers } from "@/platform/time/namedTimers";
+import { pause } from "@/platform/time/pause";
+import { lookAtClock } from "@/platform/time/timers";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
 import { removeLeftEdits } from "@/screens/media/editor/editingFolder";
 import { connect, disconnect } from "@/socket/client";
@@ -15,10 +18,7 @@ import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { useScheduledMessages } from "@/store/scheduledMessages";
-import { namedTimers } from "@/utils/namedTimers";
-import { pause } from "@/utils/pause";
 import { ss } from "@/utils/secureStore";
-import { lookAtClock } from "@/utils/timers";
 import { clearTurnCache } from "@/webrtc/turn";
 import { removeLeftCopies } from "./leftCopies";
 import { shouldConnectSocket } from "./shouldConnectSocket";
@@ -121,7 +121,7 @@ function applyConnectRule(): void {
   try {
     connect(identity);
   } catch {} // without Tor the app goes on offline
-  void registerForPush(identity);
+  void registerForPush();
 }
 
 function followAppState(): void {

@@ -1,9 +1,9 @@
 import { files } from "@/platform/files";
+import { later } from "@/platform/time/pause";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { utf8 } from "@/utils/encoding";
-import { later } from "@/utils/pause";
 import { GUARD } from "@/utils/textGuard";
 import type { ExportedFile } from "./backup";
 import { chatReader } from "./backup/chats";

@@ -1,9 +1,9 @@
 import type { StoreApi } from "zustand";
 import { changeDecoy, decoyChange } from "@/db/decoyData";
 import { isRelayUp, useConnectionDiag } from "@/net/diagnostics";
+import { namedTimers } from "@/platform/time/namedTimers";
 import type { Message } from "@/types/message";
 import { isRecord } from "@/utils/json";
-import { namedTimers } from "@/utils/namedTimers";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";

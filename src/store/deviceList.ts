@@ -1,8 +1,8 @@
 import { changeDecoy, decoyChange } from "@/db/decoyData";
-import { guardMode } from "@/db/profileGuard";
+import { readStoredList, updateStoredList } from "@/platform/secureStore/storedList";
+import { guardMode } from "@/runtime/profileGuard";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { readStoredList, updateStoredList } from "@/utils/storedList";
 import { isDuress } from "./shownData";
 
 /**

@@ -16,12 +16,12 @@ import {
   withDb,
 } from "@/db/local";
 import { resetHomeRelay } from "@/net/homeRelay";
+import { toDataUri } from "@/platform/files/avatarData";
 import { notifications } from "@/platform/notifications";
-import { toDataUri } from "@/utils/avatarData";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { greetAfterRestore, storeRestoredItems } from "./backup/restoredItems";
 import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
 import { enterProfile, failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { changeDecoy, decoyChange, isDecoyLast } from "@/db/decoyData";
-import { followDuressMode } from "@/db/profileGuard";
+import { followDuressMode } from "@/runtime/profileGuard";
 import { type Locale, SUPPORTED_LOCALES } from "@/types/locale";
 import { inTurn } from "@/utils/inTurn";
 import { isRecord, isText, parseRecord } from "@/utils/json";

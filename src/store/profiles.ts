@@ -10,8 +10,8 @@ import {
   saveIdentity,
 } from "@/db/local";
 import { files } from "@/platform/files";
+import { readStoredList } from "@/platform/secureStore/storedList";
 import { isText } from "@/utils/json";
-import { readStoredList } from "@/utils/storedList";
 import { refuseInDuress, useIdentity } from "./identity";
 import { type StoredProfile, updateProfileEntries } from "./identity/profileEntries";
 import { readProfile, saveFreshProfile, saveLook } from "./identity/profileItems";

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { randomUuid } from "@/crypto/uuid";
 import { deleteScheduled, encryptBody, loadAllScheduled, saveScheduled } from "@/db/local";
-import { ProfileChangedError, runForProfile } from "@/runtime/profileWork";
+import { ProfileChangedError, runForProfile } from "@/db/profileWork";
 import type { ScheduledMessage } from "@/types/queue";
 import { usePreferences } from "./preferences";
 import { encryptForLater, type NewScheduledText, sendDue } from "./scheduledMessages/engineHooks";

@@ -1,5 +1,3 @@
-export type { PreKeyBundle } from "@/crypto/x3dh";
-
 /** Names a relay by its onion host. The official relay is named by null. */
 export interface RelayRef {
   onion: string;

@@ -1,4 +1,4 @@
-import { getActiveDbSlot } from "@/db/slots";
+import { getActiveDbSlot } from "./slots";
 
 /**
  * Every lock that `inTurn` takes, in their order: whoever holds one may wait for those further down,

@@ -1,6 +1,6 @@
 import { secureStore } from "@/platform/secureStore";
+import { TimeLimitError, withTimeLimit } from "@/platform/time/timeLimit";
 import { inLanes } from "./inLanes";
-import { TimeLimitError, withTimeLimit } from "./timeLimit";
 
 const LIMIT_MS = 5_000;
 

@@ -1,6 +1,6 @@
 import { base58 } from "@scure/base";
-import { setIdItem } from "@/db/idItems";
-import { isDuressMode } from "@/db/profileGuard";
+import { setIdItem } from "@/platform/secureStore/idItems";
+import { isDuressMode } from "@/runtime/profileGuard";
 import { concatBytes } from "@/utils/encoding";
 import { parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";

@@ -1,3 +1,4 @@
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { webrtc } from "@/platform/webrtc";
 import type {
   CallPeer,
@@ -8,7 +9,6 @@ import type {
   RtcPeer,
 } from "@/platform/webrtc/types";
 import { isRecord, isText, parseJson } from "@/utils/json";
-import { withPickingGuard } from "@/utils/picking";
 import { rtcConfig } from "./turn";
 
 export type { CallPeer };

@@ -1,10 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
+import type { isPicking, withPickingGuard } from "@/platform/pickers/picking";
 import type { useIdentity } from "@/store/identity";
 import type { makePanicLink, panicLinkOf, readPanicConfig } from "@/store/lock/panicConfig";
 import type { usePreferences } from "@/store/preferences";
 import { toB64 } from "@/utils/encoding";
-import type { isPicking, withPickingGuard } from "@/utils/picking";
 import { until } from "../phones/until";
 import { expo } from "./expo";
 import type { AndroidApp } from "./phone";

@@ -4,10 +4,12 @@ import { randomUuid } from "@/crypto/uuid";
 import { getGroup, loadMessagesByChat, loadPeerStateForAll, missedName } from "@/db/local";
 import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
+import { encodeIdentityQR, parseIdentityQR } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { loadToldMailboxes } from "@/net/mailboxList";
 import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
+import { pause } from "@/platform/time/pause";
 import { openItem } from "@/screens/media/viewOnce/openedItem";
 import { sendReadReceipts } from "@/socket/controlMessages";
 import { type GroupContent, groupMessageId, groupPayload } from "@/socket/groups/payload";
@@ -25,7 +27,6 @@ import { useActiveCalls } from "@/store/activeCalls";
 import { recoveryPhrase, restoreBackup, restorePhrase, writeBackup } from "@/store/backup";
 import { useRestoredIdentity } from "@/store/backup/restoredIdentity";
 import { useCall } from "@/store/call";
-
 import { useChannels } from "@/store/channels";
 import { useConnection } from "@/store/connection";
 import { findContact, findPeer, useContacts } from "@/store/contacts";
@@ -46,17 +47,13 @@ import { useMessages } from "@/store/messages";
 import { usePollsStore } from "@/store/polls";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
-
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMessages";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
 import { isDuress } from "@/store/shownData";
 import { useDecoyTor } from "@/store/shownTorConnection";
 import { fromB64, fromUtf8, toB64, utf8 } from "@/utils/encoding";
-
 import { inTurn } from "@/utils/inTurn";
-import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { locks } from "@/utils/locks";
-import { pause } from "@/utils/pause";
 
 // What tests can call in a phone: the functions that the screens call.
 
@@ -90,6 +87,7 @@ export { SCHEDULED_SENDER_TASK } from "@/notifications/scheduledSender";
 export * as unifiedPushChoice from "@/notifications/unifiedPushChoice";
 export { startTask } from "@/platform/backgroundTasks/index.node";
 export { bootPlatform } from "@/platform/boot";
+export { copySensitiveText } from "@/platform/clipboard/copying";
 // The phone's own side of the app.
 export { copyElsewhere, paste } from "@/platform/clipboard/index.node";
 export { setFault } from "@/platform/faults";
@@ -112,7 +110,6 @@ export { boot } from "@/start/boot";
 export { deleteChat } from "@/store/deleteChat";
 export { deleteProfiles, resumeRelay } from "@/store/deleteProfiles";
 export { chooseTorConnection } from "@/store/shownTorConnection";
-export { copySensitiveText } from "@/utils/clipboard";
 export { getOrCreateDID } from "@/web3/did";
 export { hasToWriteFirst, resolveMedia, stagingFolder };
 

@@ -1,5 +1,5 @@
+import { runAt } from "@/platform/time/timers";
 import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
-import { runAt } from "@/utils/timers";
 import { failGroupCall } from "./ending";
 import { confirmedIn } from "./knownCalls";
 import { dropMember, isRecentLink, linkTo } from "./links";

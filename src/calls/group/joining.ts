@@ -1,5 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
+import { withTimeLimit } from "@/platform/time/timeLimit";
+import { runAt } from "@/platform/time/timers";
 import { showAlert, translate } from "@/runtime/services";
 import { isConnected } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
@@ -9,8 +11,6 @@ import { can } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import type { Group } from "@/types/group";
-import { withTimeLimit } from "@/utils/timeLimit";
-import { runAt } from "@/utils/timers";
 import { closeStream, openMedia } from "@/webrtc/callPeer";
 import { setCallAudioMode, startInCallAudio } from "../audio";
 import { startCallService } from "../callService";

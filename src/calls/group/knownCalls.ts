@@ -1,6 +1,6 @@
+import { readStoredList, updateStoredList } from "@/platform/secureStore/storedList";
 import { CALL_STALE_MS } from "@/store/activeCalls";
 import { isText } from "@/utils/json";
-import { readStoredList, updateStoredList } from "@/utils/storedList";
 
 /** What is remembered of the latest calls, also once they are shown no more. */
 const MAX_REMEMBERED = 256;

@@ -1,6 +1,6 @@
 import { create } from "zustand";
+import { giveUpAfter } from "@/platform/time/timers";
 import { useActiveCalls } from "@/store/activeCalls";
-import { giveUpAfter } from "@/utils/timers";
 import { joinRunningGroupCall } from "./joining";
 
 /**

@@ -1,5 +1,5 @@
+import { runAt } from "@/platform/time/timers";
 import { type CallStatus, useCall } from "@/store/call";
-import { runAt } from "@/utils/timers";
 import { addRemoteIce } from "@/webrtc/callPeer";
 
 /** What the current call needs beside what is shown of it. */

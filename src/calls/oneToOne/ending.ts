@@ -1,7 +1,7 @@
 import { randomUuid } from "@/crypto/uuid";
 import { perProfile, saveCall } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { dismissIncomingCallNotification, showMissedCallNotification } from "@/notifications/push";
-import { runForProfile } from "@/runtime/profileWork";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { type CallMedia, isCallRunning, useCall } from "@/store/call";

@@ -1,5 +1,5 @@
+import { takeTurns } from "@/platform/time/takeTurns";
 import { concatBytes, fromB64, toB64, utf8 } from "@/utils/encoding";
-import { takeTurns } from "@/utils/takeTurns";
 
 /** A backup has tens of megabytes. Each step here is short, so that the screen goes on drawing. */
 

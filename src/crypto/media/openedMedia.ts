@@ -1,10 +1,10 @@
 import { appState } from "@/platform/appState";
 import { files } from "@/platform/files";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { endOfComing, whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
 import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
 import { sharedWork } from "@/utils/sharedWork";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { sha256 } from "../primitives";
 import { type BlobRef, blobFileName, parseBlobUri } from "./blobUri";
 import { type BlobState, isPartOfDownload, keptBytesOf, persistEncryptedBlob } from "./keptBlobs";

@@ -2,8 +2,8 @@ import { poly1305 } from "@noble/ciphers/_poly1305.js";
 import { xsalsa20 } from "@noble/ciphers/salsa.js";
 import { AT_ONCE_MAX_BYTES } from "@/platform/cipherLimits";
 import { files } from "@/platform/files";
-import { pause } from "@/utils/pause";
-import { takeTurns } from "@/utils/takeTurns";
+import { pause } from "@/platform/time/pause";
+import { takeTurns } from "@/platform/time/takeTurns";
 import { nacl } from "../primitives";
 
 /**

@@ -3,6 +3,7 @@ import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proof
 import { mustUseTor } from "@/net/relayFetch";
 import { isTorAvailable, startTor, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
 import { files } from "@/platform/files";
+import { pause } from "@/platform/time/pause";
 import { translate } from "@/runtime/services";
 import type { MessageAttachment } from "@/types/message";
 import { toB64 } from "@/utils/encoding";
@@ -11,7 +12,6 @@ import { isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { keptFileOf } from "@/utils/mediaPaths";
 import { messageOf } from "@/utils/messageOf";
-import { pause } from "@/utils/pause";
 import { WordedError } from "@/utils/wordedError";
 import { nacl } from "../primitives";
 import { formatBlobUri, isBlobId, parseBlobUri } from "./blobUri";

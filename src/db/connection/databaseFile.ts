@@ -1,8 +1,8 @@
 import { files } from "@/platform/files";
 import { openDatabase } from "@/platform/sqlite";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { equalBytes, utf8 } from "@/utils/encoding";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { DbKeyMismatchError, isKeyMismatch } from "./errors";
 
 /** The files of a database: opening with the key, and encrypting one that an old version left. */

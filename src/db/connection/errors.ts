@@ -8,17 +8,6 @@ export class DbKeyMismatchError extends Error {
   }
 }
 
-/**
- * The work belongs to a profile that isn't the active one any more, or is hidden behind the duress
- * PIN. It ends with this: whoever catches it and goes on works on another profile's data.
- */
-export class ProfileChangedError extends Error {
-  override name = "ProfileChangedError";
-  constructor(message = "the active profile has changed") {
-    super(message);
-  }
-}
-
 export class DbInitExhaustedError extends Error {
   override name = "DbInitExhaustedError";
 }

@@ -3,7 +3,7 @@ import { fromB64, toB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { databaseFileOf, dbEncKeySlot, getActiveDbSlot } from "../slots";
+import { databaseFileOf, dbEncKeySlot, getActiveDbSlot } from "@/utils/slots";
 import { isEncrypted } from "./databaseFile";
 import { DbKeyMismatchError } from "./errors";
 import { slotInUse } from "./slotInUse";

@@ -1,5 +1,5 @@
 import { ss } from "@/utils/secureStore";
-import { ACTIVE_SLOT_ITEM, databaseFileOf, getActiveDbSlot, isActiveSlotTold } from "../slots";
+import { ACTIVE_SLOT_ITEM, databaseFileOf, getActiveDbSlot, isActiveSlotTold } from "@/utils/slots";
 import { isEncrypted } from "./databaseFile";
 
 /** A start opens the first profile's database before it is told which one is in use. */

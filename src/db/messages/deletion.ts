@@ -1,7 +1,7 @@
 import { hasExpiredSql } from "@/net/expiryClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { deleteMediaFilesFor } from "@/utils/mediaPaths";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { inTransaction } from "../connection/transaction";
 import { deleteClearedRows } from "./clearedChats";
 import { shownByOtherProfiles } from "./otherProfiles";

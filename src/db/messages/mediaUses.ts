@@ -1,8 +1,8 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { pause } from "@/platform/time/pause";
 import type { Message } from "@/types/message";
 import { isRecord, isText, parseList } from "@/utils/json";
 import { mediaFileName } from "@/utils/mediaPaths";
-import { pause } from "@/utils/pause";
 import { inTransaction } from "../connection/transaction";
 import { decryptSecretOrNull } from "../fieldEnvelope";
 

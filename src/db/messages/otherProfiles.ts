@@ -3,9 +3,9 @@ import { fromB64, toHex } from "@/utils/encoding";
 import { isText } from "@/utils/json";
 import { messageOf } from "@/utils/messageOf";
 import { ss } from "@/utils/secureStore";
+import { databaseFileOf, dbEncKeySlot, getActiveDbSlot, slotOfDatabaseFile } from "@/utils/slots";
 import { closeQuietly, databaseFolder, openWithKey } from "../connection/databaseFile";
 import { isKeyMismatch } from "../connection/errors";
-import { databaseFileOf, dbEncKeySlot, getActiveDbSlot, slotOfDatabaseFile } from "../slots";
 
 /** All profiles of a phone keep their media in one folder, and two can have the same picture. */
 

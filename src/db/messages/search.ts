@@ -1,7 +1,7 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { pause } from "@/platform/time/pause";
 import { type OfEachMarker, tagsWith } from "@/types/markers";
 import type { Message } from "@/types/message";
-import { pause } from "@/utils/pause";
 import { guardProfile, withDb } from "../core";
 import {
   AFTER_NEWEST,

@@ -1,6 +1,6 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { pause } from "@/platform/time/pause";
 import type { KeptMessage } from "@/types/message";
-import { pause } from "@/utils/pause";
 import { withDb } from "../core";
 import { insertNewRow } from "../rows";
 import { IS_CLEARED } from "./clearedChats";

@@ -1,8 +1,8 @@
 import { files } from "@/platform/files";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { fromUtf8, utf8 } from "@/utils/encoding";
 import { isText, parseList } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /**
  * Stands while a wipe runs, so that the next start finishes one that was cut off. It lies in a file

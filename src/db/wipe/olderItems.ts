@@ -1,13 +1,13 @@
 import { senderKeyLists } from "@/crypto/channelKeyStore";
 import { files } from "@/platform/files";
+import { noteOlderItems } from "@/platform/secureStore/idItems";
 import type { SqliteConnection } from "@/platform/sqlite/types";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { fromB64, toHex } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { databaseFileOf, dbEncKeySlot, getActiveDbSlot, slotItem } from "@/utils/slots";
 import { closeQuietly, databaseFolder, openWithKey } from "../connection/databaseFile";
 import { withDb } from "../core";
-import { noteOlderItems } from "../idItems";
-import { databaseFileOf, dbEncKeySlot, getActiveDbSlot, slotItem } from "../slots";
 
 /** Earlier versions listed no items that are named after ids. A profile's database tells them, once. */
 

@@ -2,19 +2,14 @@ import { deleteSenderKeysIn, isSenderKeyList } from "@/crypto/channelKeyStore";
 import { deleteMirror } from "@/crypto/prekeyMirror";
 import { vault } from "@/crypto/vault";
 import { files } from "@/platform/files";
+import { removeIdItemsOf } from "@/platform/secureStore/idItems";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { inTurn } from "@/utils/inTurn";
 import { isItemName } from "@/utils/itemName";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { deleteItems } from "@/utils/secureStore";
-import { withTimeLimit } from "@/utils/timeLimit";
-import { databaseFolder, deleteDatabaseFiles } from "../connection/databaseFile";
-import { forgetDbKey } from "../connection/keys";
-import { removeGroupPicture } from "../groups";
-import { removeIdItemsOf } from "../idItems";
-import { groupPicturesOfProfile } from "../messages/otherProfiles";
-import { forgetProfile } from "../perProfile";
 import {
   databaseFileOf,
   dbEncKeySlot,
@@ -23,7 +18,12 @@ import {
   signSecretKeySlot,
   slotItem,
   slotOfDatabaseFile,
-} from "../slots";
+} from "@/utils/slots";
+import { databaseFolder, deleteDatabaseFiles } from "../connection/databaseFile";
+import { forgetDbKey } from "../connection/keys";
+import { removeGroupPicture } from "../groups";
+import { groupPicturesOfProfile } from "../messages/otherProfiles";
+import { forgetProfile } from "../perProfile";
 import { listOlderItems } from "./olderItems";
 import { runAll, runTwice, succeeds } from "./steps";
 

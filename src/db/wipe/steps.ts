@@ -1,4 +1,4 @@
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 
 const LIMIT_MS = 30_000;
 

@@ -3,10 +3,10 @@ import { NotReachedError } from "@/net/notReached";
 import { relayBaseUrl } from "@/net/relay";
 import type { TorHttpAnswer } from "@/net/tor";
 import type { TorSioSocket } from "@/net/torSocket";
+import { giveUpAfter } from "@/platform/time/timers";
 import type { MailboxAck, WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { isRecord, isText } from "@/utils/json";
-import { giveUpAfter } from "@/utils/timers";
 import { ACK_LIMIT_MS, putIntoMailbox, type Solve } from "../mailboxDelivery";
 
 const DEFAULT_IDLE_MS = 300_000;

@@ -1,12 +1,12 @@
 import { tAsync } from "@/i18n";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
+import { pause } from "@/platform/time/pause";
+import { giveUpAfter } from "@/platform/time/timers";
 import { isConnected } from "@/socket/relaySocket";
 import { CALL_STALE_MS, useActiveCalls } from "@/store/activeCalls";
 import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
-import { pause } from "@/utils/pause";
-import { giveUpAfter } from "@/utils/timers";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow } from "../muteRules";
 import { CALL_SOUND } from "./channels";

@@ -2,10 +2,10 @@ import { isDecoyLast } from "@/db/decoyData";
 import { getActiveDbSlot, guardProfile } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import type { NewNotification } from "@/platform/notifications/types";
+import { readAgain } from "@/platform/time/readAgain";
+import { untilState } from "@/platform/time/untilState";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
-import { readAgain } from "@/utils/readAgain";
-import { untilState } from "@/utils/untilState";
 import type { NotificationData } from "./data";
 
 /** A phone shows less, and takes no notification that is much longer. */

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
 import { allowNotifications } from "@/platform/notifications/index.node";
-import { isPicking } from "@/utils/picking";
+import { isPicking } from "@/platform/pickers/picking";
 import { registerForPush, requestNotificationPermission } from "./registration";
 
 test("once the user allows notifications, the system is told what to start for them", async () => {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { pause } from "@/utils/pause";
 import { guarded } from "../faults";
+import { pause } from "../time/pause";
 import type { Camera, CameraAccess, CodeReaderView } from "./types";
 
 export type { CameraAccess } from "./types";

@@ -7,8 +7,8 @@ import {
   launchImageLibraryAsync,
   requestCameraPermissionsAsync,
 } from "expo-image-picker";
-import { discardFiles } from "@/utils/discardFiles";
 import { files } from "../files";
+import { discardFiles } from "../files/discardFiles";
 import { placeForPicked, refuseAbove } from "./picked";
 import { type PickedFile, PickerDeniedError, type Pickers } from "./types";
 

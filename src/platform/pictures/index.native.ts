@@ -1,8 +1,8 @@
 import { type Action, FlipType, manipulateAsync, SaveFormat } from "expo-image-manipulator";
 import { Image } from "react-native";
-import { sidesOfFile } from "@/utils/pictureSize";
 import { files } from "../files";
 import { drawOnWhite } from "./onWhite";
+import { sidesOfFile } from "./pictureSize";
 import { refuseHuge } from "./refuseHuge";
 import { tellsTransparency } from "./transparency";
 import type { Picture, PictureStep, Pictures } from "./types";

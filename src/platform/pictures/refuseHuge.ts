@@ -1,4 +1,4 @@
-import { PICTURE_MAX_PIXELS, pixelsOfDataUri, pixelsOfFile } from "@/utils/pictureSize";
+import { PICTURE_MAX_PIXELS, pixelsOfDataUri, pixelsOfFile } from "./pictureSize";
 
 /**
  * Fails for a picture that would fill the memory when it is unfolded. One of a kind that tells no

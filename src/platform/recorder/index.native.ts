@@ -5,10 +5,10 @@ import {
 } from "expo-audio";
 import type { NativeAudioModule } from "expo-audio/build/AudioModule.types";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { pause } from "@/utils/pause";
 import { setAudioMode } from "../callAudio/audioMode";
 import { guarded } from "../faults";
 import { files } from "../files";
+import { pause } from "../time/pause";
 import type { Recorder, Recording } from "./types";
 
 /** The types of the package are the browser's here. */

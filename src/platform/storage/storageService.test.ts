@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { InterruptedError, interruptAll } from "@/utils/interruption";
 import { files } from "../files";
 import { secureStore } from "../secureStore";
 import { vault } from "../sodium/vault";
 import { openDatabase } from "../sqlite";
+import { InterruptedError, interruptAll } from "../time/interruption";
 
 test("while everything is deleted, the phone's storage only gives back", async () => {
   const file = `${files.cacheDirectory}file`;

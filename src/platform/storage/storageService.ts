@@ -1,5 +1,5 @@
-import { storageCall } from "@/utils/interruption";
 import { guarded } from "../faults";
+import { storageCall } from "../time/interruption";
 
 type Operations<Service> = {
   [Name in keyof Service]: (...args: never[]) => Promise<unknown>;

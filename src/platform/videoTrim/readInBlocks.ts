@@ -1,5 +1,5 @@
-import { takeTurns } from "@/utils/takeTurns";
 import { files } from "../files";
+import { takeTurns } from "../time/takeTurns";
 
 const BLOCK_BYTES = 2 << 20;
 /** Pictures and sound lie some way apart. */

@@ -1,7 +1,7 @@
 import type { StreamTargetChunk } from "mediabunny";
 import { concatBytes } from "@/utils/encoding";
-import { takeTurns } from "@/utils/takeTurns";
 import { files } from "../files";
+import { takeTurns } from "../time/takeTurns";
 
 const PIECE_BYTES = 4 << 20;
 

@@ -1,8 +1,8 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { Linking } from "react-native";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { removeAllIdItems } from "@/db/idItems";
 import { getContact, saveMessage } from "@/db/local";
+import { removeAllIdItems } from "@/platform/secureStore/idItems";
 import { loadWallpaper } from "@/screens/chats/chat/Wallpaper";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";

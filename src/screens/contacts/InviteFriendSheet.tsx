@@ -3,9 +3,9 @@ import { StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { FloatingMenu } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
+import { encodeIdentityLink } from "@/net/inviteLinks";
+import { shareText } from "@/platform/share/shareText";
 import { useTheme } from "@/theme";
-import { encodeIdentityLink } from "@/utils/inviteLinks";
-import { shareText } from "@/utils/shareText";
 import { buildInviteMessage } from "./buildInviteMessage";
 import { useOwnLink } from "./ownAddress";
 

@@ -1,7 +1,7 @@
 import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { BrandedQR } from "@/components/BrandedQR";
+import { encodeIdentityQR } from "@/net/inviteLinks";
 import { type ThemePalette, useTheme } from "@/theme";
-import { encodeIdentityQR } from "@/utils/inviteLinks";
 import { useOwnLink } from "./ownAddress";
 
 interface OwnQRCodeProps {

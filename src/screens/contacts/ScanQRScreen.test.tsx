@@ -1,9 +1,9 @@
 import { configure, fireEvent, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { getContact } from "@/db/local";
+import { encodeGroupInviteLinkUniversal, encodeIdentityQR } from "@/net/inviteLinks";
+import { pause } from "@/platform/time/pause";
 import { useContacts } from "@/store/contacts";
-import { encodeGroupInviteLinkUniversal, encodeIdentityQR } from "@/utils/inviteLinks";
-import { pause } from "@/utils/pause";
 import { holdCode } from "../../../test/fakeCamera";
 import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
 import { ScanQRScreen } from "./ScanQRScreen";

@@ -1,8 +1,8 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { fingerprintWords } from "@/crypto/fingerprints";
 import { useContacts } from "@/store/contacts";
 import { fromB64 } from "@/utils/encoding";
-import { fingerprintWords } from "@/utils/fingerprints";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { VerifyScreen } from "./VerifyScreen";
 

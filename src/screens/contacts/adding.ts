@@ -1,8 +1,8 @@
+import type { ParsedIdentityQR } from "@/net/inviteLinks";
 import type { RelayRef } from "@/net/relay";
 import { introduceTo } from "@/socket/profile/broadcast";
 import { type AddFromQrResult, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
-import type { ParsedIdentityQR } from "@/utils/inviteLinks";
 
 /** Adds people, and tells them who we are. Failures are texts for the user. */
 

@@ -1,10 +1,10 @@
 import { screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
+import { encodeIdentityQR, parseIdentityQR } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import { encodeIdentityQR, parseIdentityQR } from "@/utils/inviteLinks";
 import { renderScreen } from "../../../test/renderScreen";
 import { LinkScreen } from "./add/LinkScreen";
 import { useOwnLink } from "./ownAddress";

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { getHomeRelay } from "@/net/homeRelay";
+import type { IdentityAddress } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
-import type { IdentityAddress } from "@/utils/inviteLinks";
 
 /** What others need to reach a user whose home is no official relay. Both or neither. */
 type OwnAddressParts = Required<Pick<IdentityAddress, "relay" | "mailboxRootB64">>;

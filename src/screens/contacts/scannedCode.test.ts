@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { encodeGroupInviteLinkUniversal, encodeIdentityLink } from "@/utils/inviteLinks";
+import { encodeGroupInviteLinkUniversal, encodeIdentityLink } from "@/net/inviteLinks";
 import { readScannedCode } from "./scannedCode";
 
 await vault.unlock("self");

@@ -1,12 +1,12 @@
 import { FEDERATION } from "@/config";
 import { normalizeOrvelId } from "@/crypto/orvelId";
-import { isOfficialRelay, ORVEL_ID_RE } from "@/net/relay";
 import {
   type ParsedGroupInvite,
   type ParsedIdentityQR,
   parseGroupInviteLink,
   parseIdentityQR,
-} from "@/utils/inviteLinks";
+} from "@/net/inviteLinks";
+import { isOfficialRelay, ORVEL_ID_RE } from "@/net/relay";
 
 export type ScannedCode =
   | { kind: "identity"; link: ParsedIdentityQR }

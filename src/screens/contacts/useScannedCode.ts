@@ -3,9 +3,9 @@ import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
+import type { ParsedGroupInvite, ParsedIdentityQR } from "@/net/inviteLinks";
 import { type AddFromQrResult, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
-import type { ParsedGroupInvite, ParsedIdentityQR } from "@/utils/inviteLinks";
 import { addFromCode } from "./adding";
 import { readScannedCode } from "./scannedCode";
 

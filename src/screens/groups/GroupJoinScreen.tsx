@@ -7,13 +7,13 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { alertAfterWait } from "@/components/themedAlert";
+import type { ParsedGroupInvite } from "@/net/inviteLinks";
 import { sendText } from "@/socket/sendText";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
-import type { ParsedGroupInvite } from "@/utils/inviteLinks";
 
 interface GroupJoinScreenProps extends ParsedGroupInvite {
   onBack: () => void;

@@ -5,10 +5,10 @@ import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import { useTheme } from "@/theme";
-import { withPickingGuard } from "@/utils/picking";
 
 const PHOTO = { width: 256, quality: 0.7 };
 

@@ -8,9 +8,9 @@ import { Icon } from "@/components/Icon";
 import type { ProfileSwitchOverlayProps } from "@/components/profileSwitcher";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
+import { pause } from "@/platform/time/pause";
 import { type ProfileEntry, useProfiles } from "@/store/profiles";
 import { useReduceMotion, useTheme } from "@/theme";
-import { pause } from "@/utils/pause";
 import { nameOf, useSeed } from "./switching/looks";
 import { SwitchSplash } from "./switching/SwitchSplash";
 

@@ -5,12 +5,12 @@ import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { useMounted } from "@/components/useMounted";
 import { biometrics } from "@/platform/biometrics";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { judgeAskedPin } from "@/store/lock/askedPin";
 import { getStoredPinLength } from "@/store/lock/pin";
 import { hasShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
-import { withPickingGuard } from "@/utils/picking";
 import { PinField } from "./PinField";
 
 const SHORTEST_PIN = 4;

@@ -9,10 +9,10 @@ import { Icon } from "@/components/Icon";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { type ThemePalette, useTheme } from "@/theme";
-import type { MultiPreviewAsset } from "@/types/pickedMedia";
-import { discardFiles } from "@/utils/discardFiles";
 import { formatSize } from "./formatSize";
+import type { MultiPreviewAsset } from "./pickedMedia";
 
 interface MultiPreviewScreenProps {
   assets: readonly MultiPreviewAsset[];

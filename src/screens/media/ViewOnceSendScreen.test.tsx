@@ -4,9 +4,9 @@ import { userEvent } from "vitest/browser";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
+import { isPicking } from "@/platform/pickers/picking";
 import { VIEW_ONCE_MAX_BYTES } from "@/socket/sendViewOnce";
 import { useMessages } from "@/store/messages";
-import { isPicking } from "@/utils/picking";
 import {
   allowMadeUpFingers,
   blackOf,

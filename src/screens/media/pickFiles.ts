@@ -1,13 +1,13 @@
 import { themedAlert } from "@/components/themedAlert";
 import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import { files } from "@/platform/files";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { pickers } from "@/platform/pickers";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import type { PickedFile } from "@/platform/pickers/types";
 import { stripVideoMetadata } from "@/platform/videoTrim";
 import { translate } from "@/runtime/services";
 import { rememberShownData } from "@/store/shownData";
-import { discardFiles } from "@/utils/discardFiles";
-import { withPickingGuard } from "@/utils/picking";
 import { withoutNotes } from "@/utils/pictureNotes";
 
 const HEAD_BYTES = 12;

@@ -1,6 +1,6 @@
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
+import { ProfileChangedError } from "@/db/profileWork";
 import { reasonOf } from "@/i18n/reasonOf";
-import { ProfileChangedError } from "@/runtime/profileWork";
 import { translate } from "@/runtime/services";
 import { SoundFX } from "@/sound/soundFX";
 import { zeroTrustBlocks } from "@/store/contacts";

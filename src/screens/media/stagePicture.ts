@@ -2,12 +2,12 @@ import { themedAlert } from "@/components/themedAlert";
 import { randomUuid } from "@/crypto/uuid";
 import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { pickers } from "@/platform/pickers";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
-import { discardFiles } from "@/utils/discardFiles";
-import { withPickingGuard } from "@/utils/picking";
 
 const STAGED = { width: 1280, quality: 0.75 };
 

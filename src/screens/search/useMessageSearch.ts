@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useIsShown } from "@/components/shown";
+import { runAt } from "@/platform/time/timers";
 import { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
-import { runAt } from "@/utils/timers";
 
 const QUIET_MS = 250;
 const NONE: readonly Message[] = [];

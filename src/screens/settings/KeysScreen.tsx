@@ -6,9 +6,9 @@ import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
 import { writtenTime } from "@/i18n/writtenTime";
+import { copySensitiveText } from "@/platform/clipboard/copying";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-import { copySensitiveText } from "@/utils/clipboard";
 import { SettingsPage } from "./SettingsPage";
 
 /** A form of the key itself that can be compared at a glance. */

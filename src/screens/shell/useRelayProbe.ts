@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { relayFetch } from "@/net/relayFetch";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 
 const LIMIT_MS = 4_000;
 

@@ -1,6 +1,6 @@
+import { giveUpAfter } from "@/platform/time/timers";
 import type { ChannelEvents, ChannelRelay, PendingJoin } from "@/store/channels/relay";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { giveUpAfter } from "@/utils/timers";
 import { ACK_TIMEOUT_MS, getSocket, isConnected, onLogin } from "../relaySocket";
 
 type Fields = Record<string, unknown>;

@@ -2,10 +2,10 @@ import type { Identity } from "@/crypto/identity";
 import { bringBackFromFuture } from "@/db/local";
 import { knownRelayTime, lookForSetClock } from "@/net/relayClock";
 import { appState } from "@/platform/appState";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { renewTurnConfig } from "@/runtime/services";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /** Nobody tells an app that the clock was set: it looks for itself. */
 

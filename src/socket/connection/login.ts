@@ -62,7 +62,7 @@ export async function followLogin(
   void flushOutbox(identity);
   void sendDueAfterLogin();
   if (REMOTE_PUSH_ENABLED) {
-    inBackground(() => registerForPush(identity));
+    inBackground(registerForPush);
     inBackground(withdrawOldPushToken);
   }
   if (SEALED_TRANSPORT_VERSION === "v2") inBackground(() => registerDeliveryToken(socket));

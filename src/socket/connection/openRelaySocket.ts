@@ -1,9 +1,9 @@
 import { io } from "socket.io-client";
 import { SERVER_URL } from "@/config";
 import { homeRelayOnionUrl } from "@/net/homeRelay";
-import { isLoopbackUrl } from "@/net/loopback";
 import { isTorAvailable } from "@/net/tor";
 import { IDENTITY_FORWARD_EVENTS, TorSioSocket } from "@/net/torSocket";
+import { isLoopbackUrl } from "@/utils/loopback";
 import type { RelaySocket } from "../relaySocket";
 
 const ONION_URL = /^http:\/\/[a-z2-7]{56}\.onion(?=[:/]|$)/;

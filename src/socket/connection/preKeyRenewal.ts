@@ -6,9 +6,9 @@ import {
   loadUnansweredSets,
   setSpkCreatedAt,
 } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { DAY_MS } from "@/utils/durations";
-import { namedTimers } from "@/utils/namedTimers";
 import { getSocket, isConnected, type RelaySocket } from "../relaySocket";
 
 /** Sees to it at every login that the relay has prekeys to hand out, and that they are this phone's. */

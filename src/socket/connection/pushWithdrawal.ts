@@ -1,7 +1,7 @@
 import { guardProfile } from "@/db/local";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { getVoipTokenForUnregister } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { retractMailboxWakeToken } from "../mailboxSocket";
 import { isConnected, requestRelay } from "../relaySocket";
 

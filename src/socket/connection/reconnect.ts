@@ -1,5 +1,5 @@
 import { resetTorNetwork } from "@/net/tor";
-import { namedTimers } from "@/utils/namedTimers";
+import { namedTimers } from "@/platform/time/namedTimers";
 import type { RelaySocket } from "../relaySocket";
 
 /**

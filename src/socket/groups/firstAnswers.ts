@@ -1,5 +1,5 @@
 import { guardProfile, isUnanswered, noteAnswered, perProfile } from "@/db/local";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 
 /**
  * After a restore the members of a group tell what the backup doesn't know: see `showGroups`. Until one

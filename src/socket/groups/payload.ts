@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { sha256 } from "@/crypto/primitives";
+import { toDataUri } from "@/platform/files/avatarData";
 import type { GovernanceClaim } from "@/store/groups/decisions";
 import { isGroupId, isPersonId } from "@/store/groups/ids";
 import { parsePermissions } from "@/store/groups/roles";
@@ -18,7 +19,6 @@ import { computeRosterHash, isLarge } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
 import type { Group, GroupCounts } from "@/types/group";
 import type { FormerPlace } from "@/types/message";
-import { toDataUri } from "@/utils/avatarData";
 import { toB64Url, utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import { lineOf, parseAfter, parseFormerPlace } from "../receiving/payload";

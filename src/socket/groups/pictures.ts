@@ -1,10 +1,10 @@
 import { files } from "@/platform/files";
+import { toDataUri } from "@/platform/files/avatarData";
+import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/platform/pictures/pictureSize";
 import { isGroupIcon } from "@/store/groups/icons";
 import { countsOf, type Newer, newerOf } from "@/store/groups/roster";
 import type { Group } from "@/types/group";
-import { toDataUri } from "@/utils/avatarData";
 import { fromB64 } from "@/utils/encoding";
-import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import type { GroupClaim } from "./payload";
 
 const dataOf = (dataUri: string): string => dataUri.slice(dataUri.indexOf(",") + 1);

@@ -8,7 +8,7 @@ import {
   type Receipt,
   saveGroup,
 } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
 import { showIncomingNotifications, translateOffScreen } from "@/runtime/services";
 import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";

@@ -6,8 +6,8 @@ import {
 import { saveSenderKey } from "@/crypto/channelKeyStore";
 import type { Identity } from "@/crypto/identity";
 import { getGroup } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { isForeign } from "@/net/homeRelay";
-import { runForProfile } from "@/runtime/profileWork";
 import { findPeer } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";

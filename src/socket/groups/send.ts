@@ -20,7 +20,7 @@ import {
   type SentSince,
   tryForProfile,
 } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
 import { findPeer } from "@/store/contacts";
 import type { Announcement, Readers } from "@/store/groups/announcements";
 import { can, isMember } from "@/store/groups/roles";

@@ -1,5 +1,5 @@
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { unifiedPush } from "@/platform/unifiedPush";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /** A phone whose app isn't opened for so long can still be woken. */
 const DAYS_AHEAD = 7;

@@ -12,10 +12,10 @@ import {
 } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
 import { isTorAvailable, startTor, torHttpRequest } from "@/net/tor";
+import { takeTurns } from "@/platform/time/takeTurns";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
 import { isRecord, parseJson } from "@/utils/json";
-import { takeTurns } from "@/utils/takeTurns";
 import { type EnvelopeHandler, parseReceivedEnvelope } from "../receiving/envelope";
 import { isToldRootInUse } from "./toldRoot";
 

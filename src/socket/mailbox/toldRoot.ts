@@ -1,9 +1,9 @@
 import { loadContacts } from "@/db/local";
-import { isDuressMode } from "@/db/profileGuard";
 import { getHomeRelaySetting, isCustomHome, isForeign, leftRelays } from "@/net/homeRelay";
 import { epochFor, getLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { firstListedDay, LIST_DAYS } from "@/net/mailboxList";
 import { relayNow } from "@/net/relayClock";
+import { isDuressMode } from "@/runtime/profileGuard";
 import { isAccepted } from "@/store/contacts";
 import { CAP_MAILBOX_LIST, contactHasCap } from "@/utils/caps";
 

@@ -14,9 +14,10 @@ import {
   perProfile,
   tryForProfile,
 } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { foreignHostOf } from "@/net/homeRelay";
 import { NotReachedError } from "@/net/notReached";
-import { runForProfile } from "@/runtime/profileWork";
+import { namedTimers } from "@/platform/time/namedTimers";
 import {
   findContact,
   findPeer,
@@ -31,7 +32,6 @@ import type { NewJob, OutboxJob } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { namedTimers } from "@/utils/namedTimers";
 import { onMailboxLogin } from "../mailboxSocket";
 import { isUnaskedProfile, withCurrentProfile } from "../profile/ownProfile";
 import { isDeletion, silentWakeHintFor } from "../sending/payload";

@@ -16,8 +16,8 @@ import {
   sentBefore,
   writtenAt,
 } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { hook } from "@/runtime/hook";
-import { runForProfile } from "@/runtime/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { isGroupId } from "@/store/groups/ids";
 import { useIdentity } from "@/store/identity";

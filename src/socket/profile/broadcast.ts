@@ -1,15 +1,16 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
-import { setIdItem } from "@/db/idItems";
 import {
   enqueueOutboxJob,
   getAcceptedSpkKeyId,
   loadContacts,
   loadRatchetSession,
 } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { isForeign } from "@/net/homeRelay";
 import { loadToldMailboxes } from "@/net/mailboxList";
-import { runForProfile } from "@/runtime/profileWork";
+import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/platform/pictures/pictureSize";
+import { setIdItem } from "@/platform/secureStore/idItems";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
@@ -19,7 +20,6 @@ import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
-import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/utils/pictureSize";
 import { ss } from "@/utils/secureStore";
 import { showGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";

@@ -1,5 +1,5 @@
 import { getActiveDbSlot, guardProfile } from "@/db/local";
-import { namedTimers } from "@/utils/namedTimers";
+import { namedTimers } from "@/platform/time/namedTimers";
 
 /**
  * Messages that came long before others of the same sender, for example from today's mailbox before

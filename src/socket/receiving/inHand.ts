@@ -1,5 +1,5 @@
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import type { Lock } from "@/utils/locks";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
 
 /** What has arrived and isn't handled yet. */

@@ -10,8 +10,9 @@ import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
 import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { relayNow } from "@/net/relayClock";
-import { runForProfile } from "@/runtime/profileWork";
+import { pause } from "@/platform/time/pause";
 import {
   findMember,
   findPeer,
@@ -25,7 +26,6 @@ import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { fromB64, tryFromB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { pause } from "@/utils/pause";
 import { sharedWork } from "@/utils/sharedWork";
 import { fetchMailboxOverTor } from "../mailboxSocket";
 import { handleSelfCopy } from "../sending/selfCopies";

@@ -1,6 +1,6 @@
 import { perProfile } from "@/db/local";
+import { interruptible } from "@/platform/time/interruption";
 import { inTurn } from "@/utils/inTurn";
-import { interruptible } from "@/utils/interruption";
 import { locks } from "@/utils/locks";
 
 /**

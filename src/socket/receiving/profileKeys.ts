@@ -1,11 +1,11 @@
 import type { Identity } from "@/crypto/identity";
 import { type VaultKey, vault } from "@/crypto/vault";
 import { getSecretKeySlot, guardProfile } from "@/db/local";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { useIdentity } from "@/store/identity";
 import { useProfiles } from "@/store/profiles";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { namedTimers } from "@/utils/namedTimers";
 import { ss } from "@/utils/secureStore";
 
 /**

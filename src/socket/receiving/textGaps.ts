@@ -7,12 +7,12 @@ import {
   loadWaitingAnswer,
   type NamedText,
 } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import { inRelayTime } from "@/net/relayClock";
-import { runForProfile } from "@/runtime/profileWork";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { findPeer, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { FormerPlace } from "@/types/message";
-import { namedTimers } from "@/utils/namedTimers";
 import { groupMessageId } from "../groups/payload";
 import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
 import { armOutboxScheduler } from "../outbox/flush";

@@ -1,13 +1,13 @@
 import type { Identity } from "@/crypto/identity";
 import { type RatchetSession, reviveRatchetState } from "@/crypto/ratchet";
 import { guardProfile, loadPeerStateForAll, missedName, type NamedText } from "@/db/local";
+import { takeTurns } from "@/platform/time/takeTurns";
 import { isGroupId } from "@/store/groups/ids";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import type { ArrivingMessage } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { type Lock, locks } from "@/utils/locks";
-import { takeTurns } from "@/utils/takeTurns";
 import { followUpInGroup, type GroupArrival, openGroup } from "../groups/texts";
 import { sessionText } from "../sessions";
 import { bubbleOf, followUp } from "./bubbles";

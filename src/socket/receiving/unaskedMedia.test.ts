@@ -2,9 +2,9 @@ import { afterEach, expect, it, vi } from "vitest";
 import { keptBytesOf, persistEncryptedBlob } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import * as db from "@/db/local";
+import { pause } from "@/platform/time/pause";
 import { endOfComing } from "@/utils/bringing";
 import { locksInUse } from "@/utils/inTurn";
-import { pause } from "@/utils/pause";
 import { setLoggedIn } from "../relaySocket";
 import { fetchInBackground } from "./unaskedMedia";
 

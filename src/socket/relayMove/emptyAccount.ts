@@ -1,8 +1,8 @@
 import type { Identity } from "@/crypto/identity";
 import { TorSioSocket } from "@/net/torSocket";
+import { namedTimers } from "@/platform/time/namedTimers";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { isRecord } from "@/utils/json";
-import { namedTimers } from "@/utils/namedTimers";
 import { answerChallenge } from "../connection/challenge";
 import { noteDelivery } from "../connection/relayEvents";
 import { parseReceivedEnvelope } from "../receiving/envelope";

@@ -2,6 +2,7 @@ import { deleteAccountOnRelay } from "@/api/accountDeletion";
 import { ApiError, lookupIdentity } from "@/api/identityDirectory";
 import type { Identity } from "@/crypto/identity";
 import { perProfile } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import {
   baseUrlOf,
   changeHomeRelay,
@@ -13,9 +14,8 @@ import { epochFor } from "@/net/mailboxId";
 import { sameRelay } from "@/net/relay";
 import { relayNow } from "@/net/relayClock";
 import { isOnionUrl } from "@/net/relayFetch";
-import { runForProfile } from "@/runtime/profileWork";
+import { namedTimers } from "@/platform/time/namedTimers";
 import { isDuress } from "@/store/shownData";
-import { namedTimers } from "@/utils/namedTimers";
 import { hasMailWaiting, registerAgain } from "../connection/relayEvents";
 import { emptyMailboxes } from "../mailbox/drain";
 import { visitedUntil } from "../mailbox/visitedDays";

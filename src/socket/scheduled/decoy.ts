@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { decryptBody, ProfileChangedError } from "@/db/local";
+import { toDataUri } from "@/platform/files/avatarData";
 import { findContact } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { asSent, useMessages } from "@/store/messages";
@@ -7,7 +8,6 @@ import { decryptPostOptions, useScheduledMessages } from "@/store/scheduledMessa
 import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import { rememberShownData } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
-import { toDataUri } from "@/utils/avatarData";
 import { partsOfPost, publish } from "./groupPost";
 import { nextWeeklyTime } from "./settle";
 

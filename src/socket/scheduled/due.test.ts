@@ -13,6 +13,7 @@ import {
 } from "@/db/local";
 import { moveApp } from "@/platform/appState/index.node";
 import { files } from "@/platform/files";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { openChannelToPost } from "@/store/channels/scheduledPosts";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -21,7 +22,6 @@ import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "@/store/scheduledMes
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { mediaDirectory, mediaFilesFor } from "@/utils/mediaPaths";
-import { withPickingGuard } from "@/utils/picking";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
 import { sendPostToGroup } from "../groups/send";
 import { cancelOutboxScheduler } from "../outbox";

@@ -1,7 +1,7 @@
 import { encryptMessage } from "@/crypto/envelope";
 import type { RatchetSession } from "@/crypto/ratchet";
 import { loadRatchetSession } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";

@@ -2,13 +2,13 @@ import type { Identity } from "@/crypto/identity";
 import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
 import { uuidOf } from "@/crypto/uuid";
 import { DECRYPTION_ERROR, decryptBody, getGroup } from "@/db/local";
+import { toDataUri } from "@/platform/files/avatarData";
 import {
   canScheduleGroupPost,
   decryptPostOptions,
   type GroupPostOptions,
 } from "@/store/scheduledMessages";
 import type { ScheduledMessage } from "@/types/queue";
-import { toDataUri } from "@/utils/avatarData";
 import { attachmentMarker, buildGroupPostBody, pollBody } from "../bodyMarkers";
 import { sendPostToGroup } from "../groups/send";
 import type { GroupResend } from "../outbox";

@@ -3,7 +3,7 @@ import { copyIdentity, createIdentity, type Identity } from "@/crypto/identity";
 import { exportSpkForLinkedDevice, preKeyRelay, uploadPreKeys } from "@/crypto/prekeys";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat, loadSpkSecret, saveSpkSecret } from "@/db/local";
-import { moveToProfile } from "@/runtime/profileWork";
+import { moveToProfile } from "@/db/profileWork";
 import { resetMessages, useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import { FakeSocket } from "../../../test/fakeSocket";

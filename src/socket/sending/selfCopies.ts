@@ -17,7 +17,6 @@ import {
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { performX3DH } from "@/crypto/x3dh";
-import { setIdItem } from "@/db/idItems";
 import {
   getMessage,
   guardProfile,
@@ -28,6 +27,7 @@ import {
   slotItem,
 } from "@/db/local";
 import { inOwnTime } from "@/net/relayClock";
+import { setIdItem } from "@/platform/secureStore/idItems";
 import { useMessages } from "@/store/messages";
 import type { WireEnvelope } from "@/types/wire";
 import { fromB64 } from "@/utils/encoding";

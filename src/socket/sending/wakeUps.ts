@@ -1,11 +1,11 @@
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import { endWakeUp, loadWakeUps, perProfile, saveWakeUp, tryForProfile } from "@/db/local";
-import { runForProfile } from "@/runtime/profileWork";
+import { runForProfile } from "@/db/profileWork";
+import { later, pause } from "@/platform/time/pause";
 import { findPeer, zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { DAY_MS } from "@/utils/durations";
-import { later, pause } from "@/utils/pause";
 import { isMailboxAuthed, onMailboxLogin } from "../mailboxSocket";
 import type { MessagePayload } from "./payload";
 import { hasMailbox } from "./routes";

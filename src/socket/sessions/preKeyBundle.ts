@@ -2,10 +2,10 @@ import type { PreKeyBundle, PublicPreKey, SignedPublicPreKey } from "@/crypto/x3
 import { guardProfile } from "@/db/local";
 import { foreignRelayHttp } from "@/net/foreignRelays";
 import { isForeign, resolveRelay } from "@/net/homeRelay";
+import { pause } from "@/platform/time/pause";
 import type { Contact } from "@/types/contact";
 import type { RelayRef } from "@/types/wire";
 import { isRecord, isText, parseJson } from "@/utils/json";
-import { pause } from "@/utils/pause";
 import { requestRelay } from "../relaySocket";
 
 /** What a relay hands out for someone who may be offline. Nothing vouches for it yet. */

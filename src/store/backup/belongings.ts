@@ -1,11 +1,11 @@
 import type { OpenedBackup } from "@/crypto/backup";
 import { countAtLeaving, type RestoredGroup, type RestoredRows } from "@/db/local";
+import { takeTurns } from "@/platform/time/takeTurns";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { KeptMessage } from "@/types/message";
 import { isRecord, isText } from "@/utils/json";
-import { takeTurns } from "@/utils/takeTurns";
 import { countOf } from "../groups/roster";
 import { useIdentity } from "../identity";
 import { DEFAULT_AVATAR_COLOR } from "../identity/state";

@@ -1,6 +1,6 @@
 import { loadWholeChat, ProfileChangedError } from "@/db/local";
+import { TimeLimitError, withTimeLimit } from "@/platform/time/timeLimit";
 import type { KeptMessage } from "@/types/message";
-import { TimeLimitError, withTimeLimit } from "@/utils/timeLimit";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
 import { useMessages } from "../messages";

@@ -11,9 +11,9 @@ import {
 } from "@/db/local";
 import { describeHome, isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
+import { takeTurns } from "@/platform/time/takeTurns";
 import { userLocale } from "@/runtime/services";
 import { toB64 } from "@/utils/encoding";
-import { takeTurns } from "@/utils/takeTurns";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
 import { useIdentity } from "../identity";

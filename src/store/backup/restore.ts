@@ -22,10 +22,10 @@ import {
 } from "@/db/local";
 import { getHomeRelay, officialRelayBaseUrl } from "@/net/homeRelay";
 import { sameRelay } from "@/net/relay";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { translate } from "@/runtime/services";
 import type { Locale } from "@/types/locale";
 import { isRecord, isText } from "@/utils/json";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
 import { openStored, useIdentity } from "../identity";

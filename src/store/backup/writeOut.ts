@@ -1,5 +1,5 @@
 import { files } from "@/platform/files";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 
 const LIMIT_MS = 60_000;
 

@@ -1,6 +1,6 @@
 import { listPublicChannels } from "@/api/publicChannels";
+import { takeTurns } from "@/platform/time/takeTurns";
 import { isRecord } from "@/utils/json";
-import { takeTurns } from "@/utils/takeTurns";
 import { rememberShownData } from "../shownData";
 import { listedEntryOf, verifiedManifestFor } from "./entries";
 import type { ActionsCreator, ChannelDirectoryEntry } from "./state";

@@ -1,5 +1,5 @@
 import { guardProfile } from "@/db/local";
-import { guardMode } from "@/db/profileGuard";
+import { guardMode } from "@/runtime/profileGuard";
 
 /**
  * What was begun before duress mode changes nothing in it, and what was begun for a channel nothing

@@ -1,10 +1,10 @@
 import { hasHeadRow, ingestChannelPosts, normalizePullRow } from "@/crypto/channels";
 import { sha256 } from "@/crypto/primitives";
+import { takeTurns } from "@/platform/time/takeTurns";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost, FeedProgress, PostMark, RowMark } from "@/types/feed";
 import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { toB64, utf8 } from "@/utils/encoding";
-import { takeTurns } from "@/utils/takeTurns";
 import {
   beginAnew,
   changeProgress,

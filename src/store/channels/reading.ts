@@ -7,11 +7,11 @@ import {
 import type { Identity } from "@/crypto/identity";
 import { getChannelCEK } from "@/crypto/publicChannelStore";
 import { ORVEL_ID_RE } from "@/net/relay";
+import { takeTurns } from "@/platform/time/takeTurns";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { takeTurns } from "@/utils/takeTurns";
 import { addToFeed, hideDeleted, openFeed, ownHead, progressOf } from "./feeds";
 import { guardFeed } from "./guards";
 import { notifyOfPosts } from "./relay";

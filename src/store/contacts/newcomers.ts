@@ -1,5 +1,6 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { getContact, guardProfile, setSessionAside } from "@/db/local";
+import type { ParsedIdentityQR } from "@/net/inviteLinks";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { saveToldMailboxes } from "@/net/mailboxList";
 import { canonicalRelay, type RelayRef } from "@/net/relay";
@@ -8,7 +9,6 @@ import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { inTurn } from "@/utils/inTurn";
-import type { ParsedIdentityQR } from "@/utils/inviteLinks";
 import { locks } from "@/utils/locks";
 import { WordedError } from "@/utils/wordedError";
 import { isDuress } from "../shownData";

@@ -1,5 +1,5 @@
 import { files } from "@/platform/files";
-import { toDataUri } from "@/utils/avatarData";
+import { toDataUri } from "@/platform/files/avatarData";
 import { isDuress } from "../shownData";
 
 const MAX_EXTENSION_LENGTH = 4;

@@ -1,5 +1,5 @@
+import { updateStoredList } from "@/platform/secureStore/storedList";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { updateStoredList } from "@/utils/storedList";
 
 /** What the phone remembers of each profile, to show it while another one is active. */
 export interface StoredProfile {

@@ -1,11 +1,11 @@
 import type { StoreApi } from "zustand";
 import { ensureRegistered } from "@/api/registration";
 import type { Identity } from "@/crypto/identity";
+import { runForProfile } from "@/db/profileWork";
 import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
-import { runForProfile } from "@/runtime/profileWork";
+import { runAt } from "@/platform/time/timers";
 import { showAlert, translate } from "@/runtime/services";
 import { ss } from "@/utils/secureStore";
-import { runAt } from "@/utils/timers";
 import { isRelayPaused } from "../relayPause";
 import { isDuress } from "../shownData";
 import { markPublished } from "./profileItems";

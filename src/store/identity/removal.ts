@@ -5,10 +5,10 @@ import {
   SLOTS_TO_ERASE,
   takeOverMedia,
 } from "@/db/local";
+import { readStoredList } from "@/platform/secureStore/storedList";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
-import { readStoredList } from "@/utils/storedList";
 import { updateProfileEntries } from "./profileEntries";
 import { changeErasures, readSlots, type Slots, updateSlots } from "./slots";
 

@@ -1,9 +1,14 @@
 import { ACTIVE_SLOT_ITEM, deleteIdentitySlot, SLOTS_TO_ERASE } from "@/db/local";
+import {
+  readStoredList,
+  updateStoredList,
+  withEntry,
+  withoutEntry,
+} from "@/platform/secureStore/storedList";
 import { inTurn } from "@/utils/inTurn";
 import { isText } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { readStoredList, updateStoredList, withEntry, withoutEntry } from "@/utils/storedList";
 
 /** The phone's profile slots. The first one is the primary slot, "self" while there is no list. */
 

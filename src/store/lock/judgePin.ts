@@ -1,4 +1,4 @@
-import { readAgain } from "@/utils/readAgain";
+import { readAgain } from "@/platform/time/readAgain";
 import { readUsablePanicConfig } from "./panicConfig";
 import { DURESS_PIN_SALT, verifyPIN, verifyPinWithSalt } from "./pin";
 import { decoyHashOf } from "./shownPin";

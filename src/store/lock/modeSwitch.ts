@@ -1,8 +1,8 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { noteDecoyLeft, noteDecoyOpened } from "@/db/decoyData";
 import { notifications } from "@/platform/notifications";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { endCalls, syncAppBadge } from "@/runtime/services";
-import { withTimeLimit } from "@/utils/timeLimit";
 import { showDecoyChanges } from "../decoyChanges";
 import { useIdentity } from "../identity";
 import { goOnline } from "../identity/engineHooks";

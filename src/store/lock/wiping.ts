@@ -1,5 +1,5 @@
 import { beginWipe } from "@/db/local";
-import { pause } from "@/utils/pause";
+import { pause } from "@/platform/time/pause";
 import { useIdentity } from "../identity";
 
 /**

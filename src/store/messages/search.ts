@@ -1,8 +1,8 @@
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
 import { loadMessagePage, searchMessages, textForSearch } from "@/db/local";
+import { pause } from "@/platform/time/pause";
 import { isViewOnce } from "@/types/markers";
 import type { Message } from "@/types/message";
-import { pause } from "@/utils/pause";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
 import type { ActionsCreator } from "./state";
 

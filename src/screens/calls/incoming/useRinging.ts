@@ -4,12 +4,12 @@ import {
   hideIncomingCallNotification,
 } from "@/notifications/push";
 import { appState } from "@/platform/appState";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { sendText } from "@/socket/sendText";
 import { SoundFX } from "@/sound/soundFX";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /** The caller hears of the refusal by then, wherever the text has got to. */
 const REPLY_LIMIT_MS = 5_000;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { randomUuid } from "@/crypto/uuid";
-import { discardFiles } from "@/utils/discardFiles";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { postVoice } from "./posting";
 
 export interface VoiceNote {

@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from "react";
 import { Linking, type StyleProp, StyleSheet, Text, type TextStyle } from "react-native";
+import { universalToScheme } from "@/net/inviteLinks";
 import { FONTS, type ThemePalette } from "@/theme";
-import { universalToScheme } from "@/utils/inviteLinks";
 import { type FormatSegment, parseMarkup } from "./markup";
 
 export interface MarkedTextProps {

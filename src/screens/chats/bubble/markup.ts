@@ -1,4 +1,4 @@
-import { universalToScheme } from "@/utils/inviteLinks";
+import { universalToScheme } from "@/net/inviteLinks";
 
 /** The small markup of message texts. It exists on screen only: what is stored keeps its marks. */
 export type FormatSegment =

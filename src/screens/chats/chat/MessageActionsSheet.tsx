@@ -3,8 +3,8 @@ import { Pressable, StyleSheet, Text, View } from "react-native";
 import { FloatingMenu, type FloatingMenuItem } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { copySensitiveText } from "@/platform/clipboard/copying";
 import { useTheme } from "@/theme";
-import { copySensitiveText } from "@/utils/clipboard";
 
 const QUICK_REACTIONS = ["👍", "❤️", "😂", "😮", "😢", "🙏"] as const;
 

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useOpening } from "@/components/useOpening";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { type EditedImage, MediaEditorModal } from "@/screens/media/MediaEditorModal";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendMedia } from "@/socket/sendMedia";
@@ -7,7 +8,6 @@ import { sendViewOnce } from "@/socket/sendViewOnce";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
-import { discardFiles } from "@/utils/discardFiles";
 import type { Conversation } from "./conversation";
 
 interface PickedPictureProps {

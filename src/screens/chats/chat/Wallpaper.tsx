@@ -10,7 +10,7 @@ import Svg, {
   Rect,
   Stop,
 } from "react-native-svg";
-import { getIdItem, setIdItem } from "@/db/idItems";
+import { getIdItem, setIdItem } from "@/platform/secureStore/idItems";
 
 /** The keys of their names. */
 export const WALLPAPERS = [

@@ -3,9 +3,9 @@ import { useTranslation } from "react-i18next";
 import { type AlertButton, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
+import type { ParsedIdentityQR } from "@/net/inviteLinks";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
-import type { ParsedIdentityQR } from "@/utils/inviteLinks";
 import { addById, addFromCode } from "../adding";
 import { readScannedCode } from "../scannedCode";
 

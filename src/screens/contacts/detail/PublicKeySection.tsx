@@ -5,11 +5,11 @@ import { AppText } from "@/components/AppText";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { Section } from "@/components/Section";
 import { themedAlert } from "@/components/themedAlert";
+import { fingerprintHex } from "@/crypto/fingerprints";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { tryFromB64 } from "@/utils/encoding";
-import { fingerprintHex } from "@/utils/fingerprints";
 
 interface PublicKeySectionProps {
   contact: Contact;

@@ -7,10 +7,10 @@ import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
+import { encodeGroupInviteLinkUniversal } from "@/net/inviteLinks";
 import { nameInLink } from "@/store/groups/name";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
-import { encodeGroupInviteLinkUniversal } from "@/utils/inviteLinks";
 
 const QR_SIZE = 180;
 

@@ -5,8 +5,8 @@ import { BottomSheet } from "@/components/BottomSheet";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { findGroupInvite, type ParsedGroupInvite } from "@/net/inviteLinks";
 import { useTheme } from "@/theme";
-import { findGroupInvite, type ParsedGroupInvite } from "@/utils/inviteLinks";
 
 interface JoinSheetProps {
   visible: boolean;

@@ -1,8 +1,8 @@
 import { randomUuid } from "@/crypto/uuid";
 import { files } from "@/platform/files";
+import { discardFiles } from "@/platform/files/discardFiles";
 import { pickFiles } from "@/screens/media/pickFiles";
 import { stagingFolder } from "@/store/scheduledMessages/posts";
-import { discardFiles } from "@/utils/discardFiles";
 import { extensionOf } from "./draft";
 
 /** A copy of a file that the user chooses. Null when there is none to post. */

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
+import { pause } from "@/platform/time/pause";
 import { useIdentity } from "@/store/identity";
-import { pause } from "@/utils/pause";
 
 const BEFORE_MS = 1_600;
 const AFTER_MS = 400;

@@ -3,10 +3,10 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { fingerprintHex } from "@/crypto/fingerprints";
 import type { Identity } from "@/crypto/identity";
+import { copySensitiveText } from "@/platform/clipboard/copying";
 import { useTheme } from "@/theme";
-import { copySensitiveText } from "@/utils/clipboard";
-import { fingerprintHex } from "@/utils/fingerprints";
 import { useDid } from "../useDid";
 import { Stage } from "./Stage";
 

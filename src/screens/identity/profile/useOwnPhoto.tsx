@@ -7,10 +7,10 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import { pickedFolder, placeForPicked } from "@/platform/pickers/picked";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-import { withPickingGuard } from "@/utils/picking";
 
 export type PhotoSource = "gallery" | "camera";
 

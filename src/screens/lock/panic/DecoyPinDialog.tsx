@@ -3,10 +3,10 @@ import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { useMounted } from "@/components/useMounted";
+import { later } from "@/platform/time/pause";
 import { chooseDecoyPin } from "@/store/lock/decoyPin";
 import { getStoredPinLength, verifyPIN } from "@/store/lock/pin";
 import { useTheme } from "@/theme";
-import { later } from "@/utils/pause";
 import { PinField } from "../PinField";
 
 const SHOWN_MS = 1_200;

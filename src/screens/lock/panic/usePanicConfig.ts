@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import { verifyDetached } from "@/crypto/primitives";
 import i18n from "@/i18n";
+import { readAgain } from "@/platform/time/readAgain";
 import { useIdentity } from "@/store/identity";
 import {
   makePanicLink,
@@ -11,7 +12,6 @@ import {
   updatePanicConfig,
 } from "@/store/lock/panicConfig";
 import { fromB64, utf8 } from "@/utils/encoding";
-import { readAgain } from "@/utils/readAgain";
 
 /** The settings as they are stored: people rely on what they see here. */
 export function usePanicConfig() {

@@ -14,8 +14,8 @@ import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { biometrics } from "@/platform/biometrics";
 import type { BiometricKind } from "@/platform/biometrics/types";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { useReduceMotion, useTheme } from "@/theme";
-import { withPickingGuard } from "@/utils/picking";
 
 /** The user sees that it worked. */
 const UNLOCK_DELAY_MS = 350;

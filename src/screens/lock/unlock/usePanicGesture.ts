@@ -2,8 +2,8 @@ import { useEffect, useMemo, useRef } from "react";
 import { alertOnLock } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { accelerometer } from "@/platform/accelerometer";
+import { readAgain } from "@/platform/time/readAgain";
 import { type PanicGesture, readUsablePanicConfig } from "@/store/lock/panicConfig";
-import { readAgain } from "@/utils/readAgain";
 
 const TAPS = 3;
 const TAP_WINDOW_MS = 800;

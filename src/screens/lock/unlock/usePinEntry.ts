@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useMounted } from "@/components/useMounted";
+import { pause } from "@/platform/time/pause";
+import { readAgain } from "@/platform/time/readAgain";
 import {
   cooldownMsForCount,
   formatCooldown,
@@ -16,8 +18,6 @@ import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { readUsablePanicConfig } from "@/store/lock/panicConfig";
 import { getStoredPinLength, type PinLength, setStoredPinLength } from "@/store/lock/pin";
 import { wipeEverything } from "@/store/lock/wiping";
-import { pause } from "@/utils/pause";
-import { readAgain } from "@/utils/readAgain";
 
 const LONGEST_PIN = 6;
 /** Lets the last dot be seen. */

@@ -1,7 +1,7 @@
 import type { RefObject } from "react";
 import { Keyboard, type View } from "react-native";
+import { pause } from "@/platform/time/pause";
 import { viewCapture } from "@/platform/viewCapture";
-import { pause } from "@/utils/pause";
 
 /** The keyboard leaves within that time, and the bars above it have found their place. */
 const KEYBOARD_LEAVES_MS = 400;

@@ -1,8 +1,8 @@
 import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { isSecureUrl } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 export interface GifResult {
   id: string;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { location } from "@/platform/location";
 import type { PlaceName, Position } from "@/platform/location/types";
-import { withPickingGuard } from "@/utils/picking";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withPickingGuard } from "@/platform/pickers/picking";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { type Located, NOWHERE, roughPosition } from "./place";
 
 /** Indoors there may never be a position, and on some phones never a name. */

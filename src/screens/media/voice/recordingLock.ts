@@ -1,8 +1,8 @@
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
-import { withTimeLimit } from "@/utils/timeLimit";
 
 /** There is one microphone: whoever starts to record ends what is recorded elsewhere in the app. */
 

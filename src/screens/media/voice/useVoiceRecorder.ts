@@ -3,11 +3,11 @@ import { themedAlert } from "@/components/themedAlert";
 import { useWhenLeft } from "@/components/useWhenLeft";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
+import { isPicking, withPickingGuard } from "@/platform/pickers/picking";
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
 import { translate } from "@/runtime/services";
 import { useCall } from "@/store/call";
-import { isPicking, withPickingGuard } from "@/utils/picking";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
 type Phase = "idle" | "starting" | "recording" | "recorded";

@@ -1,9 +1,9 @@
 import { type BackupEnvelope, isBackupEnvelope } from "@/crypto/backup";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { fromUtf8 } from "@/utils/encoding";
 import { parseJson } from "@/utils/json";
-import { withPickingGuard } from "@/utils/picking";
 
 const OPENING_BRACE = "{".charCodeAt(0);
 

@@ -2,10 +2,10 @@ import { openOtherApp, untilInSight } from "@/components/otherApps";
 import { themedAlert } from "@/components/themedAlert";
 import { files } from "@/platform/files";
 import { canOpenFiles, openFile } from "@/platform/openFile";
+import { withPickingGuard } from "@/platform/pickers/picking";
 import { translate } from "@/runtime/services";
 import type { ExportedFile } from "@/store/backup";
 import { rememberShownData } from "@/store/shownData";
-import { withPickingGuard } from "@/utils/picking";
 
 /**
  * Once the user is back, if the app was left or locked meanwhile. False where no app takes files, and where

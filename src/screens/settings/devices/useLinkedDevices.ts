@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
-import { ProfileChangedError } from "@/runtime/profileWork";
+import { ProfileChangedError } from "@/db/profileWork";
 import {
   fetchDevices,
   knownDevices,

@@ -7,12 +7,12 @@ import { Section } from "@/components/Section";
 import { APP_VERSION } from "@/config";
 import { diagReportText, namesAddress, useConnectionDiag } from "@/net/diagnostics";
 import { getTorLog } from "@/net/tor";
+import { copyPublicText } from "@/platform/clipboard/copying";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { useShownTorConnection } from "@/store/shownTorConnection";
 import { type ThemePalette, useTheme } from "@/theme";
-import { copyPublicText } from "@/utils/clipboard";
 
 const POLL_MS = 3_000;
 const LINES_SHOWN = 12;

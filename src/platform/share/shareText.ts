@@ -1,7 +1,7 @@
-import { openShareSheet } from "@/platform/share";
-import type { SharedText } from "@/platform/share/types";
 import { showAlert, translate } from "@/runtime/services";
-import { copySensitiveText } from "./clipboard";
+import { copySensitiveText } from "../clipboard/copying";
+import { openShareSheet } from "./";
+import type { SharedText } from "./types";
 
 /** Hands a text to another app, or copies it where there is no share sheet. Never fails. */
 export async function shareText(text: SharedText): Promise<void> {

@@ -1,7 +1,7 @@
-import { getActiveDbSlot, guardProfile, switchDbSlot } from "@/db/core";
-import { withTimeLimit } from "@/utils/timeLimit";
+import { withTimeLimit } from "@/platform/time/timeLimit";
+import { getActiveDbSlot, guardProfile, switchDbSlot } from "./core";
 
-export { ProfileChangedError } from "@/db/core";
+export { ProfileChangedError } from "./core";
 
 /**
  * Keeps work that was begun for one profile (receiving, the outbox, a registration, a broadcast)

@@ -1,5 +1,5 @@
-import { appState } from "@/platform/appState";
-import { afterOthers } from "@/platform/turns";
+import { appState } from "../appState";
+import { afterOthers } from "../turns";
 import { interruptible } from "./interruption";
 import { runAt } from "./timers";
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
-import { setFault } from "@/platform/faults";
-import { isText } from "./json";
-import { ss } from "./secureStore";
+import { isText } from "@/utils/json";
+import { ss } from "@/utils/secureStore";
+import { setFault } from "../faults";
 import { readStoredList, updateStoredList, withEntry } from "./storedList";
 
 const add = (item: string, entry: string) =>

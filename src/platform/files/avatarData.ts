@@ -1,5 +1,5 @@
-import { files } from "@/platform/files";
-import { toB64 } from "./encoding";
+import { toB64 } from "@/utils/encoding";
+import { files } from "./";
 
 /** The own avatar as payloads carry it: a file becomes a data URI, all else goes as it is. */
 export async function toDataUri(avatar: string | null | undefined): Promise<string | null> {

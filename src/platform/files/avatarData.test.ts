@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { files } from "@/platform/files";
+import { files } from "./";
 import { toDataUri } from "./avatarData";
 
 test("a photo goes as data, and what needs no file as it is", async () => {

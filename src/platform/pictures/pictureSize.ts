@@ -1,5 +1,5 @@
-import { files } from "@/platform/files";
-import { bytesOfB64 } from "./encoding";
+import { bytesOfB64 } from "@/utils/encoding";
+import { files } from "../files";
 
 /**
  * How large a picture is, read from its header before anything draws it: 41 KB can unfold to gigabytes,

@@ -1,4 +1,4 @@
-import { files } from "@/platform/files";
+import { files } from "./";
 
 /** For copies that nobody needs any more. What can't be deleted now goes at the next start. */
 export function discardFiles(uris: readonly string[]): void {

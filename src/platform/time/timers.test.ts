@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { moveApp } from "@/platform/appState/index.node";
+import { moveApp } from "../appState/index.node";
 import { giveUpAfter, lookAtClock, runAt } from "./timers";
 
 const HOUR_MS = 3_600_000;

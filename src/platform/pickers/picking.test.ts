@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AppStateStatus } from "@/platform/appState/types";
+import type { AppStateStatus } from "../appState/types";
 import { forgetPicking, isPickerBusy, isPicking, withPickingGuard } from "./picking";
 
 const app = vi.hoisted(() => ({
   status: "active" as AppStateStatus,
   listeners: new Set<(status: AppStateStatus) => void>(),
 }));
-vi.mock("@/platform/appState", () => ({
+vi.mock("../appState", () => ({
   appState: {
     current: () => app.status,
     onChange(listener: (status: AppStateStatus) => void) {

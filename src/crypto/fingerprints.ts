@@ -1,6 +1,6 @@
-import { sha256 } from "@/crypto/primitives";
 import { toHex } from "@/utils/encoding";
 import { WORDLIST_256 } from "@/wordlist256";
+import { sha256 } from "./primitives";
 
 const GROUPS = 8;
 

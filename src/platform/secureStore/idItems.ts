@@ -3,7 +3,7 @@ import { isItemName } from "@/utils/itemName";
 import { isRecord, isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
-import { getActiveDbSlot } from "./slots";
+import { getActiveDbSlot } from "@/utils/slots";
 
 /**
  * Secure-store items whose names hold an id: a contact's, a group's, a channel's or the profile's own.

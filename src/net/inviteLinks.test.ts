@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { UNIVERSAL_LINK_HOST } from "@/config";
 import { deriveOrvelId } from "@/crypto/orvelId";
-import { toB64 } from "./encoding";
+import { toB64 } from "@/utils/encoding";
 import {
   encodeGroupInviteLink,
   encodeGroupInviteLinkUniversal,

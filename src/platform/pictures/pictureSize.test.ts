@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { files } from "@/platform/files";
-import { fromHex, toB64, toHex, utf8 } from "./encoding";
+import { fromHex, toB64, toHex, utf8 } from "@/utils/encoding";
+import { files } from "../files";
 import { pixelsOfBytes, pixelsOfDataUri, pixelsOfFile, sidesOfFile } from "./pictureSize";
 
 const text = (letters: string) => toHex(utf8(letters));

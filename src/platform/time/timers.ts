@@ -1,4 +1,4 @@
-import { appState } from "@/platform/appState";
+import { appState } from "../appState";
 
 /**
  * Android runs no timer while the app is in the background, unless the system has given it work, and

@@ -1,7 +1,7 @@
-import { inTurn } from "./inTurn";
-import { isText, parseList } from "./json";
-import { locks } from "./locks";
-import { ss } from "./secureStore";
+import { inTurn } from "@/utils/inTurn";
+import { isText, parseList } from "@/utils/json";
+import { locks } from "@/utils/locks";
+import { ss } from "@/utils/secureStore";
 
 /**
  * Lists that are kept as one JSON item of the secure store. An item that isn't a list counts as

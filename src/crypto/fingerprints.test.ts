@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { utf8 } from "./encoding";
+import { utf8 } from "@/utils/encoding";
 import { fingerprintHex, fingerprintWords } from "./fingerprints";
 
 test("a key has one fingerprint and one set of safety words", () => {

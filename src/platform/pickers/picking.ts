@@ -1,4 +1,4 @@
-import { appState } from "@/platform/appState";
+import { appState } from "../appState";
 
 /** The Shell hears of the return to the app at the same moment, and must still find the flag set. */
 const AFTER_RETURN_MS = 250;

@@ -1,10 +1,20 @@
-import { ProfileChangedError } from "./connection/errors";
-import { getActiveDbSlot } from "./slots";
+import { getActiveDbSlot } from "@/utils/slots";
 
 /**
  * Whose data may be read and written. Work that was begun for one profile never goes on in another
  * one's database, and in duress mode all databases are closed.
  */
+
+/**
+ * The work belongs to a profile that isn't the active one any more, or is hidden behind the duress
+ * PIN. It ends with this: whoever catches it and goes on works on another profile's data.
+ */
+export class ProfileChangedError extends Error {
+  override name = "ProfileChangedError";
+  constructor(message = "the active profile has changed") {
+    super(message);
+  }
+}
 
 /** Counts how often a profile became the active one, or had its database started anew. */
 let activations = 0;

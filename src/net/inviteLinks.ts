@@ -1,9 +1,9 @@
 import { UNIVERSAL_LINK_HOST } from "@/config";
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { ORVEL_ID_RE, type RelayRef, relayRefFromOnion } from "@/net/relay";
-import { tryFromB64 } from "./encoding";
-import { isText } from "./json";
-import { oneLine } from "./oneLine";
+import { tryFromB64 } from "@/utils/encoding";
+import { isText } from "@/utils/json";
+import { oneLine } from "@/utils/oneLine";
+import { ORVEL_ID_RE, type RelayRef, relayRefFromOnion } from "./relay";
 
 /**
  * What QR codes and shared links say: who somebody is, or which group to join. Each exists in the

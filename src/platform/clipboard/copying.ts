@@ -1,6 +1,6 @@
-import { clipboard } from "@/platform/clipboard";
-import { withoutGuard } from "./textGuard";
-import { runAt } from "./timers";
+import { withoutGuard } from "@/utils/textGuard";
+import { runAt } from "../time/timers";
+import { clipboard } from "./";
 
 export const CLIPBOARD_CLEAR_MS = 60_000;
 /** After this the user may have copied something elsewhere, and be back to paste it here. */

@@ -1,4 +1,4 @@
-import { afterOthers } from "@/platform/turns";
+import { afterOthers } from "../turns";
 
 /**
  * A wipe ends all work that was begun before it, as the end of the process would. What waits for the

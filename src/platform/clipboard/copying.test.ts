@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { clipboard } from "@/platform/clipboard";
-import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./clipboard";
-import { GUARD } from "./textGuard";
-import { lookAtClock } from "./timers";
+import { GUARD } from "@/utils/textGuard";
+import { lookAtClock } from "../time/timers";
+import { clipboard } from "./";
+import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./copying";
 
-vi.mock("@/platform/clipboard", () => ({
+vi.mock("./", () => ({
   clipboard: { write: vi.fn(async () => {}), emptyOwn: vi.fn(async () => {}) },
 }));
 

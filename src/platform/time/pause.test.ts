@@ -1,7 +1,7 @@
 import { setTimeout as rest } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
-import { moveApp } from "@/platform/appState/index.node";
-import { headlessTasks, startHeadlessTask } from "@/platform/headlessTasks/index.node";
+import { moveApp } from "../appState/index.node";
+import { headlessTasks, startHeadlessTask } from "../headlessTasks/index.node";
 import { pause } from "./pause";
 
 afterEach(() => {
