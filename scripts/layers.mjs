@@ -4,27 +4,55 @@ import { dirname, join, posix } from "node:path";
 
 /** From the top. A call upwards is a hook: see `src/runtime/hook.ts`. */
 const LAYERS = [
-  ["App"],
-  ["start"],
-  ["shell"],
-  ["screens"],
-  ["calls"],
-  ["notifications"],
-  ["webrtc"],
-  ["components", "theme", "i18n", "sound"],
-  ["socket"],
-  ["store", "api"],
-  ["crypto", "db", "net", "platform", "runtime", "types", "utils", "web3", "config", "wordlist256"],
+  "App",
+  "start",
+  "shell",
+  "screens",
+  "calls",
+  "notifications",
+  "webrtc",
+  "components",
+  "sound",
+  "i18n",
+  "theme",
+  "socket",
+  "store",
+  "api",
+  "web3",
+  "db",
+  "net",
+  "crypto",
+  "platform",
+  "runtime",
+  "config",
+  "utils",
+  "wordlist256",
+  "types",
+];
+
+/** Modules that belong to their folder, but stand in another one's layer, and why. */
+const EXCEPTIONS = [
+  { module: "crypto/prekeys", layer: "db", why: "publishes only keys that the database has" },
+  { module: "crypto/prekeySecrets", layer: "db", why: "saves them there" },
+  { module: "crypto/media", layer: "net", why: "what it seals travels by way of a relay" },
+  { module: "crypto/backup", layer: "net", why: "is sealed as media are" },
+  { module: "crypto/ratchetCodec", layer: "platform", why: "the phone's module reads these bytes" },
+  { module: "platform/pickers", layer: "crypto", why: "gives each picked file a random id" },
+  { module: "platform/videoTrim", layer: "crypto", why: "puts its copies among the picked files" },
+  { module: "runtime/capabilities", layer: "platform", why: "they depend on where the app runs" },
+  { module: "utils/secureStore", layer: "platform", why: "wraps the phone's store for everybody" },
+  { module: "utils/mediaPaths", layer: "net", why: "finds the files behind references to media" },
 ];
 
 const SOURCE = join(import.meta.dirname, "../src");
 const IMPORT = /\b(?:from|import)\s*\(?\s*["']([^"']+)["']/g;
 
-const nameOf = (path) => path.split("/")[0].replace(/\.\w+$/, "");
-
 function layerOf(path) {
-  const layer = LAYERS.findIndex((names) => names.includes(nameOf(path)));
-  if (layer < 0) throw new Error(`src/${nameOf(path)} stands in no layer of scripts/layers.mjs`);
+  const module = path.replace(/\.\w+$/, "");
+  const exception = EXCEPTIONS.find((one) => `${module}/`.startsWith(`${one.module}/`));
+  const name = exception?.layer ?? module.split("/")[0];
+  const layer = LAYERS.indexOf(name);
+  if (layer < 0) throw new Error(`src/${name} stands in no layer of scripts/layers.mjs`);
   return layer;
 }
 

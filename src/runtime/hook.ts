@@ -1,6 +1,7 @@
 /**
- * A call into a layer that stands above the caller, and so can't be imported by it. The app connects
- * each hook with its owner in `start/hookOwners.ts`; without one the idle function answers.
+ * A call into a module that the caller can't import: it stands in a layer above, or in the same one and
+ * imports the caller already. The app connects each hook with its owner in `start/hookOwners.ts`;
+ * without one the idle function answers.
  */
 export type Hook<F extends (...args: never[]) => unknown> = F & {
   register(owner: F): void;
