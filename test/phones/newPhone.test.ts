@@ -250,7 +250,8 @@ test.each([
     await until(hasNothingWaiting);
 
     const anna = await startPhone({ relays });
-    anna.orvelId = await anna.app.restoreFromPhrase(phrase);
+    // The official relay doesn't know who lived on another one.
+    anna.orvelId = await anna.app.restoreFromPhrase(phrase, false, hasMoved);
     await anna.isOnline();
     await until(async () => (await anna.app.db.getAcceptedSpkKeyId()) !== null);
     await anna.hasMailbox();
@@ -285,6 +286,7 @@ test("a new phone hears friends though its relay has gone back to the keys of th
 
   goBack();
   await ben.app.db.deleteAllSessions(anna.orvelId);
-  await ben.app.write(anna.orvelId, "do you hear me?");
+  // The relay may not be back yet: then the text waits.
+  await ben.app.write(anna.orvelId, "do you hear me?").catch(() => {});
   await passUntil(relays, hears("do you hear me?"));
 });
