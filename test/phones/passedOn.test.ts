@@ -92,13 +92,13 @@ test("what an older app writes after its storage went back is read, though it na
   const copy = anna.copyStorage();
   await anna.start();
   await until(namesRecipients);
-  for (const [writer, reader] of [
-    [anna, carla],
-    [carla, anna],
-    [anna, carla],
+  for (const [writer, reader, text] of [
+    [anna, carla, "with another key"],
+    [carla, anna, "with another key, too"],
+    [anna, carla, "with a third one"],
   ] as const) {
-    await writer.app.write(reader.orvelId, "with another key");
-    await until(async () => (await reader.app.db.countOutboxJobs()) === 0);
+    await writer.app.write(reader.orvelId, text);
+    await hears(reader, writer, text);
   }
   await relays.jump(50_000);
   await anna.stop();
