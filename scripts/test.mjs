@@ -64,7 +64,8 @@ await Promise.all([
   step("lint", "lint"),
   step("types", "types"),
   webBuild.then(() => step("Android bundle", "build:android")).then(() => tests("android")),
-  Promise.all([tests("phones"), screens, webBuild]).then(() => tests("e2e")),
+  tests("phones"),
+  Promise.all([screens, webBuild]).then(() => tests("e2e")),
 ]);
 
 rmSync(scratch, { recursive: true, force: true });

@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -236,6 +237,7 @@ test("a key store that hangs holds up a wipe for seconds, and doesn't count as w
   });
   while (isGone === undefined) {
     await realTime(5); // the file system needs some
+    await stat("."); // behind what it still has to do: the clock waits for a busy machine
     await vi.advanceTimersByTimeAsync(50);
   }
   expect(Date.now() - start).toBeLessThan(40_000); // much of it is the file system, at ten times its speed

@@ -208,7 +208,7 @@ describe("a flush", () => {
     await flushOutbox(me);
     await waiting("three");
     await flushOutbox(me);
-    await vi.waitFor(() => expect(envelopes()).toHaveLength(4), { timeout: 3000 });
+    await vi.waitFor(() => expect(envelopes()).toHaveLength(4));
 
     await vi.waitFor(async () => {
       for (const end of hanging.splice(0)) end();

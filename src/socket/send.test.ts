@@ -224,12 +224,13 @@ test("the time of a text begins when a relay has it, and ends here when it does 
   await expect(send("one")).rejects.toThrow();
   expect((await getMessage("one"))?.expiresAt).toBeNull();
   isBusy = false;
+  const sentAt = Date.now();
   await send("two");
   expect(envelopes().map(({ ephemeralTtl = 0 }) => Math.round(ephemeralTtl / 1000))).toEqual([
     30, 30, 30,
   ]);
   const { expiresAt } = JSON.parse(vi.mocked(sendSelfCopy).mock.calls[1]?.[4] ?? "");
-  expect(expiresAt).toBeGreaterThan(Date.now() + 25_000);
+  expect(expiresAt).toBeGreaterThan(sentAt + 25_000);
   expect(await getMessage("two")).toMatchObject({ expiresAt, deliveryStatus: "sent" });
   const { byChat, previews } = useMessages.getState();
   expect([byChat[ana.orvelId]?.[1], previews[ana.orvelId]]).toMatchObject([

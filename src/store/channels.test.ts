@@ -300,10 +300,12 @@ test("a small post takes as long among long ones", async () => {
   }
   serveChannels({ [few.channelId]: few.rows, [long.channelId]: long.rows });
   await store().hydrateSubscribed();
+  /** Of a core, which others on a busy machine can't take away. */
   const timeIn = async ({ channelId }: { channelId: string }) => {
-    const start = performance.now();
+    const before = process.cpuUsage();
     await store().sendPost(channelId, "small", user);
-    return performance.now() - start;
+    const { user: own, system } = process.cpuUsage(before);
+    return own + system;
   };
   const times: [number, number][] = [];
   for (let i = 0; i < 12; i++) times.push([await timeIn(few), await timeIn(long)]);

@@ -19,7 +19,7 @@ test("a text that is being read as its chat is deleted stays, and the chat with 
   let deleting: Promise<void> | undefined;
   await withSessionLock(chatId, async () => {
     deleting = deleteChat(chatId);
-    await vi.waitFor(async () => expect(await texts()).toEqual([]), { timeout: 10_000 });
+    await vi.waitFor(async () => expect(await texts()).toEqual([]));
     await receive("new");
   });
   await deleting;

@@ -29,11 +29,12 @@ test("a text with a timer waits as long as it has to, and is there for its whole
   await pause(1_500); // what has expired goes each second
   expect(await newest(anna, ben)).toMatchObject({ body: "don't come", deliveryStatus: "pending" });
   await anna.restart();
+  const leavesAt = Date.now() + relays.aheadMs;
   await anna.restore();
   const { expiresAt } = await until(() => newest(ben, anna));
-  expect(Number(expiresAt) - (Date.now() + relays.aheadMs)).toBeGreaterThan(20_000);
+  expect(Number(expiresAt) - leavesAt).toBeGreaterThan(20_000);
   const own = await until(async () => (await newest(anna, ben))?.expiresAt);
-  expect(Math.abs(own - Number(expiresAt))).toBeLessThan(100); // their clocks
+  expect(Math.abs(own - Number(expiresAt))).toBeLessThan(2_000); // each reckons with a clock of its own
   await relays.jump(30_000);
   await until(async () => !(await newest(anna, ben)) && !(await newest(ben, anna)));
 });

@@ -33,9 +33,11 @@ test("where the system has begun some work, a pause rests, and still ends in tim
   const PAUSE_MS = 4_000;
   headlessTasks.register("rest", () => pause(PAUSE_MS));
   moveApp("background");
+  const isLate = vi.fn();
+  void rest(PAUSE_MS + 1_000).then(isLate);
   const { tookMs, share } = await costOf(() => startHeadlessTask("rest"));
   expect(tookMs).toBeGreaterThan(PAUSE_MS - 2);
-  expect(tookMs).toBeLessThan(PAUSE_MS + 1_000);
+  expect(isLate).not.toHaveBeenCalled(); // a busy machine holds up both
   expect(share).toBeLessThan(0.02);
 });
 

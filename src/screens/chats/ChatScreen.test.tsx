@@ -315,14 +315,10 @@ test("a search leaves the chat at what it has found, and ends with a text that i
   };
   await search("line 7.");
   fireEvent.click(screen.getByRole("button", { name: "Close search" }));
-  await waitFor(() => expect(inView("line 7.") && inView("line 8.")).toBe(true), {
-    timeout: 10_000,
-  });
+  await waitFor(() => expect(inView("line 7.") && inView("line 8.")).toBe(true));
   await search("line 9.");
   send("on my way");
-  await waitFor(() => expect(inView("line 119.") && inView("on my way")).toBe(true), {
-    timeout: 10_000,
-  });
+  await waitFor(() => expect(inView("line 119.") && inView("on my way")).toBe(true));
   expect(screen.queryByPlaceholderText("Search messages…")).toBeNull();
 });
 
@@ -335,9 +331,9 @@ test("of thousands of matches the current one is in view", async () => {
   vi.spyOn(useMessages.getState(), "searchChat").mockResolvedValue(matches);
   fireEvent.click(screen.getByRole("button", { name: "Search messages" }));
   fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: "found" } });
-  await waitFor(() => expect(inView("found 0.")).toBe(true), { timeout: 10_000 });
+  await waitFor(() => expect(inView("found 0.")).toBe(true));
   for (let i = 0; i < 30; i++) fireEvent.click(screen.getByRole("button", { name: "Next result" }));
-  await waitFor(() => expect(inView("found 30.")).toBe(true), { timeout: 10_000 });
+  await waitFor(() => expect(inView("found 30.")).toBe(true));
 });
 
 test("a screen reader says who has written a message, and tells of a new one", async () => {

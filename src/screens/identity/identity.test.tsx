@@ -33,7 +33,7 @@ test("without keys there is no new profile, and the screen says so and goes", as
     setFault("sodium", "fail");
     return <CreateProfileScreen onBack={onBack} onCreated={nothing} />;
   });
-  await waitFor(() => expect(onBack).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
   await press("OK");
   expect(useIdentity.getState().slotsList).toEqual(["self"]);
 });
@@ -98,7 +98,7 @@ test("the decoy offers no other profile", async () => {
 test("a new profile is named after its Orvel ID, and becomes the active one", async () => {
   const onCreated = vi.fn();
   await renderScreen(<CreateProfileScreen onBack={nothing} onCreated={onCreated} />);
-  const field = await screen.findByLabelText("Profile name", {}, { timeout: 10_000 });
+  const field = await screen.findByLabelText("Profile name");
   expect((field as HTMLInputElement).value).toMatch(/^[0-9a-z]{7}$/);
   fireEvent.change(field, { target: { value: "  " } });
   await press("Continue to the colour step");

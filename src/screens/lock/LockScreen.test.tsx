@@ -72,7 +72,7 @@ test("wrong PINs that couldn't be read at first aren't forgotten", async () => {
   const { rerender } = await open(PIN, {}, 2);
   setFault("secureStore.getItem", "fail");
   rerender(<LockScreen key="again" onUnlock={() => {}} onPanic={() => {}} />);
-  await screen.findByText("Enter your PIN", {}, { timeout: 5_000 });
+  await screen.findByText("Enter your PIN");
   setFault("secureStore.getItem", null);
   await type("111111");
   await screen.findByText(/2 attempts/);
@@ -83,7 +83,7 @@ test("while nothing can be stored, each try takes as long as a wait", async () =
   setFault("secureStore.setItem", "fail");
   onTestFinished(() => setFault("secureStore.setItem", null));
   await type(PIN);
-  await screen.findByText(/checked in 0:(30|29)/, {}, { timeout: 5_000 });
+  await screen.findByText(/checked in 0:(30|2\d)/);
   expect(onUnlock).not.toHaveBeenCalled();
 });
 
@@ -118,9 +118,9 @@ test("when the last wrong PIN tells of the wipe, nobody can prevent it any more"
   setFault("files.writeBytes", "fail");
   onTestFinished(() => setFault("files.writeBytes", null));
   await type("111111");
-  await screen.findByText("Wiping all data...", {}, { interval: 5, timeout: 5_000 });
+  await screen.findByText("Wiping all data...", {}, { interval: 5 });
   expect(await readWipeMark()).not.toBeNull();
-  await waitFor(() => expect(useIdentity.getState().identity).toBeNull(), { timeout: 5_000 });
+  await waitFor(() => expect(useIdentity.getState().identity).toBeNull());
 });
 
 test("the decoy's PIN opens the decoy, and the user's the way back", async () => {

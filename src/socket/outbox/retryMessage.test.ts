@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import {
   encryptAndUploadAll,
@@ -109,6 +109,8 @@ test.each([
     1e6,
   ],
 ])("once sent again, it %s", async (_, fields, lifetimeMs) => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now()); // sending may take seconds
+  onTestFinished(() => clock.mockRestore());
   await useMessages.getState().setChatEphemeralTimer(ana.orvelId, 30);
   await failed({ type: "image", body: "", mediaUri: "file:///photo.jpg", ...fields() });
   logInToFakeRelay();

@@ -41,6 +41,7 @@ let a: Person;
 let b: Person;
 
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }); // or profiles leave after a second
   startFakeRelay();
   const [one, other] = [await newPerson(), await newPerson()];
   [a, b] = one.identity.orvelId > other.identity.orvelId ? [one, other] : [other, one];
