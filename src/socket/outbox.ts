@@ -30,4 +30,5 @@ export {
   retryFailedMessage,
   sendGroupHook,
   sendInterrupted,
+  sendWaitingInGroup,
 } from "./outbox/retryMessage";

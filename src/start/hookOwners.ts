@@ -34,10 +34,17 @@ import {
   repeatToMember,
   resendToGroup,
   sendAnnouncementsSoon,
+  sendOnceAnswered,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
 import { bindEndpoint } from "@/socket/mailboxSocket";
-import { repeatInGroups, resumeSending, sendGroupHook, sendInterrupted } from "@/socket/outbox";
+import {
+  repeatInGroups,
+  resumeSending,
+  sendGroupHook,
+  sendInterrupted,
+  sendWaitingInGroup,
+} from "@/socket/outbox";
 import {
   broadcastProfileUpdate,
   greetAllContacts,
@@ -122,6 +129,7 @@ announcements.groupIsGone.register((groupId) => void readWaitingFor(groupId));
 announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
+sendWaitingInGroup.register(sendOnceAnswered);
 repeatInGroups.register(async (identity, memberId, ...since) => {
   await repeatLeaving(identity, memberId);
   await repeatToMember(identity, memberId, ...since);

@@ -1,4 +1,4 @@
-import { guardProfile, isUnanswered, noteAnswered, perProfile } from "@/db/local";
+import { guardProfile, isUnanswered, perProfile } from "@/db/local";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 
 /**
@@ -11,11 +11,11 @@ const LIMIT_MS = 20_000;
 /** What goes on with the answer, by group. */
 const waiting = perProfile(() => new Map<string, () => void>());
 
-/** From then on texts leave at once. Those that wait go first. */
-export async function noteAnswer(groupId: string): Promise<void> {
+/** False when nobody waits for the group's answer. */
+export function endWait(groupId: string): boolean {
   const goOn = waiting().get(groupId);
-  if (goOn) goOn();
-  else await noteAnswered(groupId);
+  goOn?.();
+  return goOn !== undefined;
 }
 
 /** One at a time for each group. */

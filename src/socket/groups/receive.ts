@@ -35,14 +35,13 @@ import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import { afterEarlier } from "../receiving/inHand";
 import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
-import { noteAnswer } from "./firstAnswers";
 import { answerAsLeft } from "./leaving";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
 import { compareWithOwner } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
-import { announce, sendAnnouncementsSoon } from "./send";
+import { announce, noteAnswer, sendAnnouncementsSoon } from "./send";
 import { ownersCountsSig } from "./signedList";
 import { resolveSigningKey, signingKeyOf } from "./signers";
 import {
@@ -114,7 +113,7 @@ export async function receiveGroupMessage(
     }
     const { identity } = received;
     const group = await applyClaim(identity, stored, claim, sender);
-    if (claim.body === GROUP_META_BODY) await noteAnswer(group.id);
+    if (claim.body === GROUP_META_BODY) await noteAnswer(identity, group.id);
     if (stored.pending && group.removed) {
       await noteLeftGroup(group, countOf(group, identity.orvelId)); // the invitation is taken back
       await closeGroup(group.id);

@@ -40,7 +40,7 @@ import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
 import { isOutboxJobExpired, steeringJobId } from "../outbox/jobs";
 import { formerPlaceOf, type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
-import { untilAnswered } from "./firstAnswers";
+import { endWait, untilAnswered } from "./firstAnswers";
 import {
   GROUP_DISSOLVED_BODY,
   GROUP_LEFT_BODY,
@@ -229,22 +229,40 @@ async function endWithoutJobs({ chatId, id }: Message, { jobs }: JobBatch): Prom
 
 const shareWaiting = sharedWork<void>();
 
-/** All that was written meanwhile, also before the app was closed. */
-const sendOnceAnswered = (identity: Identity, groupId: string): Promise<void> =>
+export const sendOnceAnswered = (identity: Identity, groupId: string): Promise<void> =>
   shareWaiting(`${identity.orvelId} ${groupId}`, async () => {
     const checkProfile = guardProfile();
     await untilAnswered(groupId);
-    await inTurn(locks.sendingTo(groupId), async () => {
-      checkProfile();
-      for (const message of await loadOrphanedOfChat(groupId)) {
-        await sendWaiting(identity, message).catch(() => {
-          checkProfile();
-          return useMessages.getState().updateDelivery(groupId, message.id, "failed");
-        });
-      }
-      await noteAnswered(groupId);
-    });
+    checkProfile();
+    await sendAllWaiting(identity, groupId);
   });
+
+/**
+ * All that was written before the group had answered, also before the app was closed. Only then texts leave
+ * at once, or one could overtake another that is about to wait.
+ */
+async function sendAllWaiting(identity: Identity, groupId: string): Promise<void> {
+  const checkProfile = guardProfile();
+  await inTurn(locks.sendingTo(groupId), async () => {
+    checkProfile();
+    for (const message of await loadOrphanedOfChat(groupId)) {
+      await sendWaiting(identity, message).catch(() => {
+        checkProfile();
+        return useMessages.getState().updateDelivery(groupId, message.id, "failed");
+      });
+    }
+    await noteAnswered(groupId);
+  });
+  sendSoon(identity);
+}
+
+/** A member has told what the backup doesn't know. */
+export async function noteAnswer(identity: Identity, groupId: string): Promise<void> {
+  if (endWait(groupId) || !(await isUnanswered(groupId))) return;
+  void sendAllWaiting(identity, groupId)
+    .then(() => endWait(groupId)) // one that has begun meanwhile
+    .catch(() => {}); // the next answer or text sees to it
+}
 
 async function sendWaiting(identity: Identity, message: Message): Promise<void> {
   const { id: bubbleId, chatId: groupId, type: msgType, mediaUri = null } = message;

@@ -19,11 +19,10 @@ import {
   startFakeRelay,
   use,
 } from "../../../test/people";
-import { flushOutbox } from "../outbox";
+import { flushOutbox, sendInterrupted } from "../outbox";
 import { setLoggedIn } from "../relaySocket";
-import { noteAnswer } from "./firstAnswers";
 import { type GroupContent, groupPayload } from "./payload";
-import { repeatToMember, sendGroupMessage } from "./send";
+import { noteAnswer, repeatToMember, sendGroupMessage } from "./send";
 
 let own: Person;
 let owner: Person;
@@ -263,7 +262,7 @@ it("texts that were kept back until a member had answered leave in their order, 
   await expect
     .poll(async () => (await db.loadOrphanedOfChat(restored.id)).length)
     .toBe(texts.length);
-  await noteAnswer(restored.id);
+  await noteAnswer(identity, restored.id);
   const { orvelId } = owner.identity;
   let isSent = false;
   const sending = Promise.all(writing).then(() => {
@@ -273,6 +272,32 @@ it("texts that were kept back until a member had answered leave in their order, 
   await sending;
   const jobs = (await db.loadDueOutboxJobs(Date.now())).filter(
     ({ groupId, recipientOrvelId }) => groupId === restored.id && recipientOrvelId === orvelId,
+  );
+  expect(jobs.map(({ bubbleId }) => bubbleId)).toEqual(texts);
+});
+
+it("what an ended app has kept back goes first, though nobody waits for the answer any more", async () => {
+  await use(own);
+  setLoggedIn(false);
+  const { identity } = own;
+  const restored = { ...group, id: "group_restored" };
+  await db.withDb((connection) => db.addMissingGroups(connection, [restored]));
+  const texts = numbered("text", 3);
+  const [first = "", second = "", third = ""] = texts;
+  for (const [i, id] of [first, second].entries()) {
+    const fields = { chatId: restored.id, direction: "out", type: "text" } as const;
+    const message = { ...fields, id, body: id, createdAt: i + Date.now(), mediaUri: null };
+    await useMessages.getState().append({ ...message, deliveryStatus: "pending" });
+  }
+  await noteAnswer(identity, restored.id);
+  await Promise.all([
+    sendInterrupted(identity, second),
+    sendInterrupted(identity, first),
+    sendGroupMessage({ identity, groupId: restored.id, plaintext: third, bubbleId: third }),
+  ]);
+  const jobs = (await db.loadDueOutboxJobs(Date.now())).filter(
+    ({ groupId, recipientOrvelId }) =>
+      groupId === restored.id && recipientOrvelId === owner.identity.orvelId,
   );
   expect(jobs.map(({ bubbleId }) => bubbleId)).toEqual(texts);
 });

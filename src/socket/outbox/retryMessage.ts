@@ -40,7 +40,7 @@ import {
 import { isConnected } from "../relaySocket";
 import type { MessagePayload } from "../sending/payload";
 import { armOutboxScheduler, flushOutbox } from "./flush";
-import { directJob, isOutboxJobExpired } from "./jobs";
+import { directJob } from "./jobs";
 
 /** What the groups need to send a message of theirs once more, under the bubble that is there. */
 export interface GroupResend {
@@ -54,6 +54,11 @@ export interface GroupResend {
 
 /** Registered by the groups. False: there is no such group. */
 export const sendGroupHook = hook<(message: GroupResend) => Promise<boolean>>(async () => false);
+
+/** All that waits in the group without a job, in its order. */
+export const sendWaitingInGroup = hook<(identity: Identity, groupId: string) => Promise<void>>(
+  async () => {},
+);
 
 /** Registered by the groups: what was written there since, once more to one of the members. */
 export const repeatInGroups = hook<
@@ -235,14 +240,14 @@ export async function sendInterrupted(identity: Identity, messageId: string): Pr
   if (!message || message.deleted || isViewOnce(message) || zeroTrustBlocks(message.chatId)) {
     return false;
   }
-  const { chatId, createdAt, mediaUri, attachments } = message;
+  const { chatId, mediaUri, attachments } = message;
+  const isReady = textOfSent(message) !== null;
   const isInGroup = isGroupId(chatId);
   // Words are stored with what sends them, but files are uploaded before that is.
-  const mayHaveEnded = isInGroup
-    ? !isOutboxJobExpired(createdAt, Date.now())
-    : Boolean(mediaUri || attachments?.length);
-  if (textOfSent(message) !== null && !mayHaveEnded) return false;
-  void sendBubble(identity, message).catch(() => {}); // it shows that it has failed
+  if (isReady && !isInGroup && !mediaUri && !attachments?.length) return false;
+  const sending =
+    isReady && isInGroup ? sendWaitingInGroup(identity, chatId) : sendBubble(identity, message);
+  void sending.catch(() => {}); // it shows that it has failed
   return true;
 }
 
