@@ -5,7 +5,7 @@ import { vault } from "@/crypto/vault";
 import { endOutboxJob, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
 import { epochFor, generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
 import { LIST_DAYS, type MailboxList } from "@/net/mailboxList";
-import { useContacts } from "@/store/contacts";
+import { findPeer, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { DAY_MS } from "@/utils/durations";
@@ -149,5 +149,23 @@ test("what a lost phone has told doesn't take the place of a code that is read m
     await tell(60_000);
     await scanning;
     expect(await getContactMailboxRoot(orvelId)).toEqual(root);
+    expect((await findPeer(orvelId))?.relayOnion).toBe(relay.onion);
   }
+});
+
+test("who has moved to another relay stays there, though older mail comes later", async () => {
+  const mailboxRoot = toB64(generateMailboxRoot());
+  const now = Date.now();
+  const tell = async (relayOnion: string | null, order: number) => {
+    const contact = (await findPeer(ana.orvelId)) ?? ana;
+    const envelope = { createdAt: now + order };
+    const received = { contact, identity: me, envelope } as ReceivedEnvelope;
+    await keepAddress(received, { relayOnion, mailboxRoot, mailboxes: null });
+    return (await findPeer(ana.orvelId))?.relayOnion;
+  };
+  const onion = `${"b".repeat(56)}.onion`;
+  expect(await tell(null, 1)).toBeNull();
+  expect(await tell(onion, 3)).toBe(onion);
+  expect(await tell(null, 2)).toBe(onion);
+  expect(await tell(null, 4)).toBeNull();
 });

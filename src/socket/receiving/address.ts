@@ -7,7 +7,7 @@ import {
 } from "@/net/mailboxId";
 import { loadToldMailboxes, type MailboxList, saveToldMailboxes } from "@/net/mailboxList";
 import { inRelayTime, relayNow } from "@/net/relayClock";
-import { useContacts } from "@/store/contacts";
+import { findPeer, useContacts } from "@/store/contacts";
 import { toB64 } from "@/utils/encoding";
 import { repeatSince } from "../outbox/repeatMessages";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
@@ -30,7 +30,7 @@ interface Address {
  */
 export async function keepAddress(
   { contact, identity, envelope }: ReceivedEnvelope,
-  { relayOnion = contact.relayOnion ?? null, mailboxRoot, mailboxes }: Address,
+  { relayOnion: toldRelay, mailboxRoot, mailboxes }: Address,
   isTogether = false,
 ): Promise<void> {
   const { orvelId } = contact;
@@ -47,9 +47,11 @@ export async function keepAddress(
   const toldAt = inRelayTime(sentAtOf(envelope));
   const isOutdated = toldAt < told.at && told.at <= now + CLOCK_MARGIN_MS;
   const isNews = root !== null && !isOutdated;
+  const presentRelay = (await findPeer(orvelId))?.relayOnion ?? null; // a code may just have been read
+  const relayOnion = toldRelay === undefined || isOutdated ? presentRelay : toldRelay;
   const before = mailboxIdOf(known, told.list, now);
   const hasOtherMailbox = isNews && before !== null && mailboxIdOf(root, list, now) !== before;
-  const hasMoved = relayOnion !== (contact.relayOnion ?? null) || hasOtherMailbox;
+  const hasMoved = relayOnion !== presentRelay || hasOtherMailbox;
   const { readAt, heardAt, unheardSince } = await loadHearing(orvelId);
   const isLatest = sentAtOf(envelope) >= readAt;
   // Another profile of this phone may have been told before, or our own phone is a new one.
