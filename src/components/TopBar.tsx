@@ -1,7 +1,14 @@
 import type { ReactNode } from "react";
-import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import {
+  type StyleProp,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { TOUCH_SIZE } from "./metrics";
 
 interface TopBarProps {
   t: ThemePalette;
@@ -12,19 +19,27 @@ interface TopBarProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** With an icon on both sides, no more letters of the large size fit on a small phone. */
+/** Longer titles have smaller letters, on every phone. */
 const LARGE_TITLE_LENGTH = 15;
+const LARGE_LETTER_PX = 16;
+/** Icons on both sides, and the margins. */
+const BESIDE_TITLE_PX = 2 * TOUCH_SIZE + 24;
+/** They are large as they are. */
+const LARGE_SCALE_LIMIT = 1.2;
 
 export function TopBar({ t, title, left, right, big = false, style }: TopBarProps) {
-  const large = title.length > LARGE_TITLE_LENGTH ? styles.long : styles.large;
+  const { width, fontScale } = useWindowDimensions();
+  const letterPx = LARGE_LETTER_PX * Math.min(fontScale, LARGE_SCALE_LIMIT);
+  const fitting = Math.min(LARGE_TITLE_LENGTH, (width - BESIDE_TITLE_PX) / letterPx);
+  const large = title.length > fitting ? styles.long : styles.large;
   return (
     <View style={[styles.bar, !big && [styles.line, { borderBottomColor: t.divider }], style]}>
       {left}
       <AppText
         t={t}
         kind="heading"
-        numberOfLines={1}
-        maxFontSizeMultiplier={big ? 1.2 : 1.4} // it is large as it is, and has one line
+        numberOfLines={2}
+        maxFontSizeMultiplier={big ? LARGE_SCALE_LIMIT : 1.4}
         style={[
           styles.title,
           big && large,
@@ -48,7 +63,7 @@ const styles = StyleSheet.create({
     paddingVertical: 6,
   },
   line: { borderBottomWidth: 1 },
-  title: { flex: 1, paddingHorizontal: 12 },
+  title: { flex: 1, minWidth: 0, paddingHorizontal: 12, textAlign: "left" },
   afterLeft: { paddingLeft: 4 },
   beforeRight: { paddingRight: 4 },
   large: { fontSize: 28, lineHeight: 36, letterSpacing: -0.5 },

@@ -8,9 +8,10 @@ const LETTER_PX = 9.3;
 const EDGES_PX = 52;
 
 /** For a field among so many buttons: `hint` where it has room, or a short one, or none. */
-export function useFieldHint(hint: string, buttons: number): string {
+export function useFieldHint(hint: string, buttons: number, short?: string): string {
   const { t: translate } = useTranslation();
   const { width, fontScale } = useWindowDimensions();
   const letters = (width - buttons * TOUCH_SIZE - EDGES_PX) / (LETTER_PX * fontScale);
-  return [hint, translate("chat.shortPlaceholder")].find(({ length }) => length <= letters) ?? "";
+  const hints = [hint, short ?? translate("chat.shortPlaceholder")];
+  return hints.find(({ length }) => length <= letters) ?? "";
 }

@@ -70,6 +70,7 @@ import {
   useNavigation,
 } from "./navigation";
 import type { RouteName, RouteOf, RouteParams, ShellRoute } from "./routes";
+import { useGoesOn } from "./useNetworkError";
 import { panic } from "./wiping";
 
 /**
@@ -309,6 +310,7 @@ const loadChat = () => ChatScreen;
 function ChatsTab() {
   const isArchiveOpen = useNavigation((s) => s.isArchiveOpen);
   const areContactsLoaded = useContacts((s) => s.isLoaded);
+  const goesOn = useGoesOn((s) => s.goesOn);
   useEffect(() => {
     if (!areContactsLoaded) return;
     const timer = setTimeout(loadChat, CHAT_LOADS_AFTER_MS);
@@ -318,6 +320,7 @@ function ChatsTab() {
     <HomeScreen
       showArchived={isArchiveOpen}
       onShowArchived={showArchive}
+      isOffline={goesOn}
       onOpenChat={openChat}
       onAddContact={opener("add", {})}
       onSearch={opener("search", {})}

@@ -1,12 +1,14 @@
 import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { renderScreen } from "../../test/renderScreen";
+import { useIncomingLinks } from "./links";
 import { push, useNavigation } from "./navigation";
 import { Places } from "./Places";
 import { useBackKey } from "./useBackKey";
 
 function App() {
   useBackKey(null);
+  useIncomingLinks(true);
   return <Places isCovered={false} />;
 }
 
@@ -34,4 +36,14 @@ test("the back key leaves one page of a screen, then the screen; two taps open i
   expect(openScreens()).toEqual(["contacts"]);
   pressBack();
   expect(openScreens()).toEqual([]);
+});
+
+test("a link in the address bar of the open page opens, and isn't taken for the back key", async () => {
+  await renderScreen(<App />);
+  act(() => push({ name: "contacts" }));
+  history.replaceState(null, "", "/g");
+  location.hash = "v1/group_1/Friends/AAA-AAAA-AAAA";
+  await screen.findByText("Join group");
+  expect(openScreens()).toEqual(["contacts", "groupJoin"]);
+  expect(location.hash).toBe("");
 });

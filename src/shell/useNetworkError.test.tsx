@@ -1,8 +1,9 @@
-import { act, renderHook } from "@testing-library/react";
+import { act, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { useConnection } from "@/store/connection";
 import { renderScreen } from "../../test/renderScreen";
 import { goHome, push } from "./navigation";
+import { Places } from "./Places";
 import { useNetworkError } from "./useNetworkError";
 
 afterEach(() => {
@@ -39,18 +40,22 @@ test("a connection that broke while the app was away has its time after the retu
 });
 
 test("who has asked for another try goes on without a network, until it has been back", async () => {
-  await renderScreen(<div />);
+  await renderScreen(<Places isCovered={false} />);
   vi.useFakeTimers();
   const { result } = renderHook(() => useNetworkError(false));
   const waits = () => act(() => vi.advanceTimersByTime(60_000));
   const connects = (online: boolean) => act(() => useConnection.setState({ online }));
+  const chatsSayOffline = () => screen.queryByTestId("offline-banner") !== null;
   connects(false);
+  expect(chatsSayOffline()).toBe(false);
   waits();
   expect(result.current.hasError).toBe(true);
   act(() => result.current.goOn());
   waits();
   expect(result.current.hasError).toBe(false);
+  expect(chatsSayOffline()).toBe(true);
   connects(true);
+  expect(chatsSayOffline()).toBe(false);
   connects(false);
   waits();
   expect(result.current.hasError).toBe(true);

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { create } from "zustand";
 import { appState } from "@/platform/appState";
 import type { AppStateStatus } from "@/platform/appState/types";
 import { useConnection } from "@/store/connection";
@@ -11,6 +12,9 @@ import type { RouteName } from "./routes";
 const PATIENCE_MS = 5_000;
 /** Where the way to the relay is chosen. */
 const REMEDIES: ReadonlySet<RouteName | undefined> = new Set(["torConnection", "relay"]);
+
+/** The user has been told, and goes on without a network until it is back. */
+export const useGoesOn = create<{ goesOn: boolean }>()(() => ({ goesOn: false }));
 
 /**
  * Whether the relay has been out of reach for so long that the user is told: once, until the
@@ -25,8 +29,10 @@ export function useNetworkError(showsOnboarding: boolean) {
     stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",
   );
   const [hasError, setError] = useState(false);
-  const [goesOn, setGoesOn] = useState(false);
-  if (goesOn && online) setGoesOn(false);
+  const goesOn = useGoesOn((s) => s.goesOn);
+  useEffect(() => {
+    if (online) useGoesOn.setState({ goesOn: false });
+  }, [online]);
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
   const isWaiting = mayTell && !online && !isPaused && !isAtRemedy && !goesOn;
@@ -52,7 +58,7 @@ export function useNetworkError(showsOnboarding: boolean) {
 
   const goOn = () => {
     setError(false);
-    setGoesOn(true);
+    useGoesOn.setState({ goesOn: true });
   };
   /** `goOn` is for who has been told: what is on the phone can be read without a network. */
   return { hasError, goOn };

@@ -13,6 +13,7 @@ export const backKey: BackKey = {
     };
     const pressed = () => {
       if (history.state === GUARD) return; // the forward button
+      if (location.hash) return; // a link in the address bar: none is left there once it is opened
       if (listener()) guard();
       else history.back();
     };

@@ -5,8 +5,8 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
-import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { TitleBadge } from "@/components/TitleBadge";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
@@ -120,10 +120,7 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
             {hasQueue ? (
               <QueueButton t={t} queue={queue} onPress={() => setQueueOpen(!isQueueOpen)} />
             ) : null}
-            <Icon name="Lock" size={12} color={t.accent} />
-            <AppText t={t} kind="label" color={t.accent} style={styles.sealed}>
-              {translate("channels.sealed")}
-            </AppText>
+            <TitleBadge t={t} icon="Lock" label={translate("channels.sealed")} />
             {onOpenInfo ? (
               <IconButton
                 t={t}
@@ -173,7 +170,6 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
 const styles = StyleSheet.create({
   page: { flex: 1 },
   left: { flexDirection: "row", alignItems: "center", marginRight: 6 },
-  sealed: { marginLeft: 4, marginRight: 8 },
   missing: { padding: 12 },
   empty: { textAlign: "center", padding: 36 },
 });

@@ -15,6 +15,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { Offline } from "./chat/ChatStrips";
 import { EmptyHero } from "./EmptyHero";
 import { ContactRow } from "./list/ContactRow";
 import { MostUrgentNotice } from "./list/Notices";
@@ -25,6 +26,8 @@ import { useRowMenu } from "./list/useRowMenu";
 interface HomeScreenProps {
   showArchived: boolean;
   onShowArchived: (isShown: boolean) => void;
+  /** For longer than a moment, or the chats would move under the finger at each short break. */
+  isOffline?: boolean;
   onOpenChat: (contact: Contact) => void;
   onAddContact: () => void;
   onSearch: () => void;
@@ -43,6 +46,11 @@ export function HomeScreen(props: HomeScreenProps) {
   return (
     <View style={styles.page}>
       <Header t={t} {...props} />
+      {props.isOffline ? (
+        <View style={styles.offline}>
+          <Offline t={t} />
+        </View>
+      ) : null}
       {isFirstLoading ? <View style={styles.list} /> : <Chats t={t} {...props} />}
       <TabBar t={t} current="home" onChange={props.onTab} onCreateProfile={props.onCreateProfile} />
     </View>
@@ -138,7 +146,9 @@ function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
         onLongPress={duressActive ? undefined : props.onProfileSwitcher}
         style={styles.brand}
       >
-        <OrvelMark t={t} size={26} />
+        <View style={styles.mark}>
+          <OrvelMark t={t} size={26} />
+        </View>
         <OrvelWord t={t} size={22} />
       </Pressable>
       <IconButton t={t} icon="Search" label={translate("common.search")} onPress={props.onSearch} />
@@ -262,7 +272,18 @@ const styles = StyleSheet.create({
     paddingLeft: 16,
     paddingRight: 4,
   },
-  brand: { flex: 1, flexDirection: "row", alignItems: "center", gap: 10, minHeight: 48 },
+  /** A name that has no room beside the mark wraps to a second line, which can't be seen. */
+  brand: {
+    flex: 1,
+    flexDirection: "row",
+    flexWrap: "wrap",
+    alignItems: "center",
+    columnGap: 10,
+    height: 48,
+    overflow: "hidden",
+  },
+  mark: { height: 48, justifyContent: "center" },
+  offline: { paddingBottom: 10 },
   strip: {
     flexDirection: "row",
     alignItems: "center",

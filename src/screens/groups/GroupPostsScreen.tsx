@@ -5,6 +5,7 @@ import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
+import { TitleBadge } from "@/components/TitleBadge";
 import { TopBar } from "@/components/TopBar";
 import { TwoPages } from "@/components/TwoPages";
 import { readPostText, useOpened, useQueue } from "@/screens/chats/schedule/useQueue";
@@ -54,14 +55,7 @@ export function GroupPostsScreen({ group: opened, onBack, initialText }: GroupPo
         t={t}
         title={translate("groupPosts.title")}
         left={<BackButton t={t} onPress={onBack} />}
-        right={
-          <View style={styles.badge}>
-            <Icon name="Shield" size={14} color={t.accent} />
-            <AppText t={t} kind="label" color={t.accent}>
-              {translate("groupPosts.adminOnly")}
-            </AppText>
-          </View>
-        }
+        right={<TitleBadge t={t} icon="Shield" label={translate("groupPosts.adminOnly")} />}
       />
       <View style={styles.context}>
         <Icon name="Users" size={28} color={group.avatarColor ?? t.accent} />
@@ -107,7 +101,6 @@ export function GroupPostsScreen({ group: opened, onBack, initialText }: GroupPo
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
-  badge: { flexDirection: "row", alignItems: "center", gap: 6, paddingRight: 12 },
   context: {
     flexDirection: "row",
     alignItems: "center",

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, useWindowDimensions, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
@@ -78,8 +78,12 @@ export function AttachSheetScreen(props: AttachSheetScreenProps) {
   );
 }
 
+/** With smaller letters, or on a wider phone, two tiles stand side by side. */
+const TWO_FIT_FROM_PX = 312;
+
 function TileButton({ t, tile, onPress }: { t: ThemePalette; tile: Tile; onPress: () => void }) {
   const { t: translate } = useTranslation();
+  const { width, fontScale } = useWindowDimensions();
   const isOutlined = tile.id === "viewoncesend";
   const label = translate(`attachSheet.${tile.label}`);
   return (
@@ -89,16 +93,17 @@ function TileButton({ t, tile, onPress }: { t: ThemePalette; tile: Tile; onPress
       onPress={onPress}
       style={({ pressed }) => [
         styles.tile,
+        width / fontScale < TWO_FIT_FROM_PX && styles.row,
         { borderRadius: t.radius, borderColor: isOutlined ? t.accent : t.border },
         { backgroundColor: pressed ? t.surface2 : t.surface },
       ]}
     >
       <Icon name={tile.icon} size={24} color={t.accent} />
-      <View>
-        <AppText t={t} kind="strong" numberOfLines={1}>
+      <View style={styles.texts}>
+        <AppText t={t} kind="strong">
           {label}
         </AppText>
-        <AppText t={t} kind="label" numberOfLines={1}>
+        <AppText t={t} kind="label">
           {translate(`attachSheet.${tile.sub}`)}
         </AppText>
       </View>
@@ -108,6 +113,7 @@ function TileButton({ t, tile, onPress }: { t: ThemePalette; tile: Tile; onPress
 
 const styles = StyleSheet.create({
   busy: { flex: 1, alignItems: "center", justifyContent: "center", gap: 16 },
+  texts: { flexShrink: 1 },
   tiles: { flexDirection: "row", flexWrap: "wrap", gap: 12 },
   tile: {
     flexBasis: "40%",
@@ -117,5 +123,12 @@ const styles = StyleSheet.create({
     gap: 12,
     padding: 14,
     borderWidth: 1,
+  },
+  row: {
+    flexBasis: "100%",
+    flexDirection: "row",
+    alignItems: "center",
+    justifyContent: "flex-start",
+    minHeight: 72,
   },
 });

@@ -90,7 +90,7 @@ function GroupRow({ t, group, onPress }: GroupRowProps) {
       <AppText t={t} kind="strong" numberOfLines={1}>
         {group.name}
       </AppText>
-      <AppText t={t} kind="secondary" numberOfLines={1}>
+      <AppText t={t} kind="secondary">
         {`${translate("search.member", { count })} · ${translate("search.mlsEncrypted")}`}
       </AppText>
     </Line>

@@ -7,6 +7,7 @@ import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { SearchField } from "@/components/SearchField";
+import { useFieldHint } from "@/components/useFieldHint";
 import { useFirstRows, WINDOW_SIZE } from "@/components/useFirstRows";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
@@ -43,6 +44,7 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
   const { recents, remember } = useRecentSearches();
   const { results, isSearching } = useResults(query, filter);
   const rows = useFirstRows(results, query);
+  const hint = useFieldHint(translate("search.placeholder"), 1, translate("common.search"));
 
   const open = (result: SearchResult) => {
     if (result.kind === "person") return leads.onOpenContact(result.contact);
@@ -62,7 +64,7 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
           value={query}
           onChange={setQuery}
           onSubmit={() => remember(query)}
-          placeholder={translate("search.placeholder")}
+          placeholder={hint}
           style={styles.field}
         />
       </View>

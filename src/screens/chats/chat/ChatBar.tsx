@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, useWindowDimensions, View } from "react-native";
 import { IconButton } from "@/components/IconButton";
+import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { useTheme } from "@/theme";
 import type { ChatSearch } from "./useChatSearch";
@@ -11,13 +12,22 @@ interface ChatBarProps {
   onBack: () => void;
   /** Whom the chat is with. */
   children: ReactNode;
+  avatar: ReactNode;
   onTitle: () => void;
   buttons?: ReactNode;
 }
 
+/** Four buttons, the avatar, and the room around them. */
+const BESIDE_NAME_PX = 4 * TOUCH_SIZE + 56;
+/** Below it nothing could be read of a name. */
+const MIN_NAME_PX = 70;
+
 /** Over a conversation. The search takes the place of everything but the way back. */
-export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarProps) {
+export function ChatBar(props: ChatBarProps) {
+  const { search, onBack, children, avatar, onTitle, buttons } = props;
   const { t } = useTheme();
+  const { width, fontScale } = useWindowDimensions();
+  const hasAvatar = (width - BESIDE_NAME_PX) / fontScale >= MIN_NAME_PX;
   const { t: translate } = useTranslation();
   return (
     <View style={[styles.bar, { borderBottomColor: t.divider }]}>
@@ -38,6 +48,7 @@ export function ChatBar({ search, onBack, children, onTitle, buttons }: ChatBarP
       ) : (
         <>
           <Pressable role="button" onPress={onTitle} style={styles.title}>
+            {hasAvatar ? avatar : null}
             {children}
           </Pressable>
           <IconButton

@@ -28,8 +28,8 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
       onBack={onBack}
       onTitle={onContactDetail}
       buttons={<CallButtons t={t} contactId={contact.orvelId} />}
+      avatar={<ContactAvatar t={t} size={38} contact={contact} />}
     >
-      <ContactAvatar t={t} size={38} contact={contact} />
       <View style={styles.texts}>
         <AppText
           t={t}

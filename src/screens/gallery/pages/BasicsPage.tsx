@@ -13,6 +13,7 @@ import { OrvelWord } from "@/components/OrvelWord";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
+import { TitleBadge } from "@/components/TitleBadge";
 import { TopBar } from "@/components/TopBar";
 import type { ThemePalette } from "@/theme";
 
@@ -27,6 +28,12 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
         title={text("lockConfig.disablePanicMsg")}
         left={<BackButton t={t} onPress={nothing} />}
         right={<IconButton t={t} icon="Search" label={text("common.search")} onPress={nothing} />}
+      />
+      <TopBar
+        t={t}
+        title={text("groupPosts.title")}
+        left={<BackButton t={t} onPress={nothing} />}
+        right={<TitleBadge t={t} icon="Shield" label={text("groupPosts.adminOnly")} />}
       />
       <TopBar
         t={t}

@@ -236,7 +236,7 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   texts: { flex: 1, gap: 2 },
-  about: { flexDirection: "row", alignItems: "center", gap: 8 },
+  about: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", columnGap: 8 },
   id: { flexShrink: 1, fontSize: 11, lineHeight: 15 },
   role: { borderWidth: 1, borderRadius: 8, paddingHorizontal: 6 },
   more: { minHeight: 48, alignItems: "center", justifyContent: "center" },

@@ -44,15 +44,15 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
           )}
         </>
       }
+      avatar={<GroupAvatar t={t} group={group} size={36} />}
     >
-      <GroupAvatar t={t} group={group} size={36} />
       <View style={styles.texts}>
         <AppText t={t} kind="strong" role="heading" numberOfLines={1}>
           {group.name}
         </AppText>
         <View style={styles.line}>
           <Icon name="Lock" size={11} color={t.accent} />
-          <AppText t={t} kind="caption" color={t.accent} numberOfLines={1} style={styles.about}>
+          <AppText t={t} kind="caption" color={t.accent} numberOfLines={2} style={styles.about}>
             {`E2EE · ${members.toUpperCase()}`}
           </AppText>
         </View>

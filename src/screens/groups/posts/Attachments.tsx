@@ -201,7 +201,15 @@ const styles = StyleSheet.create({
     paddingLeft: 16,
   },
   grow: { flex: 1 },
-  kinds: { flexDirection: "row", gap: 8 },
+  kinds: { flexDirection: "row", flexWrap: "wrap", gap: 8 },
   kindName: { letterSpacing: 0 },
-  kind: { flex: 1, minHeight: 60, alignItems: "center", justifyContent: "center", gap: 4 },
+  kind: {
+    flexGrow: 1,
+    minWidth: "21%",
+    minHeight: 60,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 4,
+    paddingHorizontal: 6,
+  },
 });

@@ -129,7 +129,7 @@ const styles = StyleSheet.create({
   button: { flexGrow: 1, paddingHorizontal: 12 },
   title: { fontSize: 28, lineHeight: 34 },
   look: { gap: 12, alignItems: "center", marginVertical: 4 },
-  swatches: { flexDirection: "row", justifyContent: "center" },
+  swatches: { flexDirection: "row", flexWrap: "wrap", justifyContent: "center" },
   touch: { width: TOUCH_SIZE, height: TOUCH_SIZE, alignItems: "center", justifyContent: "center" },
   ring: { padding: 3, borderWidth: 2, borderColor: "transparent", borderRadius: 20 },
   swatch: { width: 30, height: 30, borderRadius: 15 },

@@ -79,7 +79,7 @@ function DeviceCard({ icon, name, sub, badge, children }: DeviceCardProps) {
     <Card t={t} style={styles.row}>
       <Icon name={icon} size={24} color={badge ? t.accent : t.textDim} />
       <View style={styles.texts}>
-        <AppText t={t} kind="strong" numberOfLines={1}>
+        <AppText t={t} kind="strong" numberOfLines={2}>
           {name}
         </AppText>
         {sub ? (
