@@ -20,8 +20,7 @@ async function afterVisits(relays: Relays, isDone: () => Promise<boolean>): Prom
   while (!(await until(isDone, 10_000).catch(() => false))) await relays.jump(5 * MINUTE_MS);
 }
 
-/** Ben has written it without a network: it still waits on his phone. */
-async function startWithWaitingText(text: string) {
+async function startFriends() {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });
   const ben = await startPhone({ relays, name: "Ben" });
@@ -29,6 +28,34 @@ async function startWithWaitingText(text: string) {
   await ben.scan(anna);
   await ben.app.write(anna.orvelId, "hello");
   await hears(anna, ben, "hello");
+  return { relays, anna, ben };
+}
+
+/** The official relay has it, and Anna moves before she reads it. */
+async function startWithMailAtOldAddress(text: string, beforeMove = (_: Relays) => {}) {
+  const { relays, anna, ben } = await startFriends();
+  const { official, selfHosted } = relays;
+  const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
+  await anna.cut();
+  await until(async () => !(await anna.app.client.isConnected()));
+  const id = await ben.app.write(anna.orvelId, text);
+  await until(() => official.hasTaken(id));
+  await ben.cut();
+  for (const event of mailboxes) {
+    official.spoil(event, { dropped: true, times: Number.POSITIVE_INFINITY });
+  }
+  await anna.restore();
+  await until(() => anna.app.client.isConnected());
+  beforeMove(relays);
+  expect(await anna.app.moveTo(selfHosted.onion)).toEqual({ ok: true });
+  for (const event of mailboxes) official.spoil(event, { delayMs: 0 });
+  await ben.restore();
+  return { relays, anna, ben };
+}
+
+/** Ben has written it without a network: it still waits on his phone. */
+async function startWithWaitingText(text: string) {
+  const { relays, anna, ben } = await startFriends();
   await ben.cut();
   await until(async () => !(await ben.app.client.isConnected()));
   await ben.app.write(anna.orvelId, text);
@@ -36,17 +63,10 @@ async function startWithWaitingText(text: string) {
 }
 
 test("after a move mail for the old address arrives, and in the end the account there is gone", async () => {
-  const { relays, anna, ben } = await startWithWaitingText("written offline");
-
-  expect(await anna.app.moveTo(relays.official.onion)).toMatchObject({ error: "same_relay" });
-  expect(await anna.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
-  await anna.isOnline();
-  // His text leaves before he reads where she lives now.
-  for (const event of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
-    relays.official.spoil(event, { delayMs: 8_000, times: 20 });
-  }
-  await ben.restore();
-  await afterVisits(relays, () => hasText(anna, ben, "written offline"));
+  const { relays, anna, ben } = await startWithMailAtOldAddress("to the old address");
+  const { onion } = relays.selfHosted;
+  expect(await anna.app.moveTo(onion)).toMatchObject({ error: "same_relay" });
+  await afterVisits(relays, () => hasText(anna, ben, "to the old address"));
   await anna.app.write(ben.orvelId, "from my own relay");
   await hears(ben, anna, "from my own relay");
   await ben.app.write(anna.orvelId, "to your new address");
@@ -62,18 +82,16 @@ test("after a move mail for the old address arrives, and in the end the account 
 });
 
 test("mail for the old address arrives also while the new relay lies about the time", async () => {
-  const { relays, anna, ben } = await startWithWaitingText("written offline");
-  const { official, selfHosted } = relays;
   const request = "GET /turn/credentials";
   const answer = { error: "stale_signature", now: Date.now() + 70 * DAY_MS };
-  selfHosted.spoil(request, { status: 401, answer, times: Number.POSITIVE_INFINITY });
-  expect(await anna.app.moveTo(selfHosted.onion)).toEqual({ ok: true });
-  await until(() => selfHosted.log.filter(({ name }) => name === request).length > 1);
-  for (const event of ["mailbox:auth:response", "POST /mailbox/fetch"]) {
-    official.spoil(event, { delayMs: 8_000, times: 20 });
-  }
-  await ben.restore();
-  await afterVisits(relays, () => hasText(anna, ben, "written offline"));
+  const { relays, anna, ben } = await startWithMailAtOldAddress(
+    "to the old address",
+    ({ selfHosted }) =>
+      selfHosted.spoil(request, { status: 401, answer, times: Number.POSITIVE_INFINITY }),
+  );
+  const { log } = relays.selfHosted;
+  await until(() => log.filter(({ name }) => name === request).length > 1);
+  await afterVisits(relays, () => hasText(anna, ben, "to the old address"));
 });
 
 test("a second move leaves no mail behind, and no relay can repeat a deletion at home", async () => {
