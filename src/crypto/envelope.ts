@@ -105,7 +105,7 @@ export function envelopeForOwnDevices(
 /**
  * `newState` is what to save before the envelope leaves. Its opening stays with it, and so travels
  * with every message until the peer has answered: any of them may be the first that arrives. `id`: the
- * message's, where the envelope is to bear another one.
+ * message's, for the envelope may bear another one.
  */
 export function encryptMessage(
   plaintext: string,

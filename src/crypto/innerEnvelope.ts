@@ -39,7 +39,7 @@ export interface InnerEnvelope {
    * words for somebody else. Older apps don't name it.
    */
   toKey?: string;
-  /** The message's own, where the envelope bears another one. */
+  /** The message's own, for the envelope may bear another one. */
   id?: string;
   /** Absent only beside `deviceSync`. */
   ratchet?: RatchetMessage;
@@ -79,6 +79,9 @@ const isFirstContactBlock = (value: unknown): value is FirstContactBlock =>
 const isDeviceSync = (value: unknown): value is DeviceSync =>
   fits(value, { type: (type) => type === "spk", spkId: isNumber, spkSecretB64: isText });
 
+/** Relays take no longer ones, and the recipient keeps them for months. */
+const MAX_ID_LENGTH = 64;
+
 /** Null unless it can be read as a message or as a device sync of the user's own devices. */
 export function parseInnerEnvelope(record: Record<string, unknown> | null): InnerEnvelope | null {
   if (record?.v !== 2 || !isText(record.from)) return null;
@@ -86,7 +89,7 @@ export function parseInnerEnvelope(record: Record<string, unknown> | null): Inne
   const selfCopy = record.selfCopy === true;
   const inner: InnerEnvelope = { v: 2, from, ...(selfCopy && { selfCopy }) };
   if (isText(toKey)) inner.toKey = toKey;
-  if (isText(id)) inner.id = id;
+  if (isText(id) && id.length <= MAX_ID_LENGTH) inner.id = id;
   if (selfCopy && isDeviceSync(deviceSync)) inner.deviceSync = deviceSync;
   if (isRatchetMessage(ratchet)) inner.ratchet = ratchet;
   else if (ratchet !== undefined || !inner.deviceSync) return null;

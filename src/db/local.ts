@@ -23,7 +23,7 @@ export {
 } from "./messages/pastTexts";
 export { MAX_REPEAT_AGE_MS } from "./messages/placeInChat";
 export { isFromBeforeMember, previousText } from "./messages/previousText";
-export { countRepeats, mayRepeat } from "./messages/repeatLimit";
+export { countRepeats, isOftenRepeated, mayRepeat } from "./messages/repeatLimit";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";
 export * from "./messages/sentMessages";

@@ -195,3 +195,24 @@ test("a text with a short timer that has waited for the app is there, though the
   await ben.start();
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("gone in a minute"));
 });
+
+test("what was read stays known when the app starts with a clock that is months ahead", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  await ben.scan(anna);
+  await anna.app.write(ben.orvelId, "one");
+  const [text] = await until(async () => {
+    const texts = await ben.app.db.loadMessagesByChat(anna.orvelId);
+    return texts.length > 0 && texts;
+  });
+  const id = text?.id ?? "";
+  await until(() => !relays.official.hasMail(id));
+  await ben.stop();
+  await ben.setClock(100 * DAY_MS);
+  await ben.start();
+  await ben.isOnline();
+  await pause(NOTICING_MS);
+  const { handled } = await ben.app.db.loadPeerStateForAll(anna.orvelId, [id]);
+  expect([...handled]).toEqual([id]);
+});

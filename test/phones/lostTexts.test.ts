@@ -49,6 +49,7 @@ test.each(["a friend", "a group"])(
     });
     await until(async () => (await read()).includes("three"));
     expect(await read()).toEqual(["one", "two", "three", "four"]);
+    expect(await ben.app.db.loadGaps(anna.orvelId, true)).toBeNull();
     // By name, the relay would learn who writes to whom.
     expect(official.log.slice(start).filter(({ name }) => SENDING.indexOf(name) > 0)).toEqual([]);
   },
@@ -83,3 +84,37 @@ test("what somebody wrote while blocked stays away, also when a text after that 
   });
   expect(await read()).toEqual(["one", "three", "four", "five"]);
 });
+
+test.each(["swallows", "doesn't answer to"])(
+  "a relay that %s a text by name doesn't learn whose mailbox gets it then",
+  async (how) => {
+    const relays = await startRelays();
+    const { official } = relays;
+    const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+    await anna.app.contacts.addByOrvelId(ben.orvelId);
+    await ben.app.contacts.addByOrvelId(anna.orvelId);
+    const isSwallowed = how === "swallows";
+    const trouble = isSwallowed ? { answer: { ok: true } } : { lost: true as const };
+    for (const name of SENDING) official.spoil(name, { ...trouble, times: 1000 });
+    void anna.app.write(ben.orvelId, "one").catch(() => {});
+    await until(() => official.log.some(({ name }) => SENDING.includes(name)));
+    if (isSwallowed) await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
+    for (const name of SENDING) official.spoil(name, {});
+    await ben.app.write(anna.orvelId, "hi");
+    await until(() => anna.app.mailbox.getContactMailboxRoot(ben.orvelId));
+    await anna.app.write(ben.orvelId, "two").catch(() => {});
+    await until(async () => {
+      await relays.jump(5_000);
+      return (
+        (await ben.app.texts(anna.orvelId)).includes("one") &&
+        (await anna.app.db.countOutboxJobs()) === 0
+      );
+    });
+    const idsOf = (...names: string[]) =>
+      official.log.flatMap(({ name, body }) =>
+        names.includes(name) ? [(body as { id: string }).id] : [],
+      );
+    const named = new Set(idsOf("envelope", "envelope:v2"));
+    expect(idsOf("envelope:mb").filter((id) => named.has(id))).toEqual([]);
+  },
+);

@@ -45,28 +45,33 @@ function downloadUrl(relay: string, { id, token }: BlobRef): string {
   return `${withoutTrailingSlash(relay)}/blob/download/${id}${query}`;
 }
 
+/** Told of each attempt, also where nothing of it is kept. */
+type NoteBytes = (bytes: number) => void;
+
 /**
  * The HTTP status. The file is whole or absent: it gets its name when all of it is there. Its size is
  * up to a host that a peer may have chosen, and counts also when the download hasn't come to an end.
  */
-const download = (url: string, blob: BlobRef): Promise<number | null> =>
+const download = (url: string, blob: BlobRef, noteBytes: NoteBytes): Promise<number | null> =>
   withScratchFile(
     (unique) => `${keptFileOf(blob)}.${unique}${PART}`,
     async (part) => {
       const status = await torDownloadTo(url, part, MAX_SEALED_BYTES);
-      if ((await files.info(part)).size > MAX_SEALED_BYTES) return TOO_LARGE;
+      const { size } = await files.info(part);
+      noteBytes(size);
+      if (size > MAX_SEALED_BYTES) return TOO_LARGE;
       if (status === 200) await files.move(part, keptFileOf(blob));
       return status;
     },
   );
 
-async function keep(blob: BlobRef, isKeptWrong: boolean): Promise<BlobState> {
+async function keep(blob: BlobRef, isKeptWrong: boolean, noteBytes: NoteBytes): Promise<BlobState> {
   if (!isKeptWrong && (await files.info(keptFileOf(blob))).exists) return "ok";
   const urls = new Set(relaysOf(blob).map((relay) => downloadUrl(relay, blob)));
   for (const delayMs of ATTEMPT_DELAYS_MS) {
     if (delayMs > 0) await pause(delayMs);
     for (const url of [...urls]) {
-      const status = await download(url, blob).catch(() => null);
+      const status = await download(url, blob, noteBytes).catch(() => null);
       if (status === 200) return "ok";
       if (status === TOO_LARGE) return "unavailable";
       if (status !== null && GONE.includes(status)) urls.delete(url);
@@ -82,10 +87,14 @@ const shareDownload = sharedWork<BlobState>();
  * Never fails. Calls at the same moment share one download. `isKeptWrong`: the file that is kept
  * doesn't open, and another one takes its place when there is one.
  */
-export async function persistEncryptedBlob(uri: string, isKeptWrong = false): Promise<BlobState> {
+export async function persistEncryptedBlob(
+  uri: string,
+  isKeptWrong = false,
+  noteBytes: NoteBytes = () => {},
+): Promise<BlobState> {
   const blob = parseBlobUri(uri);
   if (!blob) return "unavailable";
-  const bring = () => whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong));
+  const bring = () => whileBringing(keptFileOf(blob), () => keep(blob, isKeptWrong, noteBytes));
   return shareDownload(uri, bring).catch(() => "unavailable");
 }
 

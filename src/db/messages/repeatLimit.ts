@@ -26,10 +26,15 @@ export const countRepeats = (peerId: string, items: readonly string[]): Promise<
     );
   });
 
+export const isOftenRepeated = (peerId: string, item: string): Promise<boolean> =>
+  withDb(async (db) => {
+    const often = `SELECT 1 WHERE ${isRepeatedOften("?", "?")}`;
+    return (await db.first(often, [peerId, item])) !== null;
+  });
+
 /** Counts it, too. */
 export async function mayRepeat(peerId: string, item: string): Promise<boolean> {
-  const often = `SELECT 1 WHERE ${isRepeatedOften("?", "?")}`;
-  if (await withDb((db) => db.first(often, [peerId, item]))) return false;
+  if (await isOftenRepeated(peerId, item)) return false;
   await countRepeats(peerId, [item]);
   return true;
 }

@@ -134,7 +134,7 @@ export async function noteMissingTexts(
   missing: readonly NamedText[],
 ): Promise<void> {
   if (missing.length === 0) return;
-  for (const text of missing.slice(-MAX_GAPS)) {
+  for (const text of missing) {
     const since = await gapBegin(db, senderId, text);
     if (since === null) continue;
     await db.run(
@@ -151,6 +151,22 @@ export async function noteMissingTexts(
       ],
     );
   }
+  await forgetSurplus(db, senderId);
+}
+
+/** Those that stay are asked for from the first one on, so that all of them come. */
+async function forgetSurplus(db: SqliteConnection, senderId: string): Promise<void> {
+  const row = await db.first<{ gaps: number }>(
+    "SELECT count(*) AS gaps FROM text_gaps WHERE sender_id = ?",
+    [senderId],
+  );
+  if (!row || row.gaps <= MAX_GAPS) return;
+  await db.run(
+    `UPDATE text_gaps SET since = coalesce((SELECT min(since) FROM text_gaps AS open
+       WHERE sender_id = ?1 AND chat_id = text_gaps.chat_id AND requests_left > 0), since)
+     WHERE sender_id = ?1`,
+    [senderId],
+  );
   await db.run(
     `DELETE FROM text_gaps WHERE sender_id = ?1 AND id NOT IN (
        SELECT id FROM text_gaps WHERE sender_id = ?1 ORDER BY id DESC LIMIT ${MAX_GAPS})`,

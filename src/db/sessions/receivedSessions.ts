@@ -34,9 +34,10 @@ export const forgetOldMail = (): Promise<void> =>
   withDb(async (db) => {
     const now = Date.now();
     const relayTime = Math.min(relayNow(), now); // a relay may lie about it
-    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [now - ENVELOPES_KEPT_MS]);
-    await db.run("DELETE FROM text_gaps WHERE noted_at < ?", [now - ENVELOPES_KEPT_MS]);
-    await db.run("DELETE FROM past_texts WHERE sent_at < ?", [relayTime - ENVELOPES_KEPT_MS]);
+    const keptSince = relayTime - ENVELOPES_KEPT_MS;
+    await db.run("DELETE FROM handled_envelopes WHERE handled_at < ?", [keptSince]);
+    await db.run("DELETE FROM text_gaps WHERE noted_at < ?", [keptSince]);
+    await db.run("DELETE FROM past_texts WHERE sent_at < ?", [keptSince]);
     await db.run("DELETE FROM taken_back WHERE deleted_at < ?", [relayTime - MAX_REPEAT_AGE_MS]);
     await db.run("DELETE FROM repeats WHERE abs(? - since) >= ?", [now, DAY_MS]);
     await db.run("DELETE FROM former_sessions WHERE used_at < ?", [now - KEPT_MS]);

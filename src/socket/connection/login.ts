@@ -14,7 +14,7 @@ import { broadcastProfileUpdate } from "../profile/broadcast";
 import { runMigrationHousekeeping, stopMigrationHousekeeping } from "../relayMove/housekeeping";
 import { getSocket, type RelaySocket, requestRelay } from "../relaySocket";
 import { sendDueAfterLogin } from "../scheduled/due";
-import { stopWatchingClock, watchClock } from "./clockWatch";
+import { awaitClock, stopWatchingClock, watchClock } from "./clockWatch";
 import { getDeviceId } from "./deviceId";
 import { renewPreKeys, stopRenewingPreKeys } from "./preKeyRenewal";
 
@@ -51,9 +51,9 @@ export async function followLogin(
   inBackground(() => fetchDevices(identity)); // what is written from now on is copied to them
   markRegisteredBySocketAuth(orvelId);
   inBackground(() => runMigrationHousekeeping(identity));
-  inBackground(forgetOldMail);
   useAppVersion.getState().applyAdvertisement(app);
   watchClock(identity); // renews the credentials for calls too
+  inBackground(() => awaitClock(identity).then(forgetOldMail)); // by a clock that is ahead, all mail is old
 
   const deviceId = await getDeviceId(secretKey.slot);
   if (!isCurrent()) return;

@@ -33,7 +33,7 @@ import { inLanes } from "@/utils/inLanes";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { onMailboxLogin } from "../mailboxSocket";
-import { isUnaskedProfile, withCurrentProfile } from "../profile/ownProfile";
+import { isUnaskedProfile, noteProfileSent, withCurrentProfile } from "../profile/ownProfile";
 import { isDeletion, silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
@@ -334,9 +334,11 @@ async function deliverAsOfNow(
     hints: { wakeHint: silentWakeHintFor(payload) },
     marksOpening: true,
     isUnasked: isUnaskedProfile(job.payload),
+    isRepeat: job.isRepeat,
     isWanted,
   };
   await deliverAndEnd({ ...job, payload }, message, identity, how);
+  await tryForProfile(noteProfileSent(payload, job.recipientOrvelId));
 }
 
 const timers = namedTimers<"flush">();

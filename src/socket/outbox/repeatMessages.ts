@@ -55,7 +55,8 @@ export function repeatMissing(
   missedIn: Readonly<Record<string, number>>,
 ): Promise<void> {
   const chats = Object.entries(missedIn).map(([id, since]) => [id, inOwnTime(since)] as const);
-  const first = Math.min(...chats.map(([, since]) => since));
+  let first = Number.POSITIVE_INFINITY; // a peer may name more than a call takes arguments
+  for (const [, since] of chats) first = Math.min(first, since);
   const leftIn = Object.fromEntries(chats.map(([id, since]) => [id, since - CLOCK_MARGIN_MS]));
   return repeatSince(contact, identity, Math.max(first, Date.now() - DAY_MS), leftIn);
 }

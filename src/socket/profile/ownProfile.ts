@@ -1,6 +1,7 @@
 import { SEALED_TRANSPORT_VERSION } from "@/config";
 import { getOwnDeliveryToken } from "@/crypto/deliveryToken";
-import { isFromBeforeMember, perProfile } from "@/db/local";
+import { sha256 } from "@/crypto/primitives";
+import { countRepeats, isFromBeforeMember, isOftenRepeated, perProfile } from "@/db/local";
 import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxList, getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
@@ -10,8 +11,14 @@ import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import { OWN_CAPS } from "@/utils/caps";
+import { toB64Url, utf8 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
-import { type AvatarFields, parseRepeatRequest, type RepeatRequest } from "../sending/payload";
+import {
+  type AvatarFields,
+  isProfileUpdate,
+  parseRepeatRequest,
+  type RepeatRequest,
+} from "../sending/payload";
 
 /** What peers are told of us: all of them the same, but for the photo, which not everyone gets. */
 
@@ -91,11 +98,12 @@ export const profilePayload = (
   { look, senderStatus, avatar, photoVis, reach }: OwnProfile,
   contact: MaybeContact,
   request: RepeatRequest = {},
+  avatarFields = avatarFieldsFor(photoVis, contact, avatar),
 ): string =>
   JSON.stringify({
     type: "profile_update",
     ...(contact?.blocked ? { senderName: "" } : look),
-    ...avatarFieldsFor(photoVis, contact, avatar),
+    ...avatarFields,
     senderStatus: contact?.blocked ? undefined : senderStatus,
     ...reach,
     ...(!mayKnowMailboxes(contact) && { mailboxRoot: undefined, mailboxes: undefined }),
@@ -117,6 +125,26 @@ export const isUnaskedProfile = (payload: string): boolean =>
 export const profileAskingFor = (request: RepeatRequest, isUnasked?: true): string =>
   JSON.stringify({ ...unwritten, isUnasked, ...request });
 
+const photoItem = (photo: string): string => `photo ${toB64Url(sha256(utf8(photo)))}`;
+
+/** A peer gets our profile with each session that it opens, and it may open them without end. */
+async function avatarForAnswer(
+  { photoVis, avatar }: OwnProfile,
+  contact: MaybeContact,
+  recipientOrvelId: string,
+): Promise<AvatarFields> {
+  const fields = avatarFieldsFor(photoVis, contact, avatar);
+  const photo = fields.senderImage;
+  const isKnown = photo !== null && (await isOftenRepeated(recipientOrvelId, photoItem(photo)));
+  return isKnown ? { senderImage: null } : fields;
+}
+
+/** Once a relay has that payload. */
+export async function noteProfileSent(payload: string, recipientOrvelId: string): Promise<void> {
+  const photo = isProfileUpdate(payload) && parseRecord(payload)?.senderImage;
+  if (isText(photo)) await countRepeats(recipientOrvelId, [photoItem(photo)]);
+}
+
 /**
  * A payload that has waited, as it would be written now: since then we may have another name or
  * relay, and the photo may be for others. Who was blocked or removed meanwhile hears nothing new of us.
@@ -129,7 +157,9 @@ export async function withCurrentProfile(
   if (!isText(fields?.senderName)) return payload;
   const contact = await findContact(recipientOrvelId);
   if (fields.type === "profile_update") {
-    return profilePayload(await readOwnProfile(), contact, parseRepeatRequest(fields));
+    const profile = await readOwnProfile();
+    const avatar = await avatarForAnswer(profile, contact, recipientOrvelId);
+    return profilePayload(profile, contact, parseRepeatRequest(fields), avatar);
   }
   const { displayName, avatarColor, profileStatus } = useIdentity.getState();
   const isForGroup = fields.type === "group_msg";

@@ -102,6 +102,7 @@ async function decryptAndAppendLocked(
       }
       waitForEarlier(contact.orvelId, envelope.id, {
         sentAt: sentAtOf(envelope),
+        chars: envelope.ciphertext.length,
         read: (acceptLoss) => readLater(received, acceptLoss),
       });
       return "retry";
@@ -117,7 +118,6 @@ async function decryptAndAppendLocked(
       await askForRepeat(received, reading.endsSession);
       return "dropped";
     case "of_no_use":
-      await saveReceipt({ senderId: contact.orvelId, envelopeId: inner.ratchet.nonceB64 });
       return "persisted";
   }
 }

@@ -8,9 +8,13 @@ import { namedTimers } from "@/platform/time/namedTimers";
  */
 
 const SILENCE_MS = 10_000;
+/** Of all senders, for they are in memory. Thousands of texts have less; more is sent only to fill it. */
+const MAX_WAITING_CHARS = 60_000_000;
 
 interface WaitingMessage {
   sentAt: number;
+  /** Of its envelope. */
+  chars: number;
   /** False when it is still too far ahead. With `acceptLoss` it no longer is. */
   read(acceptLoss: boolean): Promise<boolean>;
 }
@@ -44,6 +48,14 @@ export function waitForEarlier(
   // A known one too: it can no longer be read when the profile was left meanwhile.
   queue.messages.set(envelopeId, { ...message, read });
   if (isNew) waitForSilence(name, queue);
+  if (waitingChars() > MAX_WAITING_CHARS) void readInOrder(name, queue, true);
+}
+
+function waitingChars(): number {
+  let sum = 0;
+  for (const { messages } of queues.values())
+    for (const { chars } of messages.values()) sum += chars;
+  return sum;
 }
 
 /** To be called after each message of the sender that was read. */

@@ -83,6 +83,19 @@ it.each([
   },
 );
 
+it("what is passed on again and again has the writer told who we are once", async () => {
+  await introduce(carla, anna);
+  await useContacts.getState().updateContactCaps(anna.identity.orvelId, [CAP_NAMES_RECIPIENT]);
+  const told: number[] = [];
+  for (let i = 0; i < 2; i++) {
+    await receive(carla, [await signedFor(mallory, false)]);
+    const jobs = await db.loadOutboxJobs();
+    told.push(jobs.length);
+    for (const { jobId } of jobs) await db.deleteOutboxJob(jobId);
+  }
+  expect(told).toEqual([1, 0]);
+});
+
 it("what a friend's older desktop seals is read, and a box that can't be read is asked for", async () => {
   await introduce(carla, anna);
   await useContacts.getState().updateContactCaps(anna.identity.orvelId, [CAP_NAMES_RECIPIENT]);

@@ -270,9 +270,12 @@ it("somebody who makes up texts gets one request a minute, and little room", asy
   expect(rows).toHaveLength(50);
 });
 
-it("a text shows once though the relay gives its envelope another id", async () => {
+it.each([
+  ["known to read them", ["inner-ids"]],
+  ["of whom nothing is known", []],
+])("a text to somebody %s shows once though the relay changes its id", async (_, caps) => {
   await use(peer);
-  await useContacts.getState().updateContactCaps(own.identity.orvelId, ["inner-ids"]);
+  await useContacts.getState().updateContactCaps(own.identity.orvelId, caps);
   await write("pay", "second");
   own.waiting = own.waiting.map((one) => ({ ...one, id: "renamed" }));
   await write("third", "pay");
@@ -302,4 +305,10 @@ it("who has lost the phone since, and the requests with it, is asked once more",
   await sendPayload(peer, own, request, "request");
   await receive(own);
   expect(await requestsAfter(10 * MINUTE_MS)).toHaveLength(1);
+});
+
+it("of many that are missing the first one is asked for, too", async () => {
+  for (let i = 0; i < 60; i++) await write(`text-${i}`, `lost-${i}`);
+  await receiveAtOnce(own);
+  expect(await requestsAfter(10 * SECOND_MS)).toEqual([await sentAt("second")]);
 });

@@ -66,8 +66,12 @@ async function fetchIfRoom(
   const day = Math.floor(Date.now() / DAY_MS);
   const fetch = async () => {
     if ((await keptBytesOf(blob)) > 0 || (await files.freeBytes()) < MIN_FREE_BYTES) return null;
-    const state = await persistEncryptedBlob(blob);
-    const bytes = await keptBytesOf(blob);
+    let fetched = 0;
+    const state = await persistEncryptedBlob(blob, false, (bytes) => {
+      fetched += bytes;
+    });
+    // A host that its sender has chosen may send much of which nothing can be kept.
+    const bytes = Math.max(fetched, await keptBytesOf(blob));
     checkProfile();
     await addUnaskedBytes(chatId, day, bytes);
     return state;

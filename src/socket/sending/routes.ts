@@ -120,7 +120,7 @@ async function introduceOurselves(
 
 /**
  * Advances the session; the caller holds the peer's lock. `messageId`: to be told inside, as the
- * envelope bears another one.
+ * envelope may bear another one.
  */
 export async function buildOutgoingEnvelope(
   payload: string,

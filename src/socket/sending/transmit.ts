@@ -3,6 +3,7 @@ import { previewFromPayload, sealNotifyPreview } from "@/crypto/notifyPreview";
 import type { RatchetSession } from "@/crypto/ratchet";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
+import { perProfile } from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
 import { loadToldMailboxes } from "@/net/mailboxList";
 import { findContact } from "@/store/contacts";
@@ -38,6 +39,8 @@ export interface Transmission {
   marksOpening?: boolean;
   /** A profile, of which the peer's present phone may not hear by its name. */
   isUnasked?: boolean;
+  /** A relay has had it before, maybe on another way. */
+  isRepeat?: boolean;
   /** Asked once the session is ours: what was read there meanwhile may have changed that. */
   isWanted?: () => Promise<boolean>;
   /** Also to somebody whose mailbox is known, if that can't be reached. */
@@ -76,6 +79,9 @@ export const encryptInSession = (
 export const awaitWay = (peerId: string, identity: Identity): Promise<unknown> =>
   Promise.all([awaitMailboxRoute(peerId), awaitClock(identity)]);
 
+/** Names and ids that a relay may have seen together, without saying so. */
+const unansweredByName = perProfile(() => new Set<string>());
+
 /**
  * Encrypts the payload in the peer's session, saves that, and hands the envelope over. Completes
  * when a relay has accepted it, with the way that it went. The connection is the active profile's, and
@@ -90,16 +96,19 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const isForMailbox = await goesToMailbox(transmission);
     const isOpen = isForMailbox && (await isMailboxOpen(peerId));
     checkProfile();
+    const unanswered = unansweredByName();
+    const named = `${peerId} ${id}`;
     const attempt = async (toMailbox: boolean): Promise<Route> => {
       // One id in a mailbox and by name would tell the relay whose mailbox that is. In a group a member
       // could tell it that of the others: all know from what their ids are made.
-      const isTelling = isGroupMessage(payload) || (isForMailbox && !toMailbox);
-      // A relay could give the envelope another id: the next text names this one, and it would show twice.
-      const innerId = (await readsInnerIds(peerId)) ? id : undefined;
+      const isElsewhere = toMailbox ? unanswered.has(named) : isForMailbox;
+      const isTelling = isGroupMessage(payload) || isElsewhere || transmission.isRepeat === true;
+      const mayDiffer = isTelling && (await readsInnerIds(peerId));
       const build = async (session: RatchetSession) => {
         if (!(await isWanted())) throw new NotWantedError();
         const peer = [peerId, fromB64(peerKeyB64)] as const;
-        return buildOutgoingEnvelope(payload, ...peer, identity, session, toMailbox, innerId);
+        // A relay could give the envelope another id: the next text names this one, and it would show twice.
+        return buildOutgoingEnvelope(payload, ...peer, identity, session, toMailbox, id);
       };
       const { isOpening, ...envelope } = await encryptInSession(
         peerId,
@@ -114,7 +123,11 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
         ...preview,
         ...(marksOpening && isOpening && envelope.event === "envelope" && { init: true }),
       };
-      return deliverEnvelope(peerId, envelope, isTelling && innerId ? randomUuid() : id, allHints);
+      const outerId = mayDiffer ? randomUuid() : id;
+      if (!toMailbox && outerId === id) unanswered.add(named);
+      const route = await deliverEnvelope(peerId, envelope, outerId, allHints);
+      unanswered.delete(named);
+      return route;
     };
     try {
       if (isForMailbox && !isOpen) throw new NoMailboxError("no_mailbox");

@@ -12,6 +12,8 @@ export interface OpenedText {
   missing: number;
 }
 
+const NONCE_BYTES = 24;
+
 /** One message, tried in one session after another. */
 export class Trial {
   /** In a session that was tried, too many would have to be passed over. */
@@ -30,6 +32,7 @@ export class Trial {
     this.header = parseRatchetHeader(ratchet);
     this.ciphertext = fromB64(ratchet.ciphertextB64);
     this.nonce = fromB64(ratchet.nonceB64);
+    if (this.nonce.length !== NONCE_BYTES) throw new Error("not a nonce"); // it is noted as a name
   }
 
   isSpentIn({ info: { dhr, Nr } }: RatchetSession): boolean {
