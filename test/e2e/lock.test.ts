@@ -14,7 +14,7 @@ import type { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import { type Network, SELF_HOSTED_ONION, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
 import { reachInside } from "./inside";
-import { pressEverything } from "./pressAll";
+import { pressEverything, type Walk } from "./pressAll";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
 
 const PIN = "112233";
@@ -163,7 +163,8 @@ const stored = (page: Page): Promise<Record<string, string>> =>
     return others;
   });
 
-test("nothing in the decoy tells of the real profile, whatever is pressed", async () => {
+/** Presses its share of everything in the decoy, and opens the real profile again. */
+async function walkThroughDecoy(share: { turn: number; phones: number }): Promise<Walk> {
   const [anna, ben] = await Promise.all(network.addresses.map(openPhone));
   if (!anna || !ben) throw new Error("two phones are needed");
   const [annaId, benId] = await Promise.all([
@@ -185,10 +186,8 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
   await anna.getByText("sofia.lopez").waitFor();
   const before = await stored(anna);
   await write(ben, "rendezvous is off");
-  const walk = await pressEverything(anna, [...SECRETS, annaId, benId]);
+  const walk = await pressEverything(anna, { texts: [...SECRETS, annaId, benId], ...share });
   expect(walk.found).toEqual([]);
-  expect(walk.opened.length).toBeGreaterThan(30);
-  expect(walk.presses).toBeGreaterThan(200);
   expect(await notifications(anna)).toEqual([]);
   expect(await anna.title()).not.toMatch(/\d/); // of unread messages
   const after = await stored(anna);
@@ -210,10 +209,17 @@ test("nothing in the decoy tells of the real profile, whatever is pressed", asyn
   expect(await anna.title()).not.toMatch(/\d/);
   await type(anna, PIN);
   await anna.getByText("rendezvous at nine").waitFor();
-  await expect.poll(() => anna.title()).toMatch(/\d/);
+  await anna.waitForFunction(() => /\d/.test(document.title));
+  return walk;
+}
+
+test.concurrent("nothing in the decoy tells of the real profile, whatever is pressed", async () => {
+  const walks = await Promise.all([0, 1].map((turn) => walkThroughDecoy({ turn, phones: 2 })));
+  expect(walks.flatMap(({ opened }) => opened).length).toBeGreaterThan(30);
+  expect(walks.reduce((sum, { presses }) => sum + presses, 0)).toBeGreaterThan(200);
 });
 
-test("a locked phone offers no dialog that was open, and tells nothing that came meanwhile", async () => {
+test.concurrent("a locked phone offers no dialog that was open, and tells nothing that came meanwhile", async () => {
   const anna = await openPhone(network.addresses[1]);
   await takeIdentity(anna, "Anna");
   await setPins(anna);
@@ -245,7 +251,7 @@ test("a locked phone offers no dialog that was open, and tells nothing that came
   expect(await anna.getByText("Invite without my ID").count()).toBe(0);
 });
 
-test("no link opens the lock", async () => {
+test.concurrent("no link opens the lock", async () => {
   const address = network.addresses[0] ?? "";
   const anna = await openPhone(address);
   const orvelId = await takeIdentity(anna, "Anna");

@@ -17,12 +17,20 @@ export interface Walk {
   found: string[];
 }
 
+/** Several phones can press side by side: each takes every so many places, beginning with its own turn. */
+interface Work {
+  /** What may show nowhere. */
+  texts: readonly string[];
+  turn: number;
+  phones: number;
+}
+
 /**
  * Opens every tab and every screen of the app, with the people and groups that are there, and presses
  * whatever is on it. What then opens is answered too. Screens that are built later come along.
  */
-export const pressEverything = (page: Page, secrets: readonly string[]): Promise<Walk> =>
-  page.evaluate(async (texts) => {
+export const pressEverything = (page: Page, work: Work): Promise<Walk> =>
+  page.evaluate(async ({ texts, turn, phones }) => {
     const found = new Set<string>();
     let place = "";
     const look = () => {
@@ -69,8 +77,10 @@ export const pressEverything = (page: Page, secrets: readonly string[]): Promise
       }
     };
 
+    let places = 0;
+    const isOwnPlace = () => places++ % phones === turn;
     for (const tab of ["home", "groups", "settings"] satisfies TabId[]) {
-      await pressAllIn(tab, () => navigation.setState({ tab }));
+      if (isOwnPlace()) await pressAllIn(tab, () => navigation.setState({ tab }));
     }
 
     const [contact] = inApp<typeof useContacts>("useContacts").getState().contacts;
@@ -88,6 +98,7 @@ export const pressEverything = (page: Page, secrets: readonly string[]): Promise
     };
     const opened: string[] = [];
     for (const name of Object.keys(inApp<typeof SCREENS>("SCREENS")) as RouteName[]) {
+      if (!isOwnPlace()) continue;
       const route = { ...anything, name } as unknown as ShellRoute;
       const open = () => void inApp<typeof push>("push")(route);
       navigation.setState({ stack: [] });
@@ -98,4 +109,4 @@ export const pressEverything = (page: Page, secrets: readonly string[]): Promise
     }
     observer.disconnect();
     return { opened, presses, found: [...found] };
-  }, secrets);
+  }, work);
