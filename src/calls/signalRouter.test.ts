@@ -5,6 +5,7 @@ import { noteEnded } from "./oneToOne/current";
 import {
   CALL_SIGNAL_EVENTS,
   type CallSignalEvent,
+  callSignalWakeHint,
   dispatchSealedCallSignal,
   onCallSignal,
   routeCallSignal,
@@ -108,4 +109,19 @@ test("what was refused before doesn't keep a signal from waiting for the connect
   setLoggedIn(true);
   await vi.advanceTimersByTimeAsync(2_000);
   expect(socket.sent).toHaveLength(1);
+});
+
+test("a group's call wakes a phone once a minute, whatever becomes of the clock", () => {
+  vi.useFakeTimers({ now: 1_700_000_000_000 });
+  const hintAfter = (ms: number) => {
+    vi.setSystemTime(Date.now() + ms);
+    return callSignalWakeHint("group_call:channel", "ben", { callId: idOf(4) });
+  };
+  expect([0, 59_000, 1_000, -3_600_000, 59_000].map(hintAfter)).toEqual([
+    "call",
+    "silent",
+    "call",
+    "call",
+    "silent",
+  ]);
 });

@@ -8,6 +8,7 @@ import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isConnected, nextLogin, type RelaySocket } from "@/socket/relaySocket";
 import { type OutgoingMessage, sendMessage } from "@/socket/send";
 import { awaitMailboxRoute, isMailboxOpen } from "@/socket/sending/routes";
+import type { CallMedia } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -41,7 +42,7 @@ export const CALL_SIGNAL_EVENTS = [
 export type CallSignalEvent = (typeof CALL_SIGNAL_EVENTS)[number];
 export type CallSignal = Record<string, unknown>;
 
-export interface SignalItem {
+interface SignalItem {
   to: string;
   ciphertext: string;
   nonce: string;
@@ -278,7 +279,7 @@ export function callSignalWakeHint(
   const key = `${callId}|${recipientId}`;
   const now = Date.now();
   const last = woken.get(key);
-  if (last !== undefined && now - last < WAKE_MEMORY_MS) return "silent";
+  if (last !== undefined && Math.abs(now - last) < WAKE_MEMORY_MS) return "silent";
   woken.delete(key);
   woken.set(key, now);
   const [oldest] = woken.keys();
@@ -291,11 +292,12 @@ export function wakeOnceMore(callId: string): void {
   for (const key of woken.keys()) if (key.startsWith(`${callId}|`)) woken.delete(key);
 }
 
+/** Of an invite. */
+export const mediaOf = (value: unknown): CallMedia => (value === "video" ? "video" : "audio");
+
 /** Lets the relay wake a closed app for a call at once. */
 export const callRingFor = (
   event: CallSignalEvent,
   { callId, media }: CallSignal,
 ): { ring?: WireEnvelope["ring"] } =>
-  event === "call:invite:v2" && isCallId(callId)
-    ? { ring: { callId, media: media === "video" ? "video" : "audio" } }
-    : {};
+  event === "call:invite:v2" && isCallId(callId) ? { ring: { callId, media: mediaOf(media) } } : {};

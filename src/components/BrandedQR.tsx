@@ -19,7 +19,7 @@ interface BrandedQRProps {
 const HEXAGON = "M20 2 35 10V30L20 38 5 30V10Z";
 
 /** One path for all dark modules: each run of a row is one rectangle. */
-export function modulesPath(text: string): { path: string; size: number } {
+function modulesPath(text: string): { path: string; size: number } {
   const { data, size } = encode(text, { ecc: "H", border: 0 });
   let path = "";
   data.forEach((row, y) => {

@@ -27,7 +27,7 @@ const KEYBOARDS = {
   digits: { ...AS_WRITTEN, inputMode: "numeric" },
 } as const satisfies Record<string, TextInputProps>;
 
-export type FieldKeyboard = keyof typeof KEYBOARDS;
+type FieldKeyboard = keyof typeof KEYBOARDS;
 
 type PassedOn = "autoFocus" | "enterKeyHint" | "maxLength" | "onBlur" | "onFocus" | "testID";
 

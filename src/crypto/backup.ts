@@ -125,7 +125,7 @@ export class WrongPassphraseError extends Error {
   }
 }
 
-export type PassphraseRating = "too_short" | "weak" | "fair" | "strong";
+type PassphraseRating = "too_short" | "weak" | "fair" | "strong";
 
 const CHARACTER_CLASSES = [/[a-z]/, /[A-Z]/, /[0-9]/, /[^a-zA-Z0-9]/];
 

@@ -72,10 +72,7 @@ export function encryptWithRatchet(session: RatchetSession, plaintext: string): 
 }
 
 /** Advances the session too, unless the message isn't of it: then the result is null. */
-export function decryptWithRatchet(
-  session: RatchetSession,
-  ratchet: RatchetMessage,
-): string | null {
+function decryptWithRatchet(session: RatchetSession, ratchet: RatchetMessage): string | null {
   const plaintext = ratchetDecrypt(
     session,
     parseRatchetHeader(ratchet),

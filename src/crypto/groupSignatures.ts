@@ -15,17 +15,17 @@ interface GroupNames {
   createdAt: number;
 }
 
-export interface GroupMetadata extends GroupNames {
+interface GroupMetadata extends GroupNames {
   members: readonly string[];
 }
 
 /** Of a large group: the hash stands for its members. */
-export interface GroupMetadataV2 extends GroupNames {
+interface GroupMetadataV2 extends GroupNames {
   rosterHash: string;
   rosterVersion: number;
 }
 
-export interface GroupGovernance {
+interface GroupGovernance {
   groupId: string;
   ownerId: string;
   admins: readonly string[];
@@ -35,12 +35,12 @@ export interface GroupGovernance {
 }
 
 /** Of the owner. Without it, somebody removed could bring an old list back under higher counts. */
-export interface GroupCounting extends GroupNames {
+interface GroupCounting extends GroupNames {
   people: Readonly<Record<string, number>>;
   nameCount: number;
 }
 
-export interface GroupDissolution {
+interface GroupDissolution {
   groupId: string;
   adminId: string;
   createdAt: number;
@@ -84,7 +84,7 @@ export const canonicalGroupGovBytes = (governance: GroupGovernance): Uint8Array 
     governance.govVersion,
   );
 
-export const canonicalGroupCountBytes = (counting: GroupCounting): Uint8Array =>
+const canonicalGroupCountBytes = (counting: GroupCounting): Uint8Array =>
   bytesOf(
     "orvel.group.counts.v1",
     counting.groupId,

@@ -47,7 +47,8 @@ export const hasExpired = ({ expiresAt, createdAt }: Lasting, clock = expiryCloc
   expiresAt <= (createdAt - clock.present < WRONG_DATE_MS ? clock.present : clock.now);
 
 /** The same in SQL, for a row with these two columns. */
-export function hasExpiredSql({ now, present } = expiryClock()): string {
+export function hasExpiredSql(): string {
+  const { now, present } = expiryClock();
   if (present === now) return `expires_at <= ${now}`;
   const border = present + WRONG_DATE_MS;
   const end = `CASE WHEN created_at < ${border} THEN ${present} ELSE ${now} END`;

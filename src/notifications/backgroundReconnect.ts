@@ -3,15 +3,12 @@ import { notifications } from "@/platform/notifications";
 import { pause } from "@/platform/time/pause";
 import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
-import { connect, connectMailboxForIdentity } from "@/socket/client";
+import { connectMailboxForIdentity } from "@/socket/client";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import { isConnected } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
-import { loadProfileStores } from "@/store/identity/profileStores";
-import { usePreferences } from "@/store/preferences";
-import { isDuress } from "@/store/shownData";
 import { isRecord, isText } from "@/utils/json";
-import { loadedIdentity } from "./loadedIdentity";
+import { connectForTask } from "./connectForTask";
 import { isWakeUp } from "./push/data";
 import { attachLocalNotificationHandlers } from "./push/registration";
 import { BG_NOTIFICATION_TASK } from "./wakeTask";
@@ -54,13 +51,8 @@ async function untilLetIn(): Promise<void> {
 
 /** Fetches what waits at the relays, and lets calls ring. Fails when no relay can be reached at all. */
 export async function wakeAndReconnect(): Promise<void> {
-  if (!(await startForTask())) return;
-  if (isDuress()) return; // reading its settings again would undo what was switched there
-  await usePreferences.getState().hydrate();
-  const identity = await loadedIdentity();
+  const identity = await connectForTask();
   if (!identity) return;
-  await loadProfileStores();
-  if (!isConnected()) connect(identity);
   connectMailboxForIdentity(identity);
   await untilLetIn();
   await pause(KEEP_ALIVE_MS);

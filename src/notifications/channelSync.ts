@@ -1,14 +1,9 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { pause } from "@/platform/time/pause";
-import { startForTask } from "@/runtime/services";
-import { connect } from "@/socket/client";
 import { isConnected } from "@/socket/relaySocket";
 import { useChannels } from "@/store/channels";
-import { loadProfileStores } from "@/store/identity/profileStores";
-import { usePreferences } from "@/store/preferences";
-import { isDuress } from "@/store/shownData";
 import { CHANNEL_SYNC_TASK } from "./channelSyncTask";
-import { loadedIdentity } from "./loadedIdentity";
+import { connectForTask } from "./connectForTask";
 
 export { CHANNEL_SYNC_TASK, registerChannelBackgroundSync } from "./channelSyncTask";
 
@@ -26,14 +21,8 @@ async function untilConnected(): Promise<boolean> {
 
 /** Gives how many posts are new. Fails when no relay can be reached at all. */
 export async function runChannelBackgroundSync(): Promise<number> {
-  if (!(await startForTask())) return 0;
-  if (isDuress()) return 0; // reading its settings again would undo what was switched there
-  await usePreferences.getState().hydrate();
-  const identity = await loadedIdentity();
-  if (!identity) return 0;
-  await loadProfileStores(); // else every author is unknown
-  if (!isConnected()) connect(identity);
-  if (!(await untilConnected())) return 0;
+  const identity = await connectForTask();
+  if (!identity || !(await untilConnected())) return 0;
   const count = await useChannels.getState().syncSubscribedForBackground(identity);
   await pause(KEEP_ALIVE_MS);
   return count;

@@ -6,6 +6,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { isNumber } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
+import { twoDigits } from "@/utils/twoDigits";
 import { isDisguiseActive, neutralContent } from "./disguise";
 import { isSilent, post } from "./push/notify";
 
@@ -25,10 +26,8 @@ interface Summary {
   names: string[];
 }
 
-const padded = (part: number, length = 2): string => String(part).padStart(length, "0");
-
 export const localDayKey = (date: Date): string =>
-  `${padded(date.getFullYear(), 4)}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`;
+  [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(twoDigits).join("-");
 
 export function isPastSummaryTime(date: Date): boolean {
   const minutes = date.getHours() * 60 + date.getMinutes();

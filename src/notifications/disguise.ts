@@ -8,7 +8,7 @@ import { launcherIcon } from "@/platform/launcherIcon";
 
 export const DISGUISE_ICON_NAMES: readonly string[] = ["Calculator", "Notes", "Weather"];
 
-export type NeutralKind =
+type NeutralKind =
   "message" | "call" | "missedCall" | "ongoingCall" | "alert" | "update" | "background" | "callApp";
 
 export function isDisguiseActive(): boolean {

@@ -1,5 +1,6 @@
 import type { Preferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
+import { without } from "@/utils/without";
 
 type MutedChats = Pick<Preferences, "mutedChats" | "mutedChatsUntil">;
 
@@ -28,7 +29,7 @@ export function withChatMute(
   until = 0,
 ): MutedChats {
   const others = mutedChats.filter((id) => id !== chatId);
-  const { [chatId]: _, ...othersUntil } = mutedChatsUntil;
+  const othersUntil = without(mutedChatsUntil, chatId);
   return {
     mutedChats: muted ? [...others, chatId] : others,
     mutedChatsUntil: muted && until > 0 ? { ...othersUntil, [chatId]: until } : othersUntil,

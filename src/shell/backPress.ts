@@ -15,7 +15,7 @@ export interface BackPressContext {
 }
 
 /** "system": what the phone does by itself, which is to leave the app. */
-export type BackPress = "swallow" | "system" | "pop" | "home";
+type BackPress = "swallow" | "system" | "pop" | "home";
 
 export function resolveBackPress(context: BackPressContext): BackPress {
   const { swallow, blockNav, topName, stackLen, tab, isArchiveOpen } = context;

@@ -1,8 +1,8 @@
+import { MINUTE_MS } from "@/utils/durations";
+
 /** When the app asks for its PIN. */
 
-const MINUTE_MS = 60_000;
-
-export type ColdLockAction = "reset" | "keep" | "lock" | "wait";
+type ColdLockAction = "reset" | "keep" | "lock" | "wait";
 
 /** Decided once for each identity, as soon as it and the preferences are there. */
 export function coldLockAction(facts: {

@@ -211,7 +211,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
       onBack={pop}
       onOpenChat={openChat}
       onOpenContact={openContact}
-      onOpenGroupChat={(group) => push({ name: "groupChat", group })}
+      onOpenGroupChat={openGroup}
     />
   ),
   distribution: () => (

@@ -36,10 +36,9 @@ export function useNetworkError(showsOnboarding: boolean) {
 
   const mayTell = shouldArmNetErrorTimer({ showOnboarding: showsOnboarding, publishStatus });
   const isWaiting = mayTell && !online && !isPaused && !isAtRemedy && !goesOn;
-  const isSilent = !hasIdentity;
-  if (hasError && !isSilent && !isWaiting) setError(false);
+  if (hasError && hasIdentity && !isWaiting) setError(false);
   useEffect(() => {
-    if (isSilent || !isWaiting) return;
+    if (!hasIdentity || !isWaiting) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const wait = (status: AppStateStatus) => {
       clearTimeout(timer);
@@ -54,7 +53,7 @@ export function useNetworkError(showsOnboarding: boolean) {
       clearTimeout(timer);
       stop();
     };
-  }, [isSilent, isWaiting, hasError]);
+  }, [hasIdentity, isWaiting, hasError]);
 
   const goOn = () => {
     setError(false);

@@ -24,6 +24,10 @@ interface ActiveCallsState {
 /** Two heartbeats have failed to come. */
 export const CALL_STALE_MS = 45_000;
 
+/** False also once the clock was put back: the next heartbeat tells. */
+export const isFresh = ({ lastHeartbeat }: ActiveGroupCall, now: number): boolean =>
+  Math.abs(now - lastHeartbeat) < CALL_STALE_MS;
+
 export const useActiveCalls = create<ActiveCallsState>()((set, get) => {
   const keep = (isKept: (call: ActiveGroupCall) => boolean) => {
     const all = Object.values(get().calls);
@@ -31,7 +35,6 @@ export const useActiveCalls = create<ActiveCallsState>()((set, get) => {
     if (kept.length === all.length) return;
     set({ calls: Object.fromEntries(kept.map((call) => [call.groupId, call])) });
   };
-  const isFresh = (call: ActiveGroupCall, now: number) => now - call.lastHeartbeat < CALL_STALE_MS;
   return {
     calls: {},
     upsert: (call) => set(({ calls }) => ({ calls: { ...calls, [call.groupId]: call } })),

@@ -5,7 +5,7 @@ export type CallStatus =
   "idle" | "outgoing-ringing" | "incoming-ringing" | "connecting" | "in-call" | "ended";
 
 export type CallMedia = "audio" | "video";
-export type CallAction = "accept" | "decline";
+type CallAction = "accept" | "decline";
 
 interface CallData {
   /** The same on both phones. */

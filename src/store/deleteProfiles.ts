@@ -8,13 +8,13 @@ import { guardMode } from "@/runtime/profileGuard";
 import { messageOf } from "@/utils/messageOf";
 import { ss } from "@/utils/secureStore";
 import { eraseUnlisted, registrationsEnd, useIdentity } from "./identity";
-import { goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
+import { goOffline, goOnlineIfPossible, withdrawPush } from "./identity/engineHooks";
 import { unlistSlots } from "./identity/removal";
 import { slotDbExists, useProfiles } from "./profiles";
 import { isRelayPaused, useRelayPause } from "./relayPause";
 import { isDuress } from "./shownData";
 
-export interface ProfileDeletion {
+interface ProfileDeletion {
   slots: readonly string[];
   /** Their accounts go first, each at its own relay. */
   forever: boolean;
@@ -28,13 +28,12 @@ export interface AccountLeft {
   error: string;
 }
 
-export type DeletionOutcome =
+type DeletionOutcome =
   /** Something that couldn't be erased yet is left: only a wipe of the whole phone ends so. */
   | { ok: true; isLeft: boolean }
   /** Nothing on the phone has changed. */
   | { ok: false; failed: AccountLeft[] };
 
-const DONE: DeletionOutcome = { ok: true, isLeft: false };
 /** The relay that a profile is moving away from may be gone for good. */
 const PREVIOUS_RELAY_LIMIT_MS = 10_000;
 
@@ -74,7 +73,7 @@ export async function deleteProfiles(request: ProfileDeletion): Promise<Deletion
   useIdentity.setState({ slotsList: left });
   await useProfiles.getState().applyDeletion(request.slots, left);
   await eraseUnlisted();
-  return DONE;
+  return { ok: true, isLeft: false };
 }
 
 async function filter<T>(items: readonly T[], test: (item: T) => Promise<boolean>): Promise<T[]> {
@@ -165,7 +164,5 @@ export function resumeRelay(): void {
   const { identity, retryPublish } = useIdentity.getState();
   if (!identity || isDuress()) return;
   void retryPublish(false, { isAutomatic: true }); // a profile that was never active before
-  try {
-    goOnline(identity);
-  } catch {} // without Tor the app goes on offline
+  goOnlineIfPossible(identity);
 }

@@ -75,3 +75,19 @@ test("lists that were still being read when the decoy appeared don't show there"
   await store().hydrate();
   expect(names()).not.toContain("Family");
 });
+
+test("nor do the decoy's show once it has been left", async () => {
+  await getOrCreateDecoyBlob();
+  setDuress(true);
+  await store().create("Chess club", ["x"]);
+  const creating = store().create("Neighbours", ["y"]);
+  setDuress(false);
+  await creating.catch(() => {});
+  expect(names()).toEqual([]);
+
+  setDuress(true);
+  const reading = store().hydrate();
+  setDuress(false);
+  await reading.catch(() => {});
+  expect(names()).toEqual([]);
+});

@@ -8,6 +8,7 @@ import {
   getGroup,
   loadGroups,
   noteLeftGroup,
+  ProfileChangedError,
   removeGroupPicture,
   saveGroup,
 } from "@/db/local";
@@ -129,10 +130,14 @@ function demotion(group: Group, orvelId: string): Partial<Group> | null {
 export const useGroups = create<GroupsState>()((set, get) => {
   const find = (groupId: string) => get().groups.find(({ id }) => id === groupId);
 
-  /** The group as it is now, unless nothing can be changed in it any more. */
+  /** As it is now. */
+  const findStored = async (groupId: string): Promise<Group | null> =>
+    isDuress() ? (find(groupId) ?? null) : getGroup(groupId);
+
+  /** Null also where nothing can be changed in it any more. */
   async function findToChange(groupId: string): Promise<Group | null> {
-    const group = isDuress() ? find(groupId) : await getGroup(groupId);
-    return group && !group.removed ? group : null;
+    const group = await findStored(groupId);
+    return group?.removed ? null : group;
   }
 
   async function store(group: Group, announcement?: Announcement): Promise<void> {
@@ -167,6 +172,21 @@ export const useGroups = create<GroupsState>()((set, get) => {
       const changed = { ...counted, ...signature };
       await store(changed, announcement);
       return changed;
+    });
+
+  /** Of rights and roles, which are the owner's to change. `change`: null where there is nothing to do. */
+  const changeGovernance = (
+    groupId: string,
+    change: (group: Group) => Partial<Group> | null,
+  ): Promise<void> =>
+    inGroupsTurn(groupId, async () => {
+      const group = await findToChange(groupId);
+      const fields = group && change(group);
+      const identity = currentIdentity();
+      if (!fields || !identity) return;
+      const next = { ...group, ...fields };
+      const governance = signGovernance(identity, next);
+      if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
     });
 
   /** Others have refused the list so far: whoever may sign it tells it anew. */
@@ -229,7 +249,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
         rosterVersion: 1,
         counts: { people: Object.fromEntries(members.map((member) => [member, 1])), info: 0 },
       };
-      if (!isStillShown()) throw new Error("profile_changed");
+      if (!isStillShown()) throw new ProfileChangedError();
       const identity = currentIdentity();
       const signed = identity ? { ...group, ...signMetadata(identity, group) } : group;
       const created = { ...signed, ...(identity && signGovernance(identity, signed)) };
@@ -290,24 +310,14 @@ export const useGroups = create<GroupsState>()((set, get) => {
     },
 
     setGroupPermission: (groupId, permissions) =>
-      inGroupsTurn(groupId, async () => {
-        const group = await findToChange(groupId);
-        const identity = currentIdentity();
-        if (!group || !identity) return;
-        const next = { ...group, permissions: { ...effectivePermissions(group), ...permissions } };
-        const governance = signGovernance(identity, next);
-        if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
-      }),
+      changeGovernance(groupId, (group) => ({
+        permissions: { ...effectivePermissions(group), ...permissions },
+      })),
 
     setMemberRole: (groupId, orvelId, role) =>
-      inGroupsTurn(groupId, async () => {
-        const group = await findToChange(groupId);
-        const identity = currentIdentity();
-        if (!group || !identity || orvelId === group.adminId) return;
-        const next = { ...group, ...rolesWith(group, orvelId, role) };
-        const governance = signGovernance(identity, next);
-        if (governance) await store({ ...next, ...governance }, { kind: "metadata" });
-      }),
+      changeGovernance(groupId, (group) =>
+        orvelId === group.adminId ? null : rolesWith(group, orvelId, role),
+      ),
 
     acceptGroupInvite: (groupId) =>
       inGroupsTurn(groupId, async () => {
@@ -317,13 +327,13 @@ export const useGroups = create<GroupsState>()((set, get) => {
 
     leaveGroup: (groupId) =>
       inGroupsTurn(groupId, async () => {
-        const group = isDuress() ? find(groupId) : await getGroup(groupId);
+        const group = await findStored(groupId);
         if (group) await forget(group, { kind: "left" });
       }),
 
     dissolveGroup: (groupId) =>
       inGroupsTurn(groupId, async () => {
-        const group = isDuress() ? find(groupId) : await getGroup(groupId);
+        const group = await findStored(groupId);
         if (!group?.adminId || group.adminId !== currentIdentity()?.orvelId) return;
         await forget(group, { kind: "dissolved" });
       }),

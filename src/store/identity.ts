@@ -23,7 +23,12 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { messageOf } from "@/utils/messageOf";
 import { greetAfterRestore, storeRestoredItems } from "./backup/restoredItems";
-import { announceProfile, goOffline, goOnline, withdrawPush } from "./identity/engineHooks";
+import {
+  announceProfile,
+  goOffline,
+  goOnlineIfPossible,
+  withdrawPush,
+} from "./identity/engineHooks";
 import { enterProfile, failedLoad, loadActiveProfile, loadDecoy } from "./identity/loading";
 import {
   defaultName,
@@ -183,7 +188,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       begin();
       await loadProfileStores(); // what arrives is judged by the contacts, their mutes and timers
       const { identity, status } = get();
-      if (identity && status === "ready") quietly(() => goOnline(identity)); // else offline
+      if (identity && status === "ready") goOnlineIfPossible(identity);
       if (failure) throw failure;
     }),
 

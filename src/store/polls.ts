@@ -12,6 +12,7 @@ import {
 import { toHex, utf8 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { without } from "@/utils/without";
 import { isDuress, readToShow } from "./shownData";
 
 export interface PollTally {
@@ -53,7 +54,7 @@ interface PollsState extends PollsData {
   hydrate(): Promise<void>;
 }
 
-export const MAX_POLL_OPTIONS = 6;
+const MAX_POLL_OPTIONS = 6;
 
 /** Names one vote, so that it counts once. */
 export const computeCommitment = (orvelId: string, pollId: string, nonceHex: string): string =>
@@ -79,8 +80,10 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
     const change: [number, number] = [optionIndex, own ? -1 : 1];
     const counts = countsWith(results[pollId]?.counts, optionCount, change);
     if (own) {
-      const { [pollId]: _, ...others } = myVoteSecrets;
-      set({ results: { ...results, [pollId]: { counts } }, myVoteSecrets: others });
+      set({
+        results: { ...results, [pollId]: { counts } },
+        myVoteSecrets: without(myVoteSecrets, pollId),
+      });
       return null;
     }
     const nonceHex = toHex(nacl.randomBytes(16));
@@ -139,13 +142,10 @@ export const storeOwnVote = (
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
     await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, { jobs });
-    usePollsStore.setState(({ results, myVoteSecrets }) => {
-      const { [pollId]: _, ...others } = myVoteSecrets;
-      return {
-        results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
-        myVoteSecrets: vote ? { ...others, [pollId]: vote } : others,
-      };
-    });
+    usePollsStore.setState(({ results, myVoteSecrets }) => ({
+      results: { ...results, [pollId]: { counts, myVote: vote?.optionIndex } },
+      myVoteSecrets: vote ? { ...myVoteSecrets, [pollId]: vote } : without(myVoteSecrets, pollId),
+    }));
   });
 
 export const emptyPolls = (): void => usePollsStore.setState(NO_POLLS);

@@ -1,13 +1,11 @@
 import { verifyDetached } from "@/crypto/primitives";
 import { fromB64, utf8 } from "@/utils/encoding";
-import { isRecord, isText, parseJson } from "@/utils/json";
-import { ss } from "@/utils/secureStore";
 import { useIdentity } from "./identity";
+import { PANIC_LINK, readUsablePanicConfig } from "./lock/panicConfig";
 
 /** The link with which users erase a phone that is out of their hands. */
 
-export const PANIC_LINK = "corvane://panic";
-const CONFIG_ITEM = "orvel.panic.v1";
+export { PANIC_LINK };
 
 /** Values that can't be decoded are left out. */
 export function parseQuery(link: string): Map<string, string> {
@@ -33,12 +31,8 @@ function isSignedBy(publicKey: Uint8Array, token: string, signatureB64: string):
 
 /** The token that the user has stored; null when there is none, or it can't be read. */
 async function storedToken(): Promise<string | null> {
-  const text = await ss.get(CONFIG_ITEM).catch(() => null);
-  const config = parseJson(text);
-  const { remoteToken, remoteTokenSig } = isRecord(config) ? config : {};
-  return isText(remoteToken) && isText(remoteTokenSig) && remoteTokenSig
-    ? remoteToken || null
-    : null;
+  const config = await readUsablePanicConfig().catch(() => null);
+  return config?.remoteTokenSig ? (config.remoteToken ?? null) : null;
 }
 
 /** True when everything is erased. A link that isn't the user's own changes nothing. Never fails. */

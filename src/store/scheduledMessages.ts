@@ -3,7 +3,6 @@ import { randomUuid } from "@/crypto/uuid";
 import { deleteScheduled, encryptBody, loadAllScheduled, saveScheduled } from "@/db/local";
 import { ProfileChangedError, runForProfile } from "@/db/profileWork";
 import type { ScheduledMessage } from "@/types/queue";
-import { usePreferences } from "./preferences";
 import { encryptForLater, type NewScheduledText, sendDue } from "./scheduledMessages/engineHooks";
 import {
   type ChannelPostOptions,
@@ -166,7 +165,3 @@ export const useScheduledMessages = create<ScheduledMessagesState>()((set, get) 
 
 /** For another profile, or none. */
 export const resetScheduledMessages = (): void => useScheduledMessages.setState({ scheduled: [] });
-
-usePreferences.subscribe(({ duressActive }, before) => {
-  if (duressActive !== before.duressActive) resetScheduledMessages();
-});

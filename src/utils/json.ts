@@ -13,11 +13,13 @@ export const isText = (value: unknown): value is string => typeof value === "str
 /** JSON can hold numbers that are too large to be one: "1e999". */
 export const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
 /** The last one that a `Date` can hold, epoch ms. */
 export const LAST_TIME = 8_640_000_000_000_000;
 
-export const isTime = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= LAST_TIME;
+export const isTime = (value: unknown): value is number => isCount(value) && value <= LAST_TIME;
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);

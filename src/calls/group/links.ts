@@ -27,7 +27,7 @@ const met = new Set<string>();
 const HOPELESS_AFTER_MS = 10_000;
 
 const isHopeless = ({ peer, isConnected, begunAt }: Link): boolean =>
-  peer !== null && !isConnected && Date.now() - begunAt > HOPELESS_AFTER_MS;
+  peer !== null && !isConnected && Math.abs(Date.now() - begunAt) > HOPELESS_AFTER_MS;
 
 export const linkTo = (memberId: string): Link | undefined => links.get(memberId);
 export const allLinks = (): Link[] => [...links.values()];
@@ -41,7 +41,7 @@ export function noteConnected(link: Link): void {
 const BEGINS_WITHIN_MS = 20_000;
 /** It may still come about. */
 export const isRecentLink = (link: Link | undefined): boolean =>
-  link !== undefined && Date.now() - link.begunAt < BEGINS_WITHIN_MS;
+  link !== undefined && Math.abs(Date.now() - link.begunAt) < BEGINS_WITHIN_MS;
 
 /** One that is replaced or closed counts no more, whatever it still waits for. */
 export const isCurrentLink = (link: Link): boolean => links.get(link.memberId) === link;

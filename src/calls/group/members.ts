@@ -4,7 +4,7 @@ import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { tryFromB64 } from "@/utils/encoding";
-import { publicKeyOf } from "../oneToOne/connecting";
+import { publicKeyOf } from "../publicKeyOf";
 
 /** Who can be heard in the calls of a group. Members needn't know each other, nor be contacts. */
 

@@ -11,7 +11,7 @@ import { sendToMember } from "./signals";
  * over asks there for a connection, and talks on until somebody answers.
  */
 
-export interface OtherCall {
+interface OtherCall {
   callId: string;
   groupId: string;
   initiator: string | null;

@@ -2,7 +2,6 @@ import { openForeignBox } from "@/crypto/foreignBox";
 import { nacl } from "@/crypto/primitives";
 import { vault } from "@/crypto/vault";
 import { getSocket } from "@/socket/relaySocket";
-import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { fromUtf8, toB64, utf8 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
@@ -13,7 +12,7 @@ import {
   routeCallSignal,
   routeCallSignalItems,
 } from "../signalRouter";
-import { keyOfMember } from "./members";
+import { isBlocked, keyOfMember } from "./members";
 
 /**
  * What members of a group call tell each other. Each signal is sealed for one of them with the keys of
@@ -73,8 +72,7 @@ export interface OpenedSignal {
 function openSignalFrom(candidateId: string, { ciphertext, nonce }: SealedText): string | null {
   const { identity } = useIdentity.getState();
   const theirKey = keyOfMember(candidateId);
-  const isBlocked = useContacts.getState().get(candidateId)?.blocked;
-  if (!identity || !theirKey || isBlocked) return null;
+  if (!identity || !theirKey || isBlocked(candidateId)) return null;
   try {
     const opened = openForeignBox(identity.secretKey, ciphertext, nonce, theirKey);
     const { v, from, payload } = parseRecord(opened && fromUtf8(opened)) ?? {};

@@ -2,10 +2,8 @@ import { NoCameraError } from "@/platform/webrtc/noCameraError";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
-import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import { tryFromB64 } from "@/utils/encoding";
 import { createPeer, MediaRefusedError } from "@/webrtc/callPeer";
 import { fetchTurnConfig } from "@/webrtc/turn";
 import { setCallAudioMode, startInCallAudio } from "../audio";
@@ -20,11 +18,6 @@ import { endCall, failCall } from "./ending";
 /** From the decision to talk to the sound: the same for both sides of a call. */
 
 const CONNECTING_LIMIT_MS = 30_000;
-
-const KEY_BYTES = 32;
-
-export const publicKeyOf = (orvelId: string): Uint8Array | null =>
-  tryFromB64(useContacts.getState().get(orvelId)?.publicKeyB64, KEY_BYTES);
 
 /** Only the other one can open it. False when it can't be sent. */
 export function emitSealedSignal(

@@ -4,7 +4,7 @@ import { runForProfile } from "@/db/profileWork";
 import { dismissIncomingCallNotification, showMissedCallNotification } from "@/notifications/push";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
-import { type CallMedia, isCallRunning, useCall } from "@/store/call";
+import { isCallRunning, useCall } from "@/store/call";
 import { findContact, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
@@ -111,7 +111,7 @@ export function dropCall(): void {
 }
 
 /** Microphone, camera, connection, keys and services. */
-export function releaseCall(): void {
+function releaseCall(): void {
   const { callId, activePeer } = useCall.getState();
   endStatusLimit();
   forgetIce();
@@ -126,7 +126,7 @@ export function releaseCall(): void {
 
 type Outcome = Pick<CallRecord, "status" | "durationS">;
 
-export function outcomeOf(reason: string, status: string, startedAt: number | null): Outcome {
+function outcomeOf(reason: string, status: string, startedAt: number | null): Outcome {
   const isTalking = status === "in-call";
   const talkedMs = isTalking && startedAt ? Date.now() - startedAt : 0;
   const durationS = Math.max(0, Math.round(talkedMs / 1000)); // the clock may have been put back
@@ -180,5 +180,3 @@ async function settleNotifications(callId: string, peer: string, isMissed: boole
   const contact = await findContact(peer).catch(() => null);
   await showMissedCallNotification(peer, contact?.name ?? peer, callId).catch(() => {});
 }
-
-export const mediaOf = (value: unknown): CallMedia => (value === "video" ? "video" : "audio");

@@ -11,10 +11,11 @@ import {
   type CallSignal,
   type CallSignalEvent,
   type CallSignalHandler,
+  mediaOf,
   onCallSignal,
 } from "../signalRouter";
 import { isCurrentCall, keyOfCall, noteOvertaken, takeIce } from "./current";
-import { mediaOf, takeHangup } from "./ending";
+import { takeHangup } from "./ending";
 import { takeInvite } from "./incoming";
 import { takeAnswer } from "./outgoing";
 

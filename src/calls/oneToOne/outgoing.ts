@@ -5,10 +5,11 @@ import { type CallMedia, useCall } from "@/store/call";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import { createOffer, setRemoteAnswer } from "@/webrtc/callPeer";
+import { publicKeyOf } from "../publicKeyOf";
 import { showRunningCall } from "../running";
 import { newCallKey, sealCallInvite } from "../sealing";
 import { routeCallSignal } from "../signalRouter";
-import { beginConnecting, giveUpSetUp, openConnection, publicKeyOf } from "./connecting";
+import { beginConnecting, giveUpSetUp, openConnection } from "./connecting";
 import {
   flushIce,
   forgetIce,

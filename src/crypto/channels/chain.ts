@@ -43,7 +43,7 @@ export function buildAndSealPost(
   return { wire: { ciphertext, nonce }, seqNum, postHash, newHead: { seqNum, postHash } };
 }
 
-export interface Ingested {
+interface Ingested {
   /** Those that stand in their place, in the order of the chain. Nobody has checked their authors. */
   posts: OpenedPost[];
   /** The newest of them. */

@@ -6,7 +6,7 @@ const MAX_URI = 2048;
 const MAX_WORD = 128;
 const MAX_NAME = 64;
 
-export interface PostBody {
+interface PostBody {
   text: string;
   senderName: string | null;
   media: ChannelPostMedia | null;

@@ -1,6 +1,6 @@
 import type { ChannelPost } from "@/types/channel";
 import { concatBytes, fromUtf8, toB64, tryFromB64, utf8 } from "@/utils/encoding";
-import { isRecord, isText, parseRecord } from "@/utils/json";
+import { isCount, isRecord, isText, parseRecord } from "@/utils/json";
 import { nacl, sha256 } from "../primitives";
 import { type VaultKey, vault } from "../vault";
 import { hashOf, idBytes, labelled, u64 } from "./bytes";
@@ -64,13 +64,10 @@ export function sealChannelPost(
   cek: Uint8Array,
 ): { ciphertextB64: string; nonceB64: string; postHash: Uint8Array } {
   const signature = signPost(channelId, post, signingKey);
-  const { from, body, ts, seqNum, prevHash, ttlMs, attachmentsHash } = post;
-  const hashes = { prevHash: toB64(prevHash), attachmentsHash: toB64(attachmentsHash) };
-  const inner = { from, body, ts, seqNum, prevHash: hashes.prevHash, ttlMs };
-  const text = JSON.stringify({
-    i: { ...inner, attachmentsHash: hashes.attachmentsHash },
-    s: toB64(signature),
-  });
+  const { from, body, ts, seqNum, ttlMs } = post;
+  const [prevHash, attachmentsHash] = [toB64(post.prevHash), toB64(post.attachmentsHash)];
+  const inner = { from, body, ts, seqNum, prevHash, ttlMs, attachmentsHash };
+  const text = JSON.stringify({ i: inner, s: toB64(signature) });
   const nonce = nacl.randomBytes(nacl.secretbox.nonceLength);
   return {
     ciphertextB64: toB64(nacl.secretbox(utf8(text), nonce, cek)),
@@ -78,9 +75,6 @@ export function sealChannelPost(
     postHash: computePostHash(channelId, post, signature),
   };
 }
-
-const isCount = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 0;
 
 function parsePost(fields: Record<string, unknown>): ChannelPost | null {
   const { from, body, ts, seqNum, ttlMs = 0 } = fields;

@@ -4,13 +4,14 @@ import { notifications } from "@/platform/notifications";
 import { pause } from "@/platform/time/pause";
 import { giveUpAfter } from "@/platform/time/timers";
 import { isConnected } from "@/socket/relaySocket";
-import { CALL_STALE_MS, useActiveCalls } from "@/store/activeCalls";
+import { CALL_STALE_MS, isFresh, useActiveCalls } from "@/store/activeCalls";
 import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow } from "../muteRules";
 import { CALL_SOUND } from "./channels";
-import { type NotificationData, parseNotificationData } from "./data";
+import type { NotificationData } from "./data";
+import { dismissWhere } from "./dismissal";
 import { isPersonMuted } from "./messages";
 import { isOfActiveProfile, notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
@@ -69,9 +70,7 @@ export async function dismissIncomingCallNotification(callId: string): Promise<v
 /** While its screen rings. The user may leave that, and needs the notification again. */
 export async function hideIncomingCallNotification(callId: string): Promise<void> {
   await notifications.dismiss(incomingCallId(callId)).catch(() => {});
-  const shown = await notifications.shown().catch(() => []);
-  const wakeUps = shown.filter(({ data }) => parseNotificationData(data).kind === "call_wakeup");
-  await Promise.allSettled(wakeUps.map(({ id }) => notifications.dismiss(id)));
+  await dismissWhere(({ kind }) => kind === "call_wakeup");
 }
 
 /** A group's call may go on unheard while the app sleeps or is closed. */
@@ -79,11 +78,7 @@ const isOver = ({ type, callId }: NotificationData): boolean =>
   type === "call" && callId !== useCall.getState().callId;
 
 /** Also of calls that rang when the process ended: they know of no end. Never fails. */
-export async function dismissCallsThatAreOver(): Promise<void> {
-  const shown = await notifications.shown().catch(() => []);
-  const over = shown.filter(({ data }) => isOver(parseNotificationData(data)));
-  await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
-}
+export const dismissCallsThatAreOver = (): Promise<void> => dismissWhere(isOver);
 
 const isRunning = (groupId: string): boolean => groupId in useActiveCalls.getState().calls;
 
@@ -93,14 +88,10 @@ async function dismissGroupCall(groupId: string): Promise<void> {
   if (!isRunning(groupId)) await notifications.dismiss(groupCallId(groupId)).catch(() => {});
 }
 
-async function dismissGroupCalls(isOver: (call: NotificationData) => boolean): Promise<void> {
-  const shown = await notifications.shown().catch(() => []);
-  const over = shown.filter(({ data }) => {
-    const call = parseNotificationData(data);
-    return call.type === "group_call_channel" && isOfActiveProfile(call) && isOver(call);
-  });
-  await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
-}
+const dismissGroupCalls = (isOver: (call: NotificationData) => boolean): Promise<void> =>
+  dismissWhere(
+    (call) => call.type === "group_call_channel" && isOfActiveProfile(call) && isOver(call),
+  );
 
 /** Of a call that this process knows only by its end. */
 export const dismissGroupCallNotification = (groupId: string, callId: string): Promise<void> =>
@@ -118,9 +109,9 @@ export function dismissSilentGroupCalls(): void {
 }
 
 useActiveCalls.subscribe(({ calls }, before) => {
-  for (const { groupId, lastHeartbeat } of Object.values(before.calls)) {
-    if (groupId in calls) continue;
-    if (Date.now() - lastHeartbeat < CALL_STALE_MS) void dismissGroupCall(groupId);
+  for (const call of Object.values(before.calls)) {
+    if (call.groupId in calls) continue;
+    if (isFresh(call, Date.now())) void dismissGroupCall(call.groupId);
     else dismissSilentGroupCalls(); // this phone may have slept
   }
 });

@@ -1,5 +1,4 @@
 import i18n, { resolveActiveLocale } from "@/i18n";
-import { notifications } from "@/platform/notifications";
 import { usePreferences } from "@/store/preferences";
 import type { FeedPost } from "@/types/feed";
 import { inTurn } from "@/utils/inTurn";
@@ -7,7 +6,8 @@ import { locks } from "@/utils/locks";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { bodyOfPost, groupPreviewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
-import { type NotificationData, parseNotificationData } from "./data";
+import type { NotificationData } from "./data";
+import { dismissWhere } from "./dismissal";
 import { E2EE_SUFFIX } from "./messages";
 import { idsInOrder, keepNewest } from "./newest";
 import { notify } from "./notify";
@@ -73,11 +73,10 @@ export function notifyOfChannelPosts(
 
 /** Of a channel that is read or left, or of single posts that are gone. */
 export const dismissChannelPosts = (channelId: string, postIds?: readonly string[]): void =>
-  void inTurn(locks.channelNotifications, async () => {
-    const shown = await notifications.shown().catch(() => []);
-    const over = shown.filter(({ id, data }) => {
-      const isOfChannel = parseNotificationData(data).channelId === channelId;
-      return isOfChannel && (postIds?.some((postId) => id.endsWith(` ${postId}`)) ?? true);
-    });
-    await Promise.allSettled(over.map(({ id }) => notifications.dismiss(id)));
-  });
+  void inTurn(locks.channelNotifications, () =>
+    dismissWhere(
+      (data, id) =>
+        data.channelId === channelId &&
+        (postIds?.some((postId) => id.endsWith(` ${postId}`)) ?? true),
+    ),
+  );

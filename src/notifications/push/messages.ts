@@ -10,6 +10,7 @@ import { isChatMutedNow, isContactMutedNow } from "../muteRules";
 import { groupPreviewLabel, previewLabel } from "../previewLabel";
 import { MESSAGE_SOUND } from "./channels";
 import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
+import { dismissWhere } from "./dismissal";
 import { isWorthNotifying } from "./messageRules";
 import { idsInOrder, keepNewest } from "./newest";
 import { isOfActiveProfile, notify } from "./notify";
@@ -96,13 +97,8 @@ export async function showIncomingNotifications(
 }
 
 /** Also its missed calls. */
-export async function dismissNotificationsForChat(chatId: string): Promise<void> {
-  const shown = await notifications.shown().catch(() => []);
-  const ofChat = shown
-    .map(({ id, data }) => ({ id, data: parseNotificationData(data) }))
-    .filter(({ data }) => chatIdOf(data) === chatId && isOfActiveProfile(data));
-  await Promise.allSettled(ofChat.map(({ id }) => notifications.dismiss(id)));
-}
+export const dismissNotificationsForChat = (chatId: string): Promise<void> =>
+  dismissWhere((data) => chatIdOf(data) === chatId && isOfActiveProfile(data));
 
 /** For messages that were deleted, or have expired: nothing of them stays on the lock screen. */
 export async function dismissNotificationsOfGone(): Promise<void> {

@@ -9,7 +9,6 @@ import {
   countsOf,
   type InfoCounts,
   infoCounts,
-  isCount,
   leavingCountOf,
   MAX_GROUP_MEMBERS,
   parseCounts,
@@ -20,7 +19,7 @@ import { useIdentity } from "@/store/identity";
 import type { Group, GroupCounts } from "@/types/group";
 import type { FormerPlace } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
-import { isNumber, isRecord, isText } from "@/utils/json";
+import { isCount, isNumber, isRecord, isText } from "@/utils/json";
 import { lineOf, parseAfter, parseFormerPlace } from "../receiving/payload";
 
 /** What every message to a group carries, and what is believed of it on arrival. */

@@ -7,11 +7,10 @@ import type { Contact } from "@/types/contact";
 import type { Group, GroupCounts } from "@/types/group";
 import { DELIVERY_STATUSES, type KeptMessage } from "@/types/message";
 import { tryFromB64 } from "@/utils/encoding";
-import { isRecord, isText, isTime } from "@/utils/json";
+import { isCount, isRecord, isText, isTime } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { isGroupId, isPersonId } from "../groups/ids";
 import { parsePermissions } from "../groups/roles";
-import { isCount } from "../groups/roster";
 import { withoutMedia } from "./mediaMarkers";
 import { type BackupMessage, toBackupContact, toBackupGroup } from "./records";
 
@@ -32,8 +31,7 @@ export const textOr = <T>(value: unknown, otherwise: T): string | T =>
   isText(value) ? value : otherwise;
 export const timeOr = <T>(value: unknown, otherwise: T): number | T =>
   isTime(value) ? value : otherwise;
-const versionOf = (value: unknown): number | undefined =>
-  Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
+const versionOf = (value: unknown): number | undefined => (isCount(value) ? value : undefined);
 
 /** Inline data, or the name of a preset: an address would be asked for it. */
 const avatarOr = (value: unknown): string | null =>

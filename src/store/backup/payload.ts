@@ -33,7 +33,7 @@ import {
   toBackupMessage,
 } from "./records";
 
-export interface BackupIdentity {
+interface BackupIdentity {
   orvelId: string;
   publicKeyB64: string;
   secretKeyB64: string;

@@ -29,7 +29,7 @@ import { isRecord, isText } from "@/utils/json";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
 import { openStored, useIdentity } from "../identity";
-import { goOffline, goOnline, withdrawPush } from "../identity/engineHooks";
+import { goOffline, goOnlineIfPossible, withdrawPush } from "../identity/engineHooks";
 import { readProfile } from "../identity/profileItems";
 import { loadProfileStores } from "../identity/profileStores";
 import { readSlots } from "../identity/slots";
@@ -190,7 +190,10 @@ async function restoreIdentity({
     checkShown();
     const homeBefore = getHomeRelay();
     const identity = await openStored();
-    if (!isNew && !sameRelay(homeBefore, getHomeRelay())) reconnect(identity);
+    if (!isNew && !sameRelay(homeBefore, getHomeRelay())) {
+      goOffline(); // the open connection leads to the relay of before
+      goOnlineIfPossible(identity);
+    }
     await loadProfileStores();
     await greetAfterRestore(identity).catch(() => {}); // the next start tries again
     return orvelId;
@@ -207,19 +210,9 @@ async function offline<T>(replace: () => Promise<T>): Promise<T> {
     return await replace();
   } catch (error) {
     const { identity } = useIdentity.getState();
-    try {
-      if (identity) goOnline(identity);
-    } catch {} // not without Tor
+    if (identity) goOnlineIfPossible(identity);
     throw error;
   }
-}
-
-/** The open connection leads to the relay of before. */
-function reconnect(identity: Identity): void {
-  goOffline();
-  try {
-    goOnline(identity);
-  } catch {} // not without Tor
 }
 
 async function refuseOfOtherProfile(orvelId: string, slot: string): Promise<void> {

@@ -20,6 +20,7 @@ import {
 } from "@/crypto/publicChannelStore";
 import type { ChannelManifest } from "@/types/channel";
 import { buildInviteLink } from "@/utils/channelInvite";
+import { HOUR_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { isDuress } from "../shownData";
 import { CHANNEL_TYPES, toChannelMeta } from "./entries";
@@ -44,7 +45,6 @@ export interface CreationActions {
   ): Promise<ChannelActionResult<{ channelId: string; invite: string }>>;
 }
 
-const HOUR_MS = 3_600_000;
 const NO_HASH = new Uint8Array(32);
 
 const plain = (name: string): string => name.trim().toLowerCase();

@@ -67,6 +67,11 @@ function listenToPosts(store: ChannelsStore, identity: Identity): () => void {
   return channelRelay().onPubchannelMsg((event) => void takePost(event).catch(() => {}));
 }
 
+async function hydrateFirst({ getState }: ChannelsStore): Promise<void> {
+  const { hydrated, hydrateSubscribed } = getState();
+  if (!hydrated) await hydrateSubscribed().catch(() => {});
+}
+
 export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
   readFeed: async (channelId, identity) => {
     if (!isDuress()) await readFeed(store, channelId, identity);
@@ -76,20 +81,14 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
     if (isDuress()) return;
     const check = guardFeed(channelId);
     // What the relay tells of an owner is checked with the channel's key.
-    if (!get().hydrated)
-      await get()
-        .hydrateSubscribed()
-        .catch(() => {});
+    await hydrateFirst(store);
     do check();
     while ((await pullFeed(store, channelId, identity))?.isCut && isOpen(channelId));
   },
 
   syncSubscribedForBackground: async (identity) => {
     if (isDuress()) return 0;
-    if (!get().hydrated)
-      await get()
-        .hydrateSubscribed()
-        .catch(() => {});
+    await hydrateFirst(store);
     let count = 0;
     await inLanes(get().subscribed, LOAD_LANES, async ({ channelId }) => {
       const seqNum = () => get().heads[channelId]?.seqNum ?? -1;

@@ -9,8 +9,9 @@ import { FEED_MAX_POSTS, loadChannelFeed, NO_PROGRESS, saveChannelFeed } from "@
 import type { FeedPost, FeedProgress, PostMark, SentPost } from "@/types/feed";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { idOfPost, inFeedOrder } from "@/utils/feedPosts";
+import { without } from "@/utils/without";
 import { withdrawNotifications } from "./relay";
-import { type ChannelsStore, without } from "./state";
+import type { ChannelsStore } from "./state";
 import { toldDeletions } from "./told";
 
 /**
@@ -157,7 +158,7 @@ function withoutCopies(
 }
 
 /** What follows the head of a feed, checked. */
-export interface NewRows {
+interface NewRows {
   /** In their place, in the order of the chain. */
   inPlace: readonly OpenedPost[];
   /** Those of them that this profile can read. */

@@ -21,19 +21,19 @@ import type { ChannelManifest } from "@/types/channel";
 import { type ChannelInvite, parseInviteLink } from "@/utils/channelInvite";
 import { toB64 } from "@/utils/encoding";
 import { isText, parseRecord } from "@/utils/json";
+import { without } from "@/utils/without";
 import { isDuress } from "../shownData";
-import { entryOf, toChannelMeta, verifiedManifestFor } from "./entries";
+import { entryOf, listedEntryOf, toChannelMeta, verifiedManifestFor } from "./entries";
 import { guardSteps } from "./guards";
 import { newestManifest } from "./manifests";
 import { pullFirstPage } from "./pulls";
 import { channelRelay } from "./relay";
 import { OFFLINE, refuse, wordOf } from "./results";
-import {
-  type ActionsCreator,
-  type ChannelActionResult,
-  type ChannelsStore,
-  type SubscribedChannel,
-  without,
+import type {
+  ActionsCreator,
+  ChannelActionResult,
+  ChannelsStore,
+  SubscribedChannel,
 } from "./state";
 
 export interface JoiningActions {
@@ -79,7 +79,7 @@ export async function subscribe(
   await deleteJoinRequest(channelId).catch(() => {});
 }
 
-/** Null for a manifest that isn't the one of the link. */
+/** A word for a manifest that isn't the one of the link. */
 const linkedManifest = (text: unknown, { channelId, channelEd25519Pub }: ChannelInvite) => {
   const manifest = parseAndVerifyManifest(text);
   if (!manifest) return "bad_manifest";
@@ -109,7 +109,7 @@ async function apply(store: ChannelsStore, invite: ChannelInvite) {
   if (!nacl.verify(manifest.channelEd25519Pub, channelEd25519Pub)) return refuse("pubkey_mismatch");
   if (isPending()) return applied;
 
-  const { name } = entryOf(manifest, false);
+  const { name } = listedEntryOf(manifest);
   const { publicKey, secretKey } = generateJoinEphemeral();
   const epkB64 = toB64(publicKey);
   const request = { channelId, name, epkB64, eskB64: toB64(secretKey) };

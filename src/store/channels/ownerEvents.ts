@@ -2,7 +2,7 @@ import { verifyBan, verifyDelete, verifyTombstone } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { saveBannedMembers } from "@/crypto/publicChannelStore";
 import { tryFromB64 } from "@/utils/encoding";
-import { isNumber, isText, parseRecord } from "@/utils/json";
+import { isCount, isNumber, isText, parseRecord } from "@/utils/json";
 import { hideBanned, hideDeleted } from "./feeds";
 import { guardSteps } from "./guards";
 import { type ChannelEvents, channelRelay } from "./relay";
@@ -24,9 +24,6 @@ export function parseBanRecord(text: unknown, expectedId: string): BanRecord | n
     ? { banned, ts, channelId: expectedId }
     : null;
 }
-
-const isCount = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 0;
 
 /** The author's posts are gone, and stay away. */
 export async function applyBan(

@@ -3,13 +3,14 @@ import type { Identity } from "@/crypto/identity";
 import type { PostRow } from "@/types/channel";
 import type { FeedPost } from "@/types/feed";
 import { messageOf } from "@/utils/messageOf";
+import { without } from "@/utils/without";
 import { hideDeleted, progressOf, storeProgress } from "./feeds";
 import { listenToOwner } from "./ownerEvents";
 import { beginLoad, type LoadOptions, readPage } from "./pages";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
 import { repeatForOwner } from "./repeating";
 import { fetchMissingKeys } from "./signers";
-import { type ChannelsStore, without } from "./state";
+import type { ChannelsStore } from "./state";
 import { toldDeletions } from "./told";
 
 /** While page after page comes. Storing takes longer than checking them. */

@@ -17,14 +17,14 @@ export interface PendingJoin {
   createdAt: number;
 }
 
-type Signed<Fields> = { channelId: string } & Fields;
+type InChannel<Fields> = { channelId: string } & Fields;
 
 /** Pushed by the relay: nothing of it has been checked. */
 export interface ChannelEvents {
-  "pubchannel:msg": Signed<{ seqNum: unknown; ciphertext: unknown; nonce: unknown }>;
-  "pubchannel:delete": Signed<{ seqNum: unknown; sig: unknown }>;
-  "pubchannel:ban": Signed<{ banRecord: unknown; banSig: unknown }>;
-  "pubchannel:tombstone": Signed<{ ts: unknown; sig: unknown }>;
+  "pubchannel:msg": InChannel<{ seqNum: unknown; ciphertext: unknown; nonce: unknown }>;
+  "pubchannel:delete": InChannel<{ seqNum: unknown; sig: unknown }>;
+  "pubchannel:ban": InChannel<{ banRecord: unknown; banSig: unknown }>;
+  "pubchannel:tombstone": InChannel<{ ts: unknown; sig: unknown }>;
 }
 
 type Subscribe<Event extends keyof ChannelEvents> = (

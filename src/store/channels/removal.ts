@@ -1,10 +1,11 @@
 import { evictChannelAvatar } from "@/api/channelAvatars";
 import { deleteChannel } from "@/crypto/publicChannelStore";
 import { deleteChannelFeed } from "@/db/local";
+import { without } from "@/utils/without";
 import { isDuress } from "../shownData";
 import { guardSteps, noteRemoval } from "./guards";
 import { withdrawNotifications } from "./relay";
-import { type ActionsCreator, type ChannelEnding, type ChannelsStore, without } from "./state";
+import type { ActionsCreator, ChannelEnding, ChannelsStore } from "./state";
 
 export interface RemovalActions {
   /** From this phone, with its keys. The relay isn't told. Fails when they can't be deleted. */

@@ -109,11 +109,3 @@ export const lostIn =
   (channelId: string) =>
   ({ progress }: Pick<ChannelsData, "progress">): readonly string[] =>
     progress[channelId]?.lost ?? NOBODY;
-
-export function without<Value>(
-  values: Readonly<Record<string, Value>>,
-  channelId: string,
-): Record<string, Value> {
-  const { [channelId]: _, ...others } = values;
-  return others;
-}

@@ -3,6 +3,7 @@ import { deleteContactRatchetSession, guardProfile } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
+import { without } from "@/utils/without";
 import { WordedError } from "@/utils/wordedError";
 import { isDuress, rememberShownData } from "../shownData";
 import { lookupContact } from "./directory";
@@ -26,10 +27,9 @@ export const dropSession = hook<(orvelId: string) => Promise<void>>(deleteContac
 
 export const keyActions: ActionsCreator<KeyActions> = (set, get) => {
   const keepChangedKey = (orvelId: string, key: string | null) =>
-    set(({ changedKeys }) => {
-      const { [orvelId]: _, ...others } = changedKeys;
-      return { changedKeys: key ? { ...others, [orvelId]: key } : others };
-    });
+    set(({ changedKeys }) => ({
+      changedKeys: key ? { ...changedKeys, [orvelId]: key } : without(changedKeys, orvelId),
+    }));
 
   return {
     checkKey: async (orvelId) => {

@@ -11,7 +11,7 @@ export { computeRosterHash };
 
 type Change = Pick<Group, "members" | "name">;
 
-export interface MetadataClaim {
+interface MetadataClaim {
   groupId: string;
   groupName: string;
   /** Only where the message carries the list. */
@@ -97,8 +97,7 @@ export function decideV2GroupMetadata(facts: MetadataFacts): GroupMetadataDecisi
     (!isDelegated || facts.delegateMayApply?.(change) === true);
 
   if (members) {
-    const isSound =
-      computeRosterHash(members) === rosterHash && isAdmissible({ members, name: name });
+    const isSound = computeRosterHash(members) === rosterHash && isAdmissible({ members, name });
     const valid = isSound ? signed() : null;
     if (!valid) return { kind: "renderOnly" };
     return { kind: "updateRoster", name, members, adminSig: valid.adminSig, rosterVersion };

@@ -1,5 +1,5 @@
 /** As much of a group's name as every phone takes. */
-export const MAX_GROUP_NAME_LENGTH = 256;
+const MAX_GROUP_NAME_LENGTH = 256;
 
 export const isNameTooLong = (name: string): boolean => name.length > MAX_GROUP_NAME_LENGTH;
 

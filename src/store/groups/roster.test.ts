@@ -5,13 +5,13 @@ import { canSignMetadata, resolveRole } from "./roles";
 import {
   countChange,
   countsOf,
-  MAX_COUNT,
   mergeRoster,
   noteChanges,
   parseCounts,
   withoutRevoked,
 } from "./roster";
 
+const MAX_COUNT = Number.MAX_SAFE_INTEGER;
 const group: Group = {
   id: "group_1",
   name: "Friends",

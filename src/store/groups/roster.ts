@@ -1,5 +1,5 @@
 import type { Group, GroupCounts } from "@/types/group";
-import { isNumber, isRecord } from "@/utils/json";
+import { isCount, isRecord } from "@/utils/json";
 import { canSignMetadata, type Governed, type RosterChange } from "./roles";
 
 /**
@@ -9,7 +9,6 @@ import { canSignMetadata, type Governed, type RosterChange } from "./roles";
  */
 
 export const MAX_GROUP_MEMBERS = 1024;
-export const MAX_COUNT = Number.MAX_SAFE_INTEGER;
 /** Also of those who have left. More come only from somebody who wants to fill the phone. */
 const MAX_PEOPLE = 4 * MAX_GROUP_MEMBERS;
 /**
@@ -157,9 +156,6 @@ export function withoutRevoked(
     },
   };
 }
-
-export const isCount = (value: unknown): value is number =>
-  isNumber(value) && Number.isInteger(value) && value >= 0 && value <= MAX_COUNT;
 
 /** Of a peer's name and picture. */
 export function parseInfoCounts(value: Record<string, unknown>): InfoCounts | null {

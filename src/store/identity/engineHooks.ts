@@ -8,6 +8,14 @@ const nothingLater = async (): Promise<void> => {};
 
 /** Fails when the relay can't be reached from this phone at all. */
 export const goOnline = hook<(identity: Identity) => unknown>(nothing);
+
+/** Without Tor the app goes on offline. */
+export function goOnlineIfPossible(identity: Identity): void {
+  try {
+    goOnline(identity);
+  } catch {}
+}
+
 export const goOffline = hook<() => void>(nothing);
 export const withdrawPush = hook<() => Promise<void>>(nothingLater);
 export const announceProfile = hook<(identity: Identity) => Promise<void>>(nothingLater);

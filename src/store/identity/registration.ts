@@ -5,6 +5,7 @@ import { runForProfile } from "@/db/profileWork";
 import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
 import { runAt } from "@/platform/time/timers";
 import { showAlert, translate } from "@/runtime/services";
+import { MINUTE_MS } from "@/utils/durations";
 import { ss } from "@/utils/secureStore";
 import { isRelayPaused } from "../relayPause";
 import { isDuress } from "../shownData";
@@ -14,7 +15,6 @@ import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
 /** Makes the active identity known to its home relay, and keeps trying where that can help. */
 
 const COOLDOWN_ITEM = "orvel.reg.cooldown.v1";
-const MINUTE_MS = 60_000;
 const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
 const KEY_MISMATCH = /key mismatch/i;
 /** The relay has another key for the identity: trying again can't help. */

@@ -3,7 +3,7 @@ import { readUsablePanicConfig } from "./panicConfig";
 import { DURESS_PIN_SALT, verifyPIN, verifyPinWithSalt } from "./pin";
 import { decoyHashOf } from "./shownPin";
 
-export type PinVerdict = "real" | "decoy" | "wrong";
+type PinVerdict = "real" | "decoy" | "wrong";
 
 /** Of no PIN: what isn't there takes as long to compare. */
 const NO_HASH = `a4:${"A".repeat(43)}=`;

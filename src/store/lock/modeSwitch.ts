@@ -5,7 +5,7 @@ import { withTimeLimit } from "@/platform/time/timeLimit";
 import { endCalls, syncAppBadge } from "@/runtime/services";
 import { showDecoyChanges } from "../decoyChanges";
 import { useIdentity } from "../identity";
-import { goOnline } from "../identity/engineHooks";
+import { goOnlineIfPossible } from "../identity/engineHooks";
 import { loadProfileStores } from "../identity/profileStores";
 import { usePreferences } from "../preferences";
 import { useProfiles } from "../profiles";
@@ -32,10 +32,7 @@ async function changeTo(duressActive: boolean): Promise<void> {
 /** The decoy connects to nobody. What it shows of the network is what this connection meets. */
 function connectBefore(): void {
   const { identity } = useIdentity.getState();
-  if (!identity || isDuress()) return;
-  try {
-    goOnline(identity);
-  } catch {} // it says itself that it is offline
+  if (identity && !isDuress()) goOnlineIfPossible(identity);
 }
 
 /** Never keeps the user out: what can't be loaded is empty. */

@@ -6,7 +6,6 @@ import { isNumber, isRecord, isText, parseJson } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { useIdentity } from "../identity";
-import { PANIC_LINK } from "../remoteWipe";
 
 /** What the phone does for somebody under pressure. The same for all profiles. */
 
@@ -26,6 +25,7 @@ export interface PanicConfig {
 }
 
 const ITEM = "orvel.panic.v1";
+export const PANIC_LINK = "corvane://panic";
 
 const isGesture = (value: unknown): value is PanicGesture =>
   value === "off" || (PANIC_GESTURES as readonly unknown[]).includes(value);

@@ -22,14 +22,9 @@ import {
 } from "@/runtime/services";
 import type { ArrivingMessage, Message } from "@/types/message";
 import type { NewJob } from "@/types/queue";
+import { without } from "@/utils/without";
 import { isDuress, readToShow, rememberShownData, storeThenShow } from "../shownData";
-import {
-  type ActionsCreator,
-  type MessagesData,
-  type MessagesState,
-  withAside,
-  without,
-} from "./state";
+import { type ActionsCreator, type MessagesData, type MessagesState, withAside } from "./state";
 
 export interface ArrivalActions {
   /**

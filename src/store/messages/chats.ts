@@ -5,8 +5,9 @@ import {
   setChatDraft,
 } from "@/db/local";
 import { dismissNotificationsForChat, syncAppBadge } from "@/runtime/services";
+import { without } from "@/utils/without";
 import { isDuress, rememberShownData, storeThenShow } from "../shownData";
-import { type ActionsCreator, type MessagesData, without } from "./state";
+import type { ActionsCreator, MessagesData } from "./state";
 
 export interface ChatActions {
   saveDraft(chatId: string, text: string): Promise<void>;

@@ -17,8 +17,9 @@ import { hasExpired } from "@/net/expiryClock";
 import type { Message, MessagePreview } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { without } from "@/utils/without";
 import { isDuress, readToShow, rememberShownData } from "../shownData";
-import { type ActionsCreator, findShown, type MessagesData, withAside, without } from "./state";
+import { type ActionsCreator, findShown, type MessagesData, withAside } from "./state";
 
 /**
  * What memory holds of the stored chats. Reading is safe beside appends without a check: the

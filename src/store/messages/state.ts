@@ -65,11 +65,6 @@ export const INITIAL_DATA: MessagesData = {
   pendingVideoUri: {},
 };
 
-export function without<T>(byChat: Record<string, T>, chatId: string): Record<string, T> {
-  const { [chatId]: _, ...others } = byChat;
-  return others;
-}
-
 /** Of a message that leaves now; null when it stays. One that has left before keeps its end. */
 export const endOf = ({ expiresAt, lifetimeMs }: Message): number | null =>
   expiresAt ?? (lifetimeMs ? Date.now() + lifetimeMs : null);

@@ -85,7 +85,7 @@ export function canScheduleGroupPost(
 }
 
 /** What counts of a channel that the user follows. */
-export interface PostableChannel {
+interface PostableChannel {
   /** "open" lets everyone post. */
   channelType: string;
   owned?: boolean;
