@@ -312,7 +312,7 @@ test("a small post takes as long among long ones", async () => {
   const [among, amongLong] = [0, 1].map((at) => Math.min(...times.map((pair) => pair[at] ?? 0)));
   // Twice as long at most; a busy machine may double that.
   expect(amongLong).toBeLessThan(4 * (among ?? 0));
-}, 60_000);
+});
 
 test("a load goes on where an endless one has ended, and finds what was held back", async () => {
   const user = await makeUser();

@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { type Phone, startPhones } from "./phone";
+import { type Phone, startPhone } from "./phone";
 import type { Relays } from "./relays";
 import { until } from "./until";
 
@@ -17,8 +17,13 @@ export const hasCalmedDown = (relays: Relays, ...phones: Phone[]) =>
   });
 
 /** Two who know each other, and have written. The first one's Orvel ID is the greater one if `isGreater`. */
-export async function startFriends(relays: Relays, isGreater: boolean): Promise<[Phone, Phone]> {
-  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+export async function startFriends(
+  relays: Relays,
+  isGreater: boolean,
+  lacks?: readonly string[],
+): Promise<[Phone, Phone]> {
+  const start = (name: string) => startPhone({ relays, name, lacks });
+  const [anna, ben] = await Promise.all([start("Anna"), start("Ben")]);
   await anna.scan(ben);
   await ben.scan(anna);
   await anna.app.write(ben.orvelId, "hello");

@@ -5,6 +5,8 @@ import { startRelays } from "./relays";
 import { until } from "./until";
 
 const HOUR_MS = 3_600_000;
+/** To apps from before them a text comes again under the id that the relay knows. */
+const withoutInnerIds = ["inner-ids"];
 
 test.each(ways)(
   "a text that can't be read is asked for until it is there: %s",
@@ -43,7 +45,7 @@ test.each(ways)(
 
 test("a text that came by two ways is deleted once, and not the repeat of it", async () => {
   const relays = await startRelays({ takesIdsOnce: true });
-  const [loser, peer] = await startFriends(relays, true);
+  const [loser, peer] = await startFriends(relays, true, withoutInnerIds);
   await loser.app.db.deleteAllSessions(peer.orvelId);
   await loser.stop();
   const id = await peer.app.write(loser.orvelId, "read me");
@@ -75,7 +77,7 @@ test.each(ways)(
   "a repeat that the relay drops, for it still keeps the first text, is asked for again: %s",
   async (_, isGreater) => {
     const relays = await startRelays({ takesIdsOnce: true });
-    const [loser, peer] = await startFriends(relays, isGreater);
+    const [loser, peer] = await startFriends(relays, isGreater, withoutInnerIds);
     await relays.jump(50_000);
     await loser.app.db.deleteAllSessions(peer.orvelId);
     const { log } = relays.official;
@@ -98,7 +100,7 @@ test.each(ways)(
   "also when it was repeated before the first one could be fetched: %s",
   async (_, isGreater) => {
     const relays = await startRelays({ takesIdsOnce: true });
-    const [loser, peer] = await startFriends(relays, isGreater);
+    const [loser, peer] = await startFriends(relays, isGreater, withoutInnerIds);
     const { log } = relays.official;
     await loser.app.db.deleteAllSessions(peer.orvelId);
     await loser.stop();

@@ -71,5 +71,10 @@ export function nameNoRecipients(): void {
   const { stringify } = JSON;
   JSON.stringify = (value: unknown, ...how: never[]) =>
     stringify(isRecord(value) && value.toKey ? { ...value, toKey: undefined } : value, ...how);
-  (OWN_CAPS as string[]).splice(OWN_CAPS.indexOf("names-recipient"), 1);
+  forgetCaps(["names-recipient"]);
+}
+
+/** An app from before them. */
+export function forgetCaps(caps: readonly string[]): void {
+  for (const cap of caps) (OWN_CAPS as string[]).splice(OWN_CAPS.indexOf(cap), 1);
 }

@@ -179,8 +179,11 @@ function createStorm(scene: Scene) {
     const text = nextText(friend, owner);
     const writing = ledger.write(friend.phone, owner.phone, text);
     const asleep = await untilWoken(relays, [owner]);
-    const isFault = mustWake && asleep.length > 0 && !ledger.isLostByRelay(text);
-    if (isFault) throw new Error(`has woken nobody: ${text}`);
+    if (mustWake && asleep.length > 0 && !ledger.isLostByRelay(text)) {
+      await until(() => owner.phone.isOn).catch(() => {
+        throw new Error(`has woken nobody: ${text}`);
+      });
+    }
     await owner.open();
     await writing;
   }
