@@ -194,6 +194,7 @@ export class Owner {
     };
     await until(async () => {
       if ((await missing()).length === 0) return true;
+      await app.contacts.acceptContact(friend.phone.orvelId); // strangers aren't asked for what is lost
       await pause(ANSWERING_MS);
       await this.relays.jump(ASKING_MS);
       return false;

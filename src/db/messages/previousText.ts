@@ -23,6 +23,18 @@ export const isExpected = (): string => `(deleted = 0 AND ${isShown()}
 /** By chat: for which message this was asked last. It may stand above others, as a photo that took its time. */
 const latest = perProfile(() => new Map<string, string>());
 
+/** Among so many it is looked for when the app has begun anew. */
+const MAX_OVERTAKEN = 50;
+
+/** What waits leaves after all that has left. A time yet to come is of a clock that was ahead. */
+const findLatest = (isCandidate: string): string => `
+  SELECT id FROM (
+    SELECT id, created_at, rowid AS place,
+      CASE WHEN sent_at <= ${Date.now()} THEN max(created_at, sent_at) ELSE created_at END AS left_at,
+      (SELECT max(created_at) FROM outbox WHERE bubble_id = messages.id AND sent_at IS NULL) AS waits_since
+    FROM messages WHERE ${isCandidate} ORDER BY ${NEWEST_FIRST} LIMIT ${MAX_OVERTAKEN})
+  ORDER BY waits_since DESC, left_at DESC, created_at DESC, place DESC LIMIT 1`;
+
 /**
  * The id that a text names which is about to get its place in the outbox. The caller sends nothing else to
  * the chat until it has that.
@@ -34,14 +46,13 @@ export function previousText({
   const latestId = latest().get(chatId);
   latest().set(chatId, id);
   return withDb(async (db) => {
-    const find = (rest: string, values: readonly string[] = []) =>
-      db.first<{ id: string }>(
-        `SELECT id FROM messages
-         WHERE chat_id = ? AND direction = 'out' AND id <> ? AND ${isExpected()} ${rest}`,
-        [chatId, id, ...values],
-      );
-    const known = latestId && (await find("AND id = ?", [latestId]));
-    return (known || (await find(`ORDER BY ${NEWEST_FIRST} LIMIT 1`)))?.id;
+    const isCandidate = `chat_id = ? AND direction = 'out' AND id <> ? AND ${isExpected()}`;
+    const find = (sql: string, values: readonly string[] = []) =>
+      db.first<{ id: string }>(sql, [chatId, id, ...values]);
+    const known =
+      latestId &&
+      (await find(`SELECT id FROM messages WHERE ${isCandidate} AND id = ?`, [latestId]));
+    return (known || (await find(findLatest(isCandidate))))?.id;
   });
 }
 

@@ -103,7 +103,7 @@ type SentBefore = {
   expectedId: string | null;
 };
 
-/** The own message before it in its chat. */
+/** The own message before it in its chat. Not one that left after it, as a photo that took its time. */
 export const sentBefore = ({ chatId, createdAt, id }: Message): Promise<SentBefore | null> =>
   withDb((db) =>
     db.first(
@@ -114,8 +114,9 @@ export const sentBefore = ({ chatId, createdAt, id }: Message): Promise<SentBefo
           ORDER BY ${NEWEST_FIRST} LIMIT 1) AS expectedId
        FROM (SELECT *, rowid AS place FROM messages
          WHERE chat_id = ? AND ${IS_OLDER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
+           AND coalesce(sent_at <= (SELECT sent_at FROM messages WHERE id = ?), 1)
          ORDER BY ${NEWEST_FIRST} LIMIT 1) AS before`,
-      [chatId, createdAt, id],
+      [chatId, createdAt, id, id],
     ),
   );
 

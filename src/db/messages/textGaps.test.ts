@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { learnRelayTime } from "@/net/relayClock";
 import * as db from "../local";
+import { noteRestored } from "./textGaps";
 
 const HOUR_MS = 3_600_000;
 const now = Date.now();
@@ -43,6 +44,20 @@ it.each([
   expect(await db.loadGaps(senderId, true)).not.toBeNull();
   await db.deleteContactMessages(chatId);
   expect(await db.loadGaps(senderId, true)).toBeNull();
+});
+
+it.each([
+  { what: "there is an identity", phone: "new", since: noon },
+  { what: "its backup was made", phone: "restored", since: noon + HOUR_MS },
+])("the first text that a $phone phone gets has others asked for since $what", async (one) => {
+  await db.withDb(async (connection) => {
+    await connection.run("DELETE FROM handled_envelopes");
+    await connection.run("INSERT INTO identity VALUES ('self', '', '', '', ?)", [noon]);
+    if (one.phone === "restored") await noteRestored(connection, one.since);
+  });
+  await store(one.phone, one.phone, now, ["missing"]);
+  expect(await db.loadGaps(one.phone, true)).toMatchObject({ since: one.since });
+  await db.withDb((connection) => connection.run("DELETE FROM identity"));
 });
 
 it("a clock that was days ahead when somebody was unblocked holds off no request", async () => {

@@ -86,7 +86,7 @@ type Before = {
   /** Since when the writer and this phone's user are both in the group. */
   inGroupSince: number | null;
   blockedUntil: number | null;
-  /** Since when it is noted what this phone gets, or its backup was made: what was deleted before stays away. */
+  /** Since when this phone gets anything, or its backup was made: what was deleted before stays away. */
   notedSince: number | null;
 };
 
@@ -109,9 +109,12 @@ async function gapBegin(
         WHERE group_id = ?1 AND orvel_id = ?2) AS inGroupSince,
        (SELECT handled_at FROM handled_envelopes
         WHERE sender_id = ?2 AND envelope_id = ?4 AND handled_at < ?5) AS blockedUntil,
-       (SELECT handled_at FROM handled_envelopes
-        WHERE envelope_id NOT LIKE '${missedName("%")}' AND envelope_id <> ?4
-        ORDER BY handled_at LIMIT 1) AS notedSince`,
+       (SELECT min(since) FROM (
+          SELECT * FROM (SELECT handled_at AS since FROM handled_envelopes
+            WHERE envelope_id NOT LIKE '${missedName("%")}' AND envelope_id <> ?4
+            ORDER BY handled_at LIMIT 1)
+          UNION ALL SELECT created_at FROM identity
+            WHERE NOT EXISTS (SELECT 1 FROM handled_envelopes WHERE sender_id = 'backup'))) AS notedSince`,
     // A later time is of a clock that has been put back since.
     [chatId, senderId, sentAt, BLOCKED_UNTIL, Date.now() + DAY_MS],
   );

@@ -24,6 +24,7 @@ import { ss } from "@/utils/secureStore";
 import { showGroups } from "../groups/ownersList";
 import { directJob, enqueueForRetry, flushOutbox } from "../outbox";
 import { canReach, canSend, unaskedProfile } from "../outbox/jobs";
+import { askSoon } from "../receiving/textGaps";
 import type { AvatarFields } from "../sending/payload";
 import { encryptAndDeliver } from "../sending/transmit";
 import { type OwnProfile, PROFILE_FOR_LATER, profilePayload, readOwnProfile } from "./ownProfile";
@@ -217,4 +218,5 @@ export function introduceTo(contact: Contact): void {
     void flushOutbox(identity);
   };
   void runForProfile(identity.secretKey.slot, introduce).catch(() => {});
+  askSoon(contact.orvelId, identity); // strangers aren't asked for what a relay has lost
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import * as db from "@/db/local";
 import { inOwnTime, inRelayTime } from "@/net/relayClock";
-import { useContacts } from "@/store/contacts";
+import { findContact, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { DAY_MS } from "@/utils/durations";
 import {
@@ -16,6 +16,7 @@ import {
   texts,
   use,
 } from "../../../test/people";
+import { introduceTo } from "../profile/broadcast";
 import { setLoggedIn } from "../relaySocket";
 import { withSessionLock } from "../sessions/lock";
 import "./textGaps";
@@ -310,5 +311,18 @@ it("who has lost the phone since, and the requests with it, is asked once more",
 it("of many that are missing the first one is asked for, too", async () => {
   for (let i = 0; i < 60; i++) await write(`text-${i}`, `lost-${i}`);
   await receiveAtOnce(own);
+  expect(await requestsAfter(10 * SECOND_MS)).toEqual([await sentAt("second")]);
+});
+
+it("what a relay has lost of a stranger's is asked for once they are accepted", async () => {
+  const { orvelId } = peer.identity;
+  await use(own);
+  await useContacts.getState().changeContact(orvelId, () => ({ pending: true }));
+  await write("third", "lost");
+  await receive(own);
+  expect(await requestsAfter(10 * SECOND_MS)).toEqual([]);
+  await useContacts.getState().acceptContact(orvelId);
+  useIdentity.setState({ identity: own.identity });
+  introduceTo((await findContact(orvelId)) ?? expect.fail());
   expect(await requestsAfter(10 * SECOND_MS)).toEqual([await sentAt("second")]);
 });
