@@ -27,7 +27,7 @@ export function deviceList<T>(item: string, isEntry: (value: unknown) => value i
 
   const changeOfDecoy = (change: Change): Promise<readonly T[]> =>
     inTurn(locks.item(item), async () => {
-      const changed = change(await readOfDecoy());
+      const changed = await change(await readOfDecoy());
       await changeDecoy(item, changed);
       return changed;
     });
