@@ -116,7 +116,7 @@ const components: TestProjectInlineConfiguration = {
     name: "ui",
     include: ["src/**/*.test.tsx"],
     setupFiles: ["test/setup.ui.ts"],
-    testTimeout: 60_000,
+    testTimeout: 10 * PATIENCE_MS,
     browser: {
       enabled: true,
       headless: true,

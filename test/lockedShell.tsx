@@ -2,6 +2,7 @@ import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { vi } from "vitest";
 import type { Identity } from "@/crypto/identity";
 import { Shell } from "@/shell/Shell";
+import { useGoesOn } from "@/shell/useNetworkError";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
@@ -19,6 +20,7 @@ export async function renderLocked(prepare: (identity: Identity) => Promise<unkn
     const pinHash = await hashPinWithSalt(DECOY_PIN, DURESS_PIN_SALT);
     await updatePanicConfig({ pinHash, pinLength: 6, duressPin: true });
     await usePreferences.getState().set("appLockEnabled", true);
+    useGoesOn.setState({ goesOn: true }); // or after seconds a page covers the app: there is no relay
     await prepare(identity);
     return <Shell storage="ready" />;
   });

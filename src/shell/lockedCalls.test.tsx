@@ -1,4 +1,4 @@
-import { act } from "@testing-library/react";
+import { act, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { saveGroup } from "@/db/local";
 import type { NotificationData } from "@/notifications/push/data";
@@ -74,21 +74,31 @@ test.each<[string, () => unknown]>([
   expect(capture).not.toHaveBeenCalled();
 });
 
+const comesTo = {
+  joined: () => waitFor(() => expect(capture).toHaveBeenCalledOnce()),
+  forgotten: async () => {
+    await act(() => pause(100));
+    expect(capture).not.toHaveBeenCalled();
+  },
+};
+
 test.each([
   [PIN, "joined"],
   [DECOY_PIN, "forgotten"],
-])("a group's call that was tapped behind the lock: %s, and it is %s", async (pin, outcome) => {
-  await act(() => press(GROUP_CALL));
-  await act(() => pause(100));
-  await unlock(pin);
-  await act(() => pause(100));
-  expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
-});
+] as const)(
+  "a group's call that was tapped behind the lock: %s, and it is %s",
+  async (pin, outcome) => {
+    await act(() => press(GROUP_CALL));
+    await act(() => pause(100));
+    await unlock(pin);
+    await comesTo[outcome]();
+  },
+);
 
 test.each([
   [true, "joined"],
   [false, "forgotten"],
-])(
+] as const)(
   "a call that the app hasn't heard of yet, with its chat left open: %s, is %s",
   async (isOpen, outcome) => {
     const { calls, remove, upsert } = useActiveCalls.getState();
@@ -100,8 +110,7 @@ test.each([
     await act(() => pause(100));
     expect(capture).not.toHaveBeenCalled();
     act(() => call && upsert(call));
-    await act(() => pause(100));
-    expect(capture).toHaveBeenCalledTimes(outcome === "joined" ? 1 : 0);
+    await comesTo[outcome]();
   },
 );
 

@@ -201,7 +201,7 @@ const OPENINGS: [string, "unlocked" | "asked for again", Begin][] = [
       await files.writeBytes(uri, new Uint8Array(1));
       vi.mocked(canOpenFiles).mockReturnValueOnce(work.then(() => true));
       const texts = { mimeType: "text/plain", title: "", doneTitle: "" };
-      void shareExported({ uri, name: "texts.json", unread: [] }, texts);
+      shareExported({ uri, name: "texts.json", unread: [] }, texts).catch(() => {});
     },
   ],
   [

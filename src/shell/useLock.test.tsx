@@ -3,24 +3,10 @@ import { expect, test } from "vitest";
 import { pause } from "@/platform/time/pause";
 import { loadAttemptsState } from "@/store/lock/attempts";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
-import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
-import { usePreferences } from "@/store/preferences";
-import { renderScreen } from "../../test/renderScreen";
+import { DECOY_PIN, PIN, renderLocked, unlock } from "../../test/lockedShell";
 import { push } from "./navigation";
-import { Shell } from "./Shell";
-
-const PIN = "123456";
-const DECOY_PIN = "654321";
 
 const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
-
-async function unlock(): Promise<void> {
-  await screen.findByText("Enter your PIN");
-  await pause(100);
-  for (const digit of PIN)
-    await act(async () => fireEvent.click(screen.getByRole("button", { name: digit })));
-  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
-}
 
 /** Where a grave step asks for it. */
 async function answer(pin: string): Promise<void> {
@@ -38,14 +24,8 @@ async function answerWrongly(pins: readonly string[]): Promise<void> {
 }
 
 test("who guesses the PIN in the open app finds it locked, and nothing is wiped", async () => {
-  await renderScreen(async () => {
-    await setPIN(PIN);
-    const pinHash = await hashPinWithSalt(DECOY_PIN, DURESS_PIN_SALT);
-    await updatePanicConfig({ pinHash, pinLength: 6, duressPin: true, autoWipe: true });
-    await usePreferences.getState().set("appLockEnabled", true);
-    return <Shell storage="ready" />;
-  });
-  await unlock();
+  await renderLocked(() => updatePanicConfig({ autoWipe: true }));
+  await unlock(PIN);
   act(() => push({ name: "lockConfig" }));
   await press("Change PIN");
   await answerWrongly(["111111", "222222", "333333", "444444"]);
@@ -62,7 +42,7 @@ test("who guesses the PIN in the open app finds it locked, and nothing is wiped"
   await answer("555555");
   await screen.findByText("Enter your PIN");
   expect(await loadAttemptsState()).toMatchObject({ count: 0 });
-  await unlock();
+  await unlock(PIN);
   await screen.findByText("Change PIN"); // where they were
   expect(screen.queryByText("Confirm it's you")).toBeNull();
 });

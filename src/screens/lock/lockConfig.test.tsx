@@ -289,6 +289,7 @@ test("the decoy is on only with a PIN that opens it", async () => {
   await confirmWith("123456");
   await screen.findByLabelText("Duress Coercion PIN");
   await press("Cancel");
+  await waitFor(() => expect(screen.queryByLabelText("Duress Coercion PIN")).toBeNull());
   expect(isOn(name)).toBe("false");
   await flip(name);
   await confirmWith("123456");
