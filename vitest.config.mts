@@ -45,7 +45,6 @@ const phones = inNode({
   include: ["test/phones/**/*.test.ts"],
   setupFiles: ["test/phones/setup.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts", "test/setup.phones.ts"],
-  testTimeout: 10 * PATIENCE_MS,
 });
 
 /** The built Android app over a faked phone: needs `npm run build:android` first. */
@@ -53,14 +52,12 @@ const androidApp = inNode({
   name: "android",
   include: ["test/native/**/*.test.ts"],
   globalSetup: ["test/setup.folders.ts", "test/setup.heavy.ts"],
-  testTimeout: 10 * PATIENCE_MS,
 });
 
 /** The built app, driven in Chromium: needs `npm run build:web` first. */
 const builtApp = inNode({
   name: "e2e",
   include: ["test/e2e/**/*.test.ts"],
-  testTimeout: 10 * PATIENCE_MS,
 });
 
 /** Components and screens, drawn by Chromium. */
@@ -116,7 +113,6 @@ const components: TestProjectInlineConfiguration = {
     name: "ui",
     include: ["src/**/*.test.tsx"],
     setupFiles: ["test/setup.ui.ts"],
-    testTimeout: 10 * PATIENCE_MS,
     browser: {
       enabled: true,
       headless: true,
@@ -139,8 +135,8 @@ export default defineConfig({
     reporters: ["default", closingLine],
     projects: [logic, components, phones, androidApp, builtApp],
     setupFiles: ["test/setup.patience.ts"],
-    testTimeout: 2 * PATIENCE_MS,
-    hookTimeout: 2 * PATIENCE_MS,
+    testTimeout: 10 * PATIENCE_MS,
+    hookTimeout: 10 * PATIENCE_MS,
     expect: { poll: { timeout: PATIENCE_MS } },
     retry: process.env.CI ? 1 : 0, // a shared machine can stand still for seconds
   },

@@ -143,15 +143,28 @@ test("a wipe leaves nothing of any profile, and no database comes back before a 
 });
 
 /** From its `last` change on, this process changes nothing more: as if it had been killed. */
-async function killAfter({ files }: App, last: number): Promise<void> {
+async function killAfter({ files }: App, last: number) {
   const { secureStore } = await import("@/platform/secureStore");
-  let changes = 0;
+  const changes: Promise<void>[] = [];
+  let kill = () => {};
+  const isKilled = new Promise<void>((resolve) => {
+    kill = resolve;
+  });
   const end = <Args extends unknown[]>(change: (...args: Args) => Promise<void>) =>
-    vi.fn((...args: Args) => (changes++ < last ? change(...args) : new Promise<void>(() => {})));
+    vi.fn((...args: Args) => {
+      if (changes.length < last) {
+        const done = change(...args);
+        changes.push(done);
+        return done;
+      }
+      kill();
+      return new Promise<void>(() => {});
+    });
   secureStore.setItem = end(secureStore.setItem);
   secureStore.deleteItem = end(secureStore.deleteItem);
   files.writeBytes = end(files.writeBytes);
   files.remove = end(files.remove);
+  return { untilKilled: () => isKilled.then(() => Promise.allSettled(changes)) };
 }
 
 test.each([1, 2, 3, 5, 8, 13, 21, 34, 55, 89])(
@@ -159,9 +172,8 @@ test.each([1, 2, 3, 5, 8, 13, 21, 34, 55, 89])(
   async (changes) => {
     const app = await startApp();
     await fillPhone(app);
-    await killAfter(app, changes);
-    void app.db.wipeDatabase();
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    const { untilKilled } = await killAfter(app, changes);
+    await Promise.race([app.db.wipeDatabase(), untilKilled()]);
     expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
   },
 );
