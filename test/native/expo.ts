@@ -17,7 +17,8 @@ const modules: Record<string, Methods> = {
   ExpoLocalization: emitter({ getLocales: () => [{ languageCode: "en", languageTag: "en" }] }),
   ExpoSecureStore: {
     getValueWithKeyAsync: (name: string) => secureStore.getItem(name),
-    setValueWithKeyAsync: (value: string, name: string) => secureStore.setItem(name, value),
+    setValueWithKeyAsync: async (value: string | null, name: string) =>
+      value === null ? secureStore.deleteItem(name) : secureStore.setItem(name, value),
     deleteValueWithKeyAsync: (name: string) => secureStore.deleteItem(name),
   },
   ExpoSQLite: emitter({ defaultDatabaseDirectory: "/SQLite", NativeDatabase, NativeStatement }),
