@@ -1,4 +1,5 @@
 import { createAudioPlayer } from "expo-audio";
+import { AppState } from "react-native";
 import { setAudioMode } from "../callAudio/audioMode";
 import type { Sounds } from "./types";
 
@@ -13,7 +14,7 @@ export const sounds: Sounds = {
     }),
 
   async load(file) {
-    const player = createAudioPlayer(file);
+    let player = createAudioPlayer(file);
     return {
       async start(loops) {
         player.loop = loops;
@@ -23,6 +24,12 @@ export const sounds: Sounds = {
       async stop() {
         player.pause();
         player.loop = false;
+        if (AppState.currentState !== "active") {
+          // What the package has paused as the user left, it would play on their return.
+          player.remove();
+          player.release();
+          player = createAudioPlayer(file);
+        }
         await player.seekTo(0);
       },
     };

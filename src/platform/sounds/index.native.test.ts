@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+/** Of `expo-audio`: what plays as the user leaves is paused by the package, and played on the return. */
+class Player {
+  isHeard = false;
+  private isPausedByPackage = false;
+  loop = false;
+  play() {
+    this.isHeard = true;
+  }
+  pause() {
+    this.isHeard = false;
+  }
+  async seekTo() {}
+  remove() {
+    phone.players.delete(this);
+  }
+  release() {
+    this.isHeard = false;
+  }
+  leave() {
+    this.isPausedByPackage = this.isHeard;
+    this.isHeard = false;
+  }
+  return() {
+    this.isHeard ||= this.isPausedByPackage;
+    this.isPausedByPackage = false;
+  }
+}
+
+const phone = vi.hoisted(() => ({ players: new Set<Player>(), state: "active" }));
+vi.mock("expo-audio", () => ({
+  createAudioPlayer() {
+    const player = new Player();
+    phone.players.add(player);
+    return player;
+  },
+}));
+vi.mock("react-native", () => ({
+  AppState: {
+    get currentState() {
+      return phone.state;
+    },
+  },
+}));
+const { sounds } = await import("./index.native");
+
+const isHeard = () => [...phone.players].some((player) => player.isHeard);
+function leave() {
+  phone.state = "background";
+  for (const player of phone.players) player.leave();
+}
+function comeBack() {
+  phone.state = "active";
+  for (const player of phone.players) player.return();
+}
+
+beforeEach(() => phone.players.clear());
+
+test("a call that ends while the user is away doesn't ring on the return", async () => {
+  const ringing = await sounds.load("call.mp3");
+  await ringing.start(true);
+  leave();
+  comeBack();
+  expect(isHeard()).toBe(true); // it rings still
+  leave();
+  await ringing.stop();
+  comeBack();
+  expect(isHeard()).toBe(false);
+  await ringing.start(true);
+  expect(isHeard()).toBe(true);
+});
