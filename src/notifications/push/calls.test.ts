@@ -52,6 +52,16 @@ test("a call rings only while the app is away, and not once it has been dealt wi
   expect(titles()).toHaveLength(1);
 });
 
+test("a call that ends while the phone takes its notification leaves none", async () => {
+  const { show } = notifications;
+  vi.spyOn(notifications, "show").mockImplementationOnce(async (notification) => {
+    await dismissIncomingCallNotification("call 2");
+    await show(notification);
+  });
+  await showIncomingCallNotification(ANNA, "Anna", true, "call 2");
+  await expect.poll(titles).toEqual([]);
+});
+
 test("of a caller's missed calls the last one is shown", async () => {
   for (const call of ["call 1", "call 2"]) await showMissedCallNotification(ANNA, "Anna", call);
   expect(readTray(phoneFolder()).items).toMatchObject([{ data: { callId: "call 2" } }]);

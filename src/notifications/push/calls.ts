@@ -1,7 +1,7 @@
 import { tAsync } from "@/i18n";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
-import { pause } from "@/platform/time/pause";
+import { later, pause } from "@/platform/time/pause";
 import { giveUpAfter } from "@/platform/time/timers";
 import { isConnected } from "@/socket/relaySocket";
 import { CALL_STALE_MS, isFresh, useActiveCalls } from "@/store/activeCalls";
@@ -30,6 +30,9 @@ function suppress(callId: string): void {
   suppressed.set(callId, Date.now() + SUPPRESSED_MS);
 }
 
+/** Android shows a notification some time after it has taken it. Until then there is none to dismiss. */
+const SHOWN_LATE_MS = 1_000;
+
 const incomingCallId = (callId: string): string => `incoming-call-${callId}`;
 const groupCallId = (groupId: string): string => `group-call-${groupId}`;
 
@@ -39,28 +42,35 @@ export const showIncomingCallNotification = (
   callerName: string,
   isVideo: boolean,
   callId: string,
-): Promise<void> =>
-  notify(async () => {
-    const isUnwanted = () => appState.current() === "active" || isSuppressed(callId);
-    if (isUnwanted()) return null;
-    const content = isDisguiseActive()
-      ? await neutralContent("call")
-      : {
-          title: `Corvane · ${isVideo ? "📹" : "📞"} ${callerName}`,
-          body: await tAsync(isVideo ? "notif.incomingVideoCall" : "notif.incomingVoiceCall"),
-        };
-    if (isUnwanted()) return null; // ended, or on screen, meanwhile
-    const data: NotificationData = { fromOrvelId: callerId, type: "call", isVideo, callId };
-    return {
-      ...content,
-      id: incomingCallId(callId),
-      data,
-      channel: "corvane-calls",
-      category: "corvane-call",
-      priority: "max",
-      sound: CALL_SOUND,
-    };
-  });
+): Promise<void> => {
+  const isUnwanted = () => appState.current() === "active" || isSuppressed(callId);
+  const hideIfUnwanted = () => {
+    if (isUnwanted()) void hideIncomingCallNotification(callId);
+  };
+  return notify(
+    async () => {
+      if (isUnwanted()) return null;
+      const content = isDisguiseActive()
+        ? await neutralContent("call")
+        : {
+            title: `Corvane · ${isVideo ? "📹" : "📞"} ${callerName}`,
+            body: await tAsync(isVideo ? "notif.incomingVideoCall" : "notif.incomingVoiceCall"),
+          };
+      if (isUnwanted()) return null; // ended, or on screen, meanwhile
+      const data: NotificationData = { fromOrvelId: callerId, type: "call", isVideo, callId };
+      return {
+        ...content,
+        id: incomingCallId(callId),
+        data,
+        channel: "corvane-calls",
+        category: "corvane-call",
+        priority: "max",
+        sound: CALL_SOUND,
+      };
+    },
+    () => later(SHOWN_LATE_MS, hideIfUnwanted),
+  );
+};
 
 export async function dismissIncomingCallNotification(callId: string): Promise<void> {
   suppress(callId);
