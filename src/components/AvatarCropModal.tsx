@@ -14,7 +14,7 @@ import { useSharedValue } from "react-native-reanimated";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import { PICTURE_MAX_PIXELS } from "@/platform/pictures/pictureSize";
-import { FONTS, type ThemePalette, useReduceMotion } from "@/theme";
+import { FONTS, type ThemePalette } from "@/theme";
 import {
   type CropLayout,
   type CropTransform,
@@ -26,6 +26,7 @@ import { CropWindow } from "./CropWindow";
 import { themedAlert } from "./themedAlert";
 import { useMounted } from "./useMounted";
 import { useOpening } from "./useOpening";
+import { useWindowAnimation } from "./useWindowAnimation";
 
 const VIEW = Math.min(Dimensions.get("window").width - 48, 320);
 const AVATAR_SIDE = 256;
@@ -52,7 +53,7 @@ interface AvatarCropModalProps {
 export function AvatarCropModal(given: AvatarCropModalProps) {
   const { visible: isWanted, inline = false, ...props } = given;
   const visible = useOpening(isWanted); // a picked photo may be copied for long
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("fade", visible);
   // A new picture starts untouched.
   const cropper = visible ? <Cropper key={props.imageUri} {...props} /> : null;
   if (inline) return cropper && <View style={styles.layer}>{cropper}</View>;
@@ -61,7 +62,7 @@ export function AvatarCropModal(given: AvatarCropModalProps) {
       transparent
       statusBarTranslucent
       visible={visible}
-      animationType={reduceMotion ? "none" : "fade"}
+      animationType={animationType}
       onRequestClose={props.onCancel}
     >
       {cropper}

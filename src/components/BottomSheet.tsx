@@ -2,11 +2,12 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { type ThemePalette, useReduceMotion } from "@/theme";
+import type { ThemePalette } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
 import { useOpening } from "./useOpening";
+import { useWindowAnimation } from "./useWindowAnimation";
 
 interface BottomSheetProps {
   t: ThemePalette;
@@ -25,13 +26,13 @@ export function BottomSheet(props: BottomSheetProps) {
   const visible = useOpening(props.visible);
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("slide", visible);
   return (
     <Modal
       transparent
       statusBarTranslucent
       visible={visible}
-      animationType={reduceMotion ? "none" : "slide"}
+      animationType={animationType}
       onRequestClose={onClose}
     >
       <AboveKeyboard style={[styles.all, { paddingTop: top }]}>

@@ -1,9 +1,9 @@
 import { type ReactNode, useRef } from "react";
 import { Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { useReduceMotion } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { useOpening } from "./useOpening";
+import { useWindowAnimation } from "./useWindowAnimation";
 
 interface OverlayModalProps {
   visible: boolean;
@@ -17,7 +17,7 @@ const MARGIN = 24;
 /** Dims the screen and holds a card in the middle of what the keyboard leaves free. */
 export function OverlayModal({ visible: isWanted, onClose, children }: OverlayModalProps) {
   const visible = useOpening(isWanted);
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("fade", visible);
   const { top, bottom } = useSafeAreaInsets();
   // While it fades, it looks as it did: its state may be that of the next time already.
   const last = useRef(children);
@@ -27,7 +27,7 @@ export function OverlayModal({ visible: isWanted, onClose, children }: OverlayMo
       transparent
       statusBarTranslucent
       visible={visible}
-      animationType={reduceMotion ? "none" : "fade"}
+      animationType={animationType}
       onRequestClose={onClose}
     >
       <AboveKeyboard style={[styles.overlay, !visible && styles.fading]}>

@@ -64,7 +64,8 @@ export function startAndroidApp() {
     /** As a service does, which has to hear when it has ended. */
     startHeadlessTask: (id: number, name: string): void =>
       call("AppRegistry", "startHeadlessTask", id, name, {}),
-    emit: (event: string, data: object): void => call("RCTDeviceEventEmitter", "emit", event, data),
+    emit: (event: string, data: unknown): void =>
+      call("RCTDeviceEventEmitter", "emit", event, data),
     inApp: context.inApp as typeof inApp,
   };
 }

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
+import type { themedAlert } from "@/components/themedAlert";
 import type { isPicking, withPickingGuard } from "@/platform/pickers/picking";
 import type { useIdentity } from "@/store/identity";
 import type { makePanicLink, panicLinkOf, readPanicConfig } from "@/store/lock/panicConfig";
@@ -60,6 +61,18 @@ test("a window that Android makes anew is as protected as the last", async () =>
   await until(() => window.isSecure);
   await shows(app, FIRST_PAGE);
   expect(app.texts().filter((text) => text === FIRST_PAGE)).toHaveLength(1);
+});
+
+test("a dialog that is open keeps its window: a new one would lie over the lock", async () => {
+  const animations = () => app.views("ModalHostView").map(({ animationType }) => animationType);
+  app.inApp<typeof themedAlert>("themedAlert")("A question");
+  await shows(app, "A question");
+  app.emit("reduceMotionDidChange", true);
+  await pause(DRAWN_MS);
+  expect(animations()).toEqual(["fade"]);
+  app.press("OK");
+  await until(() => animations().length === 0);
+  app.emit("reduceMotionDidChange", false);
 });
 
 test("what was open shows again once the app has decided whether it locks", async () => {

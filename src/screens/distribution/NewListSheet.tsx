@@ -9,11 +9,12 @@ import { IconButton } from "@/components/IconButton";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { reasonOf } from "@/i18n/reasonOf";
 import { acquaintances } from "@/screens/contacts/people";
 import { useContacts } from "@/store/contacts";
 import { useDistribution } from "@/store/distribution";
-import { type ThemePalette, useReduceMotion, useTheme } from "@/theme";
+import { type ThemePalette, useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 
 interface NewListSheetProps {
@@ -23,7 +24,7 @@ interface NewListSheetProps {
 
 /** Names a list and picks its members. What was entered stays until the list is made. */
 export function NewListSheet({ visible, onClose }: NewListSheetProps) {
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("slide", visible);
   const [name, setName] = useState("");
   /** Orvel IDs, in the order in which they were picked. */
   const [picked, setPicked] = useState<ReadonlySet<string>>(new Set());
@@ -37,7 +38,7 @@ export function NewListSheet({ visible, onClose }: NewListSheetProps) {
   return (
     <Modal
       visible={visible}
-      animationType={reduceMotion ? "none" : "slide"}
+      animationType={animationType}
       statusBarTranslucent
       navigationBarTranslucent
       onRequestClose={onClose}

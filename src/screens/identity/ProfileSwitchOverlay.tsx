@@ -7,10 +7,11 @@ import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import type { ProfileSwitchOverlayProps } from "@/components/profileSwitcher";
 import { themedAlert } from "@/components/themedAlert";
+import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { reasonOf } from "@/i18n/reasonOf";
 import { pause } from "@/platform/time/pause";
 import { type ProfileEntry, useProfiles } from "@/store/profiles";
-import { useReduceMotion, useTheme } from "@/theme";
+import { useTheme } from "@/theme";
 import { nameOf, useSeed } from "./switching/looks";
 import { SwitchSplash } from "./switching/SwitchSplash";
 
@@ -22,7 +23,7 @@ const ABOVE_TAB_BAR = 74;
 export function ProfileSwitchOverlay(props: ProfileSwitchOverlayProps) {
   const { visible, onClose, onCreateProfile } = props;
   const { t: translate } = useTranslation();
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("fade", visible);
   const [target, setTarget] = useState<ProfileEntry | null>(null);
   useEffect(() => {
     if (visible) void useProfiles.getState().hydrate();
@@ -50,7 +51,7 @@ export function ProfileSwitchOverlay(props: ProfileSwitchOverlayProps) {
       transparent
       statusBarTranslucent
       visible={visible}
-      animationType={reduceMotion ? "none" : "fade"}
+      animationType={animationType}
       onRequestClose={onClose}
     >
       {target ? (

@@ -5,10 +5,11 @@ import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { themedAlert } from "@/components/themedAlert";
+import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import type { PictureStep } from "@/platform/pictures/types";
-import { type ThemePalette, useReduceMotion } from "@/theme";
+import type { ThemePalette } from "@/theme";
 import { ColourRow } from "./editor/ColourRow";
 import { CropOverlay } from "./editor/CropOverlay";
 import { captureStage } from "./editor/captureStage";
@@ -74,7 +75,7 @@ function Editor({
   allowViewOnce = false,
 }: Omit<MediaEditorModalProps, "visible">) {
   const { t: translate } = useTranslation();
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("slide", true);
   const { top, bottom } = useSafeAreaInsets();
   const work = usePictureWork(() => themedAlert(translate("attachSheet.errorProcessImage")));
   const stage = useStage();
@@ -140,7 +141,7 @@ function Editor({
   return (
     <Modal
       visible
-      animationType={reduceMotion ? "none" : "slide"}
+      animationType={animationType}
       statusBarTranslucent
       navigationBarTranslucent
       onRequestClose={cancel}

@@ -6,7 +6,8 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { TopBar } from "@/components/TopBar";
-import { type ThemePalette, useReduceMotion, useTheme } from "@/theme";
+import { useWindowAnimation } from "@/components/useWindowAnimation";
+import { type ThemePalette, useTheme } from "@/theme";
 import { ChatWallpaper, saveWallpaper, WALLPAPERS, wallpaperBg } from "./Wallpaper";
 
 interface WallpaperPickerProps {
@@ -20,11 +21,11 @@ interface WallpaperPickerProps {
 
 /** All wallpapers, one of which is behind the chat with a contact. */
 export function WallpaperPicker({ visible, ...rest }: WallpaperPickerProps) {
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("slide", visible);
   return (
     <Modal
       visible={visible}
-      animationType={reduceMotion ? "none" : "slide"}
+      animationType={animationType}
       statusBarTranslucent
       navigationBarTranslucent
       onRequestClose={rest.onClose}

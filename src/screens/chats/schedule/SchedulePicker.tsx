@@ -8,7 +8,8 @@ import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
-import { useReduceMotion, useTheme } from "@/theme";
+import { useWindowAnimation } from "@/components/useWindowAnimation";
+import { useTheme } from "@/theme";
 import { parseDateTime, previewText, withColon, withDashes, writtenDate } from "./dateTime";
 
 const PROPOSED_DELAY_MS = 300_000;
@@ -24,14 +25,14 @@ interface SchedulePickerProps {
 /** Asks when something is to be sent. */
 export function SchedulePicker({ visible, onClose, onConfirm }: SchedulePickerProps) {
   const { t: translate } = useTranslation();
-  const reduceMotion = useReduceMotion();
+  const animationType = useWindowAnimation("slide", visible);
   return (
     <Modal
       transparent
       statusBarTranslucent
       navigationBarTranslucent
       visible={visible}
-      animationType={reduceMotion ? "none" : "slide"}
+      animationType={animationType}
       onRequestClose={onClose}
     >
       <AboveKeyboard style={styles.place}>
