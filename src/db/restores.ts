@@ -1,4 +1,5 @@
 import type { StoredIdentity } from "@/crypto/identity";
+import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import type { KeptMessage } from "@/types/message";
 import { isText, parseList } from "@/utils/json";
@@ -60,14 +61,16 @@ export function saveRestored(
       const written = await addMissingContacts(db, contacts);
       await addMissingGroups(db, groups);
       const chats = await db.all<{ id: string }>(
-        "SELECT orvel_id AS id FROM contacts UNION SELECT id FROM groups",
+        `SELECT orvel_id AS id FROM contacts WHERE NOT (blocked = 1 AND hidden = 1)
+         UNION SELECT id FROM groups`,
       );
-      // Nobody could open, or delete, the others.
+      // Nobody could open, or delete, the others: of people who were removed and blocked, too.
       const ids = new Set(chats.map(({ id }) => id));
-      await addMissingMessages(
+      const filled = await addMissingMessages(
         db,
         messages.filter(({ chatId }) => ids.has(chatId)),
       );
+      await showChats(db, filled);
       await addMissingTimers(
         db,
         Object.fromEntries(Object.entries(timers).filter(([chatId]) => ids.has(chatId))),
@@ -83,6 +86,14 @@ export function saveRestored(
       await replaceRow(db, "unfinished_restores", left);
       checkProfile();
     }),
+  );
+}
+
+/** A chat that was deleted here is hidden from the list. What comes back into it would show nowhere. */
+async function showChats(db: SqliteConnection, ids: ReadonlySet<string>): Promise<void> {
+  await db.run(
+    "UPDATE contacts SET hidden = 0 WHERE orvel_id IN (SELECT value FROM json_each(?))",
+    [JSON.stringify([...ids])],
   );
 }
 

@@ -65,7 +65,7 @@ const count = async (db: SqliteConnection, table: string) =>
 
 async function expectPresent(db: SqliteConnection): Promise<void> {
   expect(await db.first("PRAGMA user_version")).toEqual({ user_version: 14 });
-  const widths = { contacts: 24, messages: 20, chat_state: 4, outbox: 14, groups: 23 };
+  const widths = { contacts: 24, messages: 20, chat_state: 5, outbox: 14, groups: 23 };
   for (const [table, width] of Object.entries(widths)) {
     expect(await columns(db, table), table).toHaveLength(width);
   }

@@ -392,7 +392,11 @@ const LATER_COLUMNS: readonly Columns[] = [
   { table: "polls", columns: ["my_vote INTEGER", "my_nonce TEXT"] },
   { table: "text_gaps", columns: ["named_at INTEGER"] },
   { table: "scheduled_messages", columns: ["unanswered INTEGER NOT NULL DEFAULT 0"] },
-  { table: "chat_state", columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0"] },
+  {
+    table: "chat_state",
+    // the second: 1 where nobody has chosen the first yet
+    columns: ["ephemeral_timer INTEGER NOT NULL DEFAULT 0", "timer_unset INTEGER"],
+  },
   { table: "ratchet_sessions", columns: ["read_at INTEGER", "heard_at INTEGER"] },
   { table: "former_sessions", columns: ["read_at INTEGER", "heard_at INTEGER"] },
   {

@@ -28,6 +28,10 @@ export const useMessages = create<MessagesState>()((...store) => ({
 /** For another profile, or none. */
 export const resetMessages = (): void => useMessages.setState(INITIAL_DATA);
 
+/** For messages that were stored behind its back: each chat is read anew when it is opened. */
+export const forgetLoadedChats = (): void =>
+  useMessages.setState({ byChat: {}, aside: {}, loadedChats: {}, hasOlder: {}, hasNewer: {} });
+
 const NO_MESSAGES: readonly Message[] = [];
 
 /** A selector: `useMessages(messagesOf(chatId))` is drawn anew for this chat alone. */

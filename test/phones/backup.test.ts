@@ -337,3 +337,60 @@ test("a backup made in the decoy holds the decoy, and none can be restored there
   expect((shown.messages as unknown[]).length).toBeGreaterThan(5);
   await expect(anna.app.restore(real)).rejects.toThrow("Incorrect passphrase or corrupted backup");
 });
+
+/** As the chat screen shows it. */
+const shownIn = async ({ app }: Phone, chatId: string) =>
+  (await app.messages.loadNewest(chatId)).map(({ body }) => body);
+
+test("the file after the phrase: chats that are in use by then get their older texts and timers", async () => {
+  const [ben, lost] = [await startPhone({ name: "Ben" }), await startPhone({ name: "Anna" })];
+  const { orvelId: chatId } = ben;
+  await lost.scan(ben);
+  const text = { chatId, direction: "out" } as const;
+  await lost.app.messages.append({ ...text, id: "old", body: "long ago", createdAt: 1 });
+  await lost.app.messages.setChatEphemeralTimer(chatId, 300);
+  const [backup, phrase] = [await lost.app.backUp(), await lost.app.recoveryPhrase()];
+  await lost.stop();
+
+  const anna = await startPhone();
+  await anna.app.restoreFromPhrase(phrase);
+  await anna.scan(ben);
+  await anna.app.messages.append({ ...text, id: "new", body: "I am back", createdAt: 2 });
+  await anna.app.messages.saveDraft(chatId, ""); // as with each text that is sent
+  expect(await shownIn(anna, chatId)).toEqual(["I am back"]);
+  await anna.app.restore(backup);
+  expect(await shownIn(anna, chatId)).toEqual(["long ago", "I am back"]);
+  expect(await anna.app.messages.getEphemeralTimer(chatId)).toBe(300);
+});
+
+test("a chat that was deleted comes back into the list, and nothing of somebody removed and blocked", async () => {
+  const anna = await startPhone({ name: "Anna" });
+  const [ben, carl] = [await startPhone({ name: "Ben" }), await startPhone({ name: "Carl" })];
+  for (const friend of [ben, carl]) {
+    await anna.scan(friend);
+    const { orvelId: chatId } = friend;
+    const message = { id: chatId, chatId, direction: "out", body: "hello", createdAt: 1 } as const;
+    await anna.app.messages.append(message);
+  }
+  const backup = await anna.app.backUp();
+  await anna.app.deleteChat(ben.orvelId);
+  await anna.app.contacts.removeContact(carl.orvelId, { block: true });
+  await anna.app.restore(backup);
+  expect(await anna.app.texts(ben.orvelId)).toEqual(["hello"]);
+  expect(await anna.app.contacts.get(ben.orvelId)).toMatchObject({ hidden: false });
+  expect(await anna.app.texts(carl.orvelId)).toEqual([]);
+  expect(await anna.app.contacts.get(carl.orvelId)).toMatchObject({ hidden: true, blocked: true });
+});
+
+test("a backup has everybody, also where the lists couldn't be read when the profile was opened", async () => {
+  const [anna, ben] = [await startPhone({ name: "Anna" }), await startPhone({ name: "Ben" })];
+  await anna.scan(ben);
+  const groupId = await anna.app.makeGroup("Hikers", [ben.orvelId]);
+  await anna.app.lock.showDecoy();
+  await anna.app.setFault("sqlite.all", "fail");
+  await anna.app.lock.showReal();
+  await anna.app.setFault("sqlite.all", null);
+  const { contacts, groups } = await anna.app.openBackup(await anna.app.backUp());
+  expect(contacts).toMatchObject([{ orvelId: ben.orvelId }]);
+  expect(groups).toMatchObject([{ id: groupId }]);
+});

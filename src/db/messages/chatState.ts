@@ -1,24 +1,9 @@
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import { withDb } from "../core";
 import { decryptSecretOrNull, encryptBody } from "../fieldEnvelope";
-import { insertNewRow } from "../rows";
+import { replaceRow } from "../rows";
 
 /** What belongs to a chat and not to a message: its draft, and the timer of disappearing messages. */
-
-type StateColumn = "draft" | "ephemeral_timer";
-
-const setColumn = (
-  chatId: string,
-  column: StateColumn,
-  makeValue: () => number | Promise<string | null>,
-): Promise<void> =>
-  withDb(async (db) => {
-    await db.run(
-      `INSERT INTO chat_state (chat_id, ${column}) VALUES (?, ?)
-       ON CONFLICT (chat_id) DO UPDATE SET ${column} = excluded.${column}`,
-      [chatId, await makeValue()],
-    );
-  });
 
 export const getChatDraft = (chatId: string): Promise<string | null> =>
   withDb(async (db) => {
@@ -30,7 +15,13 @@ export const getChatDraft = (chatId: string): Promise<string | null> =>
   });
 
 export const setChatDraft = (chatId: string, draft: string | null): Promise<void> =>
-  setColumn(chatId, "draft", async () => (draft ? encryptBody(draft) : null));
+  withDb(async (db) => {
+    await db.run(
+      `INSERT INTO chat_state (chat_id, draft, timer_unset) VALUES (?, ?, 1)
+       ON CONFLICT (chat_id) DO UPDATE SET draft = excluded.draft`,
+      [chatId, draft ? await encryptBody(draft) : null],
+    );
+  });
 
 /** By chat id. */
 export const getAllDrafts = (): Promise<Record<string, string>> =>
@@ -53,7 +44,9 @@ export const deleteChatState = (chatId: string): Promise<void> =>
   });
 
 export const setChatEphemeralTimer = (chatId: string, seconds: number): Promise<void> =>
-  setColumn(chatId, "ephemeral_timer", () => seconds);
+  withDb((db) =>
+    replaceRow(db, "chat_state", { chat_id: chatId, ephemeral_timer: seconds, timer_unset: null }),
+  );
 
 export const getChatEphemeralTimer = (chatId: string): Promise<number> =>
   withDb(async (db) => {
@@ -73,12 +66,17 @@ export const getAllChatEphemeralTimers = (): Promise<Record<string, number>> =>
     return Object.fromEntries(rows.map((row) => [row.chat_id, row.ephemeral_timer]));
   });
 
-/** Of a backup: a chat that has a draft or a timer, or had one, stays as it is. */
+/** Of a backup: a chat whose timer was set on this phone, or switched off, stays as it is. */
 export async function addMissingTimers(
   db: SqliteConnection,
   timers: Readonly<Record<string, number>>,
 ): Promise<void> {
   for (const [chatId, seconds] of Object.entries(timers)) {
-    await insertNewRow(db, "chat_state", { chat_id: chatId, ephemeral_timer: seconds });
+    await db.run(
+      `INSERT INTO chat_state (chat_id, ephemeral_timer) VALUES (?, ?)
+       ON CONFLICT (chat_id) DO UPDATE SET ephemeral_timer = excluded.ephemeral_timer, timer_unset = NULL
+       WHERE timer_unset = 1`,
+      [chatId, seconds],
+    );
   }
 }

@@ -36,19 +36,24 @@ export async function loadWholeChat(chatId: string): Promise<KeptMessage[]> {
   }
 }
 
-/** Of a backup, without media. One whose id is there already stays as it is. */
+/** Of a backup, without media. One whose id is there already stays as it is. Gives the chats that got any. */
 export async function addMissingMessages(
   db: SqliteConnection,
   messages: readonly KeptMessage[],
-): Promise<void> {
+): Promise<ReadonlySet<string>> {
+  const filled = new Set<string>();
   const toRow = async (message: KeptMessage) => ({
     ...(await toMessageRow(message)),
+    chat_id: message.chatId,
     sent_at: message.sentAt ?? null,
     written_at: message.writtenAt ?? null,
   });
   for (let at = 0; at < messages.length; at += ROWS_A_STEP) {
     const rows = await Promise.all(messages.slice(at, at + ROWS_A_STEP).map(toRow));
-    for (const row of rows) await insertNewRow(db, "messages", row);
+    for (const row of rows) {
+      if (await insertNewRow(db, "messages", row)) filled.add(row.chat_id);
+    }
     await pause();
   }
+  return filled;
 }

@@ -33,6 +33,7 @@ import { goOffline, goOnlineIfPossible, withdrawPush } from "../identity/engineH
 import { readProfile } from "../identity/profileItems";
 import { loadProfileStores } from "../identity/profileStores";
 import { readSlots } from "../identity/slots";
+import { forgetLoadedChats } from "../messages";
 import { ifStillShown, isDuress, rememberShownData } from "../shownData";
 import { type Belongings, NO_BELONGINGS, readBelongings } from "./belongings";
 import { timeOr } from "./fromRecords";
@@ -194,6 +195,7 @@ async function restoreIdentity({
       goOffline(); // the open connection leads to the relay of before
       goOnlineIfPossible(identity);
     }
+    forgetLoadedChats();
     await loadProfileStores();
     await greetAfterRestore(identity).catch(() => {}); // the next start tries again
     return orvelId;
