@@ -6,11 +6,9 @@ import type { Message } from "@/types/message";
 import { utf8 } from "@/utils/encoding";
 import { GUARD } from "@/utils/textGuard";
 import type { ExportedFile } from "./backup";
-import { chatReader } from "./backup/chats";
+import { chatReader, readPeople } from "./backup/chats";
 import { withoutMedia } from "./backup/mediaMarkers";
 import { writeOut } from "./backup/writeOut";
-import { useContacts } from "./contacts";
-import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
 import { type Preferences, usePreferences } from "./preferences";
 
@@ -92,8 +90,7 @@ export async function writeExport(pick: ExportPick): Promise<ExportedFile> {
   const { read, finish } = chatReader();
   const payload = await buildExportPayload({
     orvelId: useIdentity.getState().identity?.orvelId ?? null,
-    contacts: useContacts.getState().contacts,
-    groups: useGroups.getState().groups,
+    ...(await readPeople()),
     pick,
     settings: usePreferences.getState(),
     loadMessages: read,

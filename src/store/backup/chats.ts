@@ -1,5 +1,7 @@
-import { loadWholeChat, ProfileChangedError } from "@/db/local";
+import { loadContacts, loadGroups, loadWholeChat, ProfileChangedError } from "@/db/local";
 import { TimeLimitError, withTimeLimit } from "@/platform/time/timeLimit";
+import type { Contact } from "@/types/contact";
+import type { Group } from "@/types/group";
 import type { KeptMessage } from "@/types/message";
 import { useContacts } from "../contacts";
 import { useGroups } from "../groups";
@@ -13,6 +15,13 @@ const readChat = (chatId: string): Promise<KeptMessage[]> =>
   withTimeLimit(CHAT_LIMIT_MS, "the storage hangs", () =>
     isDuress() ? useMessages.getState().loadChat(chatId) : loadWholeChat(chatId),
   );
+
+/** As they are stored: a list that couldn't be read would leave everybody out, and nobody would notice. */
+export const readPeople = (): Promise<{ contacts: Contact[]; groups: Group[] }> =>
+  withTimeLimit(CHAT_LIMIT_MS, "the storage hangs", async () => {
+    if (!isDuress()) return { contacts: await loadContacts(), groups: await loadGroups() };
+    return { contacts: useContacts.getState().contacts, groups: useGroups.getState().groups };
+  });
 
 /** Reads the chats that leave the phone in a file: those that are shown, be they the decoy's. */
 export function chatReader() {
@@ -34,9 +43,10 @@ export function chatReader() {
     /** The names of the chats that couldn't be read. Fails when other data are shown by now. */
     finish(): string[] {
       if (!isStillShown()) throw new ProfileChangedError();
-      const contacts = useContacts.getState().contacts.filter((one) => failed.has(one.orvelId));
-      const groups = useGroups.getState().groups.filter((one) => failed.has(one.id));
-      return [...contacts, ...groups].map(({ name }) => name);
+      const { groups } = useGroups.getState();
+      const nameOf = (id: string) =>
+        (useContacts.getState().get(id) ?? groups.find((one) => one.id === id))?.name ?? id;
+      return [...failed].map(nameOf);
     },
   };
 }

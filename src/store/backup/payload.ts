@@ -13,16 +13,15 @@ import { describeHome, isForeign } from "@/net/homeRelay";
 import { getContactMailboxRoot } from "@/net/mailboxId";
 import { takeTurns } from "@/platform/time/takeTurns";
 import { userLocale } from "@/runtime/services";
+import type { Contact } from "@/types/contact";
 import { toB64 } from "@/utils/encoding";
-import { useContacts } from "../contacts";
-import { useGroups } from "../groups";
 import { useIdentity } from "../identity";
 import type { OwnProfile } from "../identity/state";
 import { useMessages } from "../messages";
 import { defaultsOf } from "../preferenceRows";
 import { type Preferences, usePreferences } from "../preferences";
 import { isDuress } from "../shownData";
-import { chatReader } from "./chats";
+import { chatReader, readPeople } from "./chats";
 import {
   type BackupContact,
   type BackupGroup,
@@ -80,10 +79,10 @@ function exportIdentity(identity: Identity): BackupIdentity {
   return exported;
 }
 
-async function readMailboxRoots(): Promise<Record<string, string>> {
+async function readMailboxRoots(contacts: readonly Contact[]): Promise<Record<string, string>> {
   if (isDuress()) return {};
   const roots: Record<string, string> = {};
-  for (const contact of useContacts.getState().contacts) {
+  for (const contact of contacts) {
     // Whoever is on another relay is reached by nothing else.
     const isNeeded = contact.relayOnion || isForeign(contact);
     const root = isNeeded ? await getContactMailboxRoot(contact.orvelId) : null;
@@ -96,8 +95,7 @@ async function readMailboxRoots(): Promise<Record<string, string>> {
 export async function buildPayload(): Promise<{ payload: BackupPayload; unread: string[] }> {
   const { identity, displayName, avatarColor, avatarImage, profileStatus } = useIdentity.getState();
   if (!identity) throw new Error("No identity loaded");
-  const { contacts } = useContacts.getState();
-  const { groups } = useGroups.getState();
+  const { read, finish } = chatReader();
   const preferences = {
     ...restorablePreferences({
       ...usePreferences.getState(),
@@ -106,8 +104,8 @@ export async function buildPayload(): Promise<{ payload: BackupPayload; unread: 
     language: await userLocale(), // the phone's, where none was chosen
   };
   const exported = exportIdentity(identity);
-  const { read, finish } = chatReader();
-  const mailboxRoots = await readMailboxRoots();
+  const { contacts, groups } = await readPeople();
+  const mailboxRoots = await readMailboxRoots(contacts);
   const timers = isDuress()
     ? useMessages.getState().ephemeralTimers
     : await getAllChatEphemeralTimers();
