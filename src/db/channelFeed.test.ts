@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
+import { files } from "@/platform/files";
 import type { FeedPost } from "@/types/feed";
 import { idOfPost } from "@/utils/feedPosts";
+import { mediaDirectory } from "@/utils/mediaPaths";
 import {
+  deleteChannelFeed,
+  deleteExpiredMessages,
   encryptBody,
   keepOnlyChannelFeeds,
   loadChannelFeed,
@@ -64,4 +68,26 @@ test("the feed of an earlier version is read, and its chain from the first row",
   expect(progress).toMatchObject({ head: null, sent: [{ key: "k" }], lost: [] });
   await saveChannelFeed("older", read, { ...progress, head });
   expect(await loadChannelFeed("older")).toEqual({ posts: read, progress: { ...progress, head } });
+});
+
+test("pictures go with the posts that show them, and files of the phone that a post names don't", async () => {
+  const kept = (name: string) => `${mediaDirectory()}${name}.enc`;
+  const other = `${files.cacheDirectory}other.jpg`;
+  for (const uri of [kept("a"), kept("b"), other]) await files.writeBytes(uri, new Uint8Array(1));
+  const left = async () => {
+    await deleteExpiredMessages(); // as every second
+    const found = await Promise.all([kept("a"), kept("b"), other].map(files.info));
+    return found.map(({ exists }) => exists);
+  };
+  const uris = ["blob:a:key:nonce", "blob:b:key:nonce", "blob:b:key:nonce", "cache:other.jpg"];
+  const [first] = posts as [FeedPost];
+  const shown = uris.map((uri, i): FeedPost => {
+    return { ...first, id: `${i}`, seqNum: i, media: { kind: "image", uri } };
+  });
+  await saveChannelFeed("pictures", shown);
+  expect(await left()).toEqual([true, true, true]);
+  await saveChannelFeed("pictures", shown.slice(2)); // one picture is still shown by another post
+  expect(await left()).toEqual([false, true, true]);
+  await deleteChannelFeed("pictures");
+  expect(await left()).toEqual([false, false, true]);
 });

@@ -1,3 +1,4 @@
+import { parseBlobUri } from "@/crypto/media/blobUri";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { FeedPost, FeedProgress } from "@/types/feed";
 import { idOfPost, inFeedOrder } from "@/utils/feedPosts";
@@ -5,6 +6,7 @@ import { parseJson, parseRecord } from "@/utils/json";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
 import { decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
+import { noteFeedMedia } from "./messages/mediaUses";
 import { replaceRow } from "./rows";
 
 /** The newest posts are the last ones. */
@@ -43,6 +45,10 @@ async function deletePosts(db: SqliteConnection, channelId: string): Promise<voi
   await db.run("DELETE FROM channel_posts WHERE channel_id = ?", [channelId]);
 }
 
+/** Only what is fetched for them: a post could name any file of the phone. */
+const blobsOf = (posts: readonly FeedPost[]): string[] =>
+  posts.flatMap(({ media }) => (media && parseBlobUri(media.uri) ? [media.uri] : []));
+
 /** A post that is in `posts` as the same object as before stays as it is stored. */
 export const saveChannelFeed = (
   channelId: string,
@@ -65,6 +71,7 @@ export const saveChannelFeed = (
         const post_enc = await encryptBody(JSON.stringify(post));
         await replaceRow(db, "channel_posts", { channel_id: channelId, id: post.id, post_enc });
       }
+      await noteFeedMedia(db, channelId, blobsOf(posts)); // older ones are on screen until the app ends
       await replaceRow(db, "channel_feed", {
         channel_id: channelId,
         posts_enc: "",
@@ -118,6 +125,7 @@ export const loadChannelFeed = (
 
 async function deleteFeed(db: SqliteConnection, channelId: string): Promise<void> {
   await deletePosts(db, channelId);
+  await noteFeedMedia(db, channelId, []);
   await db.run("DELETE FROM channel_feed WHERE channel_id = ?", [channelId]);
 }
 

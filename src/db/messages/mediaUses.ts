@@ -94,6 +94,21 @@ export async function noteStoredMedia(db: SqliteConnection, messageId: string): 
   if (row) await noteRow(db, row);
 }
 
+/** In place of what a channel's posts have shown until now: it goes as if a message had shown it. */
+export async function noteFeedMedia(
+  db: SqliteConnection,
+  channelId: string,
+  references: readonly string[],
+): Promise<void> {
+  const place = `channel ${channelId}`; // no message has such an id
+  await db.run(
+    `DELETE FROM media_uses
+     WHERE message_id = ? AND file NOT IN (SELECT value FROM json_each(?))`,
+    [place, JSON.stringify(fileNamesOf(references))],
+  );
+  await note(db, place, references);
+}
+
 /** For files that came by another way than a message's change. `triedAt`: they have to wait. */
 export async function noteLeftMedia(
   db: SqliteConnection,

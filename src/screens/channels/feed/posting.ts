@@ -1,4 +1,4 @@
-import { encryptAndUploadMedia } from "@/crypto/media";
+import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
 import { torDownloadTo } from "@/net/torImages";
@@ -34,10 +34,12 @@ async function send(
     const { sendPost } = useChannels.getState();
     return sendPost(channelId, text, identity, displayName, media, draftId);
   });
-  return orTell("channels.postFailed", async () => {
+  const isPosted = await orTell("channels.postFailed", async () => {
     media = await upload?.();
     return post();
   });
+  if (media && !isPosted) void deletePersistedMedia(media.uri); // the next try uploads it anew
+  return isPosted;
 }
 
 /** Says what went wrong, if anything does. */
