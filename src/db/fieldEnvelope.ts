@@ -41,20 +41,20 @@ function parseEnvelope(json: string): { sealed: Uint8Array; nonce: Uint8Array } 
   return { sealed: fromB64(envelope.ct), nonce: fromB64(envelope.n) };
 }
 
-async function open(stored: string): Promise<string> {
-  const key = await getDbKey();
+async function open(stored: string, key: Uint8Array): Promise<string> {
   const { sealed, nonce } = parseEnvelope(stored.slice(PREFIX.length));
   const opened = nacl.secretbox.open(sealed, nonce, key);
   if (!opened) throw new DecryptionError("authentication failed");
   return fromUtf8(opened);
 }
 
+/** `key`: of another profile's database, if it comes from there. */
 function reader<Failed extends string | null>(failed: Failed) {
-  async function read(stored: string): Promise<string | Failed>;
-  async function read(stored: string | null): Promise<string | null>;
-  async function read(stored: string | null): Promise<string | null> {
+  async function read(stored: string, key?: Uint8Array): Promise<string | Failed>;
+  async function read(stored: string | null, key?: Uint8Array): Promise<string | null>;
+  async function read(stored: string | null, key?: Uint8Array): Promise<string | null> {
     try {
-      return stored?.startsWith(PREFIX) ? await open(stored) : stored;
+      return stored?.startsWith(PREFIX) ? await open(stored, key ?? (await getDbKey())) : stored;
     } catch {
       return failed;
     }

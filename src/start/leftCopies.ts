@@ -1,5 +1,5 @@
 import { withoutDecoyFiles } from "@/db/decoyData";
-import { findUnshownMedia } from "@/db/local";
+import { findUnneededStaged, findUnshownMedia, listStagedFiles } from "@/db/local";
 import { files } from "@/platform/files";
 
 /**
@@ -16,7 +16,7 @@ const FOLDERS = [
   "DocumentPicker",
   "Audio",
 ];
-const LOOSE = /^(edited_|gif_|recording-|ReactNative-snapshot-image)/;
+const LOOSE = /^(edited_|gif_|recording-|viewonce_[0-9a-f-]{36}\.|ReactNative-snapshot-image)/;
 
 async function findCopies(): Promise<string[]> {
   const { cacheDirectory: cache } = files;
@@ -32,9 +32,12 @@ async function findCopies(): Promise<string[]> {
  * or that the decoy shows, stay, and so does everything when that can't be told.
  */
 export async function removeLeftCopies(whenStorageIsReady: Promise<unknown>): Promise<void> {
-  const copies = await findCopies();
-  if (copies.length === 0) return;
+  const [copies, staged] = await Promise.all([findCopies(), listStagedFiles()]);
   await whenStorageIsReady;
-  const left = await withoutDecoyFiles(await findUnshownMedia(copies));
-  await Promise.allSettled(left.map(files.remove));
+  const remove = async (left: Promise<string[]>) =>
+    Promise.allSettled((await left).map(files.remove));
+  await Promise.allSettled([
+    copies.length > 0 && remove(findUnshownMedia(copies).then(withoutDecoyFiles)),
+    staged.length > 0 && remove(findUnneededStaged(staged)),
+  ]);
 }

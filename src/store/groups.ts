@@ -40,6 +40,7 @@ import { useIdentity } from "./identity";
 import { useMessages } from "./messages";
 import { emptyPolls } from "./polls";
 import { usePreferences } from "./preferences";
+import { useScheduledMessages } from "./scheduledMessages";
 import { ifStillShown, isDuress, readToShow, rememberShownData, storeThenShow } from "./shownData";
 
 export { computeRosterHash } from "@/crypto/groupSignatures";
@@ -361,6 +362,7 @@ export async function closeGroup(groupId: string): Promise<void> {
   if (!leftGroupIds.includes(groupId)) {
     await set("leftGroupIds", [...leftGroupIds, groupId]).catch(() => {});
   }
+  await useScheduledMessages.getState().cancelAllTo(groupId);
   await storeThenShow(
     async () => {
       await deleteContactMessages(groupId);

@@ -14,7 +14,7 @@ const showsNothing = (error: unknown): boolean =>
   isKeyMismatch(error) || messageOf(error).includes("no such table");
 
 /** On a connection of its own, which changes nothing. */
-async function readFileNames(
+export async function readFileNames(
   slot: string,
   sql: string,
   values: readonly string[] = [],

@@ -24,6 +24,7 @@ import { forgetDbKey } from "../connection/keys";
 import { removeGroupPicture } from "../groups";
 import { groupPicturesOfProfile } from "../messages/otherProfiles";
 import { forgetProfile } from "../perProfile";
+import { stagedFilesOfProfile } from "../stagedFiles";
 import { listOlderItems } from "./olderItems";
 import { runAll, runTwice, succeeds } from "./steps";
 
@@ -71,6 +72,12 @@ async function deleteGroupPictures(slot: string): Promise<void> {
   await Promise.all(pictures.map((picture) => removeGroupPicture(toAbsoluteMediaUri(picture))));
 }
 
+/** What it was to post later. What can't be read goes at the next start. */
+async function deleteStagedFiles(slot: string): Promise<void> {
+  const staged = await stagedFilesOfProfile(slot).catch(() => []);
+  await Promise.allSettled(staged.map((uri) => files.remove(uri)));
+}
+
 /** Every profile that has a database. */
 export async function slotsWithDatabase(): Promise<string[]> {
   const names = await files.list(databaseFolder());
@@ -94,7 +101,8 @@ const deleteDatabase = (slot: string): Promise<void> =>
  */
 export async function deleteIdentitySlot(slot: string): Promise<boolean> {
   const slots = await slotsWithDatabase().catch(() => [slot]);
-  await Promise.all([listOlderItems(slots), deleteGroupPictures(slot)]); // the database tells of them
+  // The database tells of them.
+  await Promise.all([listOlderItems(slots), deleteGroupPictures(slot), deleteStagedFiles(slot)]);
   const deleteAll = () =>
     runAll([
       () => deleteSlotItems(slot),
