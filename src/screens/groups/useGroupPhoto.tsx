@@ -43,15 +43,17 @@ export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
       } else themedAlert(translate("common.error"), reasonOf(error));
     }
   };
+  const remove = (uri: string) => void files.remove(uri).catch(() => {});
   const forget = () => {
-    if (picked) void files.remove(picked.uri).catch(() => {});
+    if (picked) remove(picked.uri);
     setPicked(null);
   };
   const take = async (cropped: string) => {
     forget(); // what the caller does with it can take long
     try {
       const steps = [{ resizeToWidth: PHOTO.width }];
-      const { uri } = await pictures.edit(cropped, steps, { quality: PHOTO.quality });
+      const edited = pictures.edit(cropped, steps, { quality: PHOTO.quality });
+      const { uri } = await edited.finally(() => remove(cropped)); // else it would stay for good
       await onPhoto(uri);
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
