@@ -67,6 +67,6 @@ export * from "./sessions/ratchetSessions";
 export * from "./sessions/receivedSessions";
 export { forgetUnheard, loadHearing, loadUnheard, noteUnheard } from "./sessions/unheard";
 export { noteUnreadable, unreadableSince } from "./sessions/unreadable";
-export { findUnneededStaged, listStagedFiles } from "./stagedFiles";
+export { findUnneededStaged } from "./stagedFiles";
 export { endWakeUp, loadWakeUps, saveWakeUp } from "./wakeUps";
 export * from "./wipe";

@@ -14,7 +14,6 @@ import { readFileNames } from "./messages/otherProfiles";
  * wait for their time name them.
  */
 
-const FOLDERS = ["scheduledposts/", "channelposts/"];
 const NAMES = /(?:scheduledposts|channelposts)\/[\w.-]+/g;
 
 const OPTIONS = `SELECT post_meta AS file FROM scheduled_messages
@@ -37,14 +36,6 @@ export async function stagedFilesOfProfile(slot: string): Promise<string[]> {
 async function stagedFilesOfActive(db: SqliteConnection): Promise<string[]> {
   const rows = await db.all<{ file: string }>(OPTIONS);
   return namedIn(rows.map(({ file }) => file));
-}
-
-export async function listStagedFiles(): Promise<string[]> {
-  const folders = FOLDERS.map((name) => files.documentDirectory + name);
-  const lists = folders.map(async (folder) =>
-    (await files.list(folder)).map((name) => folder + name),
-  );
-  return (await Promise.all(lists)).flat();
 }
 
 /** Those of the files that no post needs, whichever profile has it. */

@@ -143,16 +143,20 @@ test("a wipe leaves nothing of any profile, and no database comes back before a 
 });
 
 /** From its `last` change on, this process changes nothing more: as if it had been killed. */
-async function killAfter({ files }: App, last: number) {
+async function killAfter({ files }: App, last = Number.POSITIVE_INFINITY) {
   const { secureStore } = await import("@/platform/secureStore");
   const changes: Promise<void>[] = [];
+  let isOver = false;
   let kill = () => {};
-  const isKilled = new Promise<void>((resolve) => {
-    kill = resolve;
+  const killed = new Promise<void>((resolve) => {
+    kill = () => {
+      isOver = true;
+      resolve();
+    };
   });
   const end = <Args extends unknown[]>(change: (...args: Args) => Promise<void>) =>
     vi.fn((...args: Args) => {
-      if (changes.length < last) {
+      if (!isOver && changes.length < last) {
         const done = change(...args);
         changes.push(done);
         return done;
@@ -164,7 +168,7 @@ async function killAfter({ files }: App, last: number) {
   secureStore.deleteItem = end(secureStore.deleteItem);
   files.writeBytes = end(files.writeBytes);
   files.remove = end(files.remove);
-  return { untilKilled: () => isKilled.then(() => Promise.allSettled(changes)) };
+  return { kill, untilKilled: () => killed.then(() => Promise.allSettled(changes)) };
 }
 
 test.each([1, 2, 3, 5, 8, 13, 21, 34, 55, 89])(
@@ -183,12 +187,14 @@ test.each(["files.list", "sqlite"])("the mark doesn't wait for %s", async (opera
   await fillPhone(app);
   await app.db.listOlderItems(SLOTS); // as every start does
   app.faults.setFault(operation, "hang");
+  const { kill, untilKilled } = await killAfter(app);
   void app.db.wipeDatabase();
-  // Both: this process isn't killed, and would write the other one after the next start.
   await vi.waitFor(() => {
     expect(storedFiles()).toContain("wipe.json");
     expect(storedItems()).toContain("orvel.wipe.v1");
   });
+  kill();
+  await untilKilled();
   expect(await leftAfterStart()).toEqual(DEVICE_SETTINGS);
 });
 

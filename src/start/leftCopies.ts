@@ -1,5 +1,5 @@
 import { withoutDecoyFiles } from "@/db/decoyData";
-import { findUnneededStaged, findUnshownMedia, listStagedFiles } from "@/db/local";
+import { findUnneededStaged, findUnshownMedia } from "@/db/local";
 import { files } from "@/platform/files";
 
 /**
@@ -18,13 +18,20 @@ const FOLDERS = [
 ];
 const LOOSE = /^(edited_|gif_|recording-|viewonce_[0-9a-f-]{36}\.|ReactNative-snapshot-image)/;
 
+/** For what is to be posted later. */
+const STAGING_FOLDERS = ["scheduledposts", "channelposts"];
+
+async function listFolders(parent: string, folders: readonly string[]): Promise<string[]> {
+  const lists = folders.map(async (folder) =>
+    (await files.list(parent + folder)).map((name) => `${parent}${folder}/${name}`),
+  );
+  return (await Promise.all(lists)).flat();
+}
+
 async function findCopies(): Promise<string[]> {
   const { cacheDirectory: cache } = files;
   const loose = (await files.list(cache)).filter((name) => LOOSE.test(name));
-  const inFolders = FOLDERS.map(async (folder) =>
-    (await files.list(`${cache}${folder}`)).map((name) => `${folder}/${name}`),
-  );
-  return [...loose, ...(await Promise.all(inFolders)).flat()].map((name) => cache + name);
+  return [...loose.map((name) => cache + name), ...(await listFolders(cache, FOLDERS))];
 }
 
 /**
@@ -32,7 +39,10 @@ async function findCopies(): Promise<string[]> {
  * or that the decoy shows, stay, and so does everything when that can't be told.
  */
 export async function removeLeftCopies(whenStorageIsReady: Promise<unknown>): Promise<void> {
-  const [copies, staged] = await Promise.all([findCopies(), listStagedFiles()]);
+  const [copies, staged] = await Promise.all([
+    findCopies(),
+    listFolders(files.documentDirectory, STAGING_FOLDERS),
+  ]);
   await whenStorageIsReady;
   const remove = async (left: Promise<string[]>) =>
     Promise.allSettled((await left).map(files.remove));
