@@ -1,30 +1,12 @@
-import { useEffect, useState } from "react";
 import { AccessibilityInfo } from "react-native";
+import { create } from "zustand";
 
-/** What the system said last: a window that opens at once can't wait for its answer. */
-let latest = false;
-AccessibilityInfo.isReduceMotionEnabled().then(
-  (value) => {
-    latest = value;
-  },
-  () => {}, // unknown counts as off
-);
+/** Asked once for all: a window that opens at once can't wait for an answer. */
+const useMotion = create(() => ({ isReduced: false }));
+const note = (isReduced: boolean) => useMotion.setState({ isReduced });
+
+AccessibilityInfo.isReduceMotionEnabled().then(note, () => {}); // unknown counts as off
+AccessibilityInfo.addEventListener("reduceMotionChanged", note);
 
 /** Whether the user asked the system for fewer animations. */
-export function useReduceMotion(): boolean {
-  const [reduced, setReduced] = useState(latest);
-  useEffect(() => {
-    let mounted = true;
-    const note = (value: boolean) => {
-      latest = value;
-      if (mounted) setReduced(value);
-    };
-    AccessibilityInfo.isReduceMotionEnabled().then(note, () => {});
-    const subscription = AccessibilityInfo.addEventListener("reduceMotionChanged", note);
-    return () => {
-      mounted = false;
-      subscription?.remove();
-    };
-  }, []);
-  return reduced;
-}
+export const useReduceMotion = (): boolean => useMotion((s) => s.isReduced);
