@@ -1,4 +1,3 @@
-import { inRelayTime } from "@/net/relayClock";
 import type { SqliteConnection } from "@/platform/sqlite/types";
 
 /**
@@ -49,7 +48,7 @@ export async function noteHandledEnvelopes(
 /** Under this name it is noted when something was sent that couldn't be read, and will come once more. */
 export const missedName = (envelopeId: string): string => `missed ${envelopeId}`;
 
-/** `sentAt`: by this phone's clock, which may be set until it comes once more. The first time counts. */
+/** `sentAt`: in relay time, for this phone's clock may be set until it comes once more. The first time counts. */
 export async function noteMissed(
   db: SqliteConnection,
   senderId: string,
@@ -58,7 +57,7 @@ export async function noteMissed(
   await db.run(
     `INSERT INTO handled_envelopes (sender_id, envelope_id, handled_at) VALUES (?, ?, ?)
      ON CONFLICT DO NOTHING`,
-    [senderId, missedName(id), inRelayTime(sentAt)],
+    [senderId, missedName(id), sentAt],
   );
 }
 

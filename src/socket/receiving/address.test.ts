@@ -5,9 +5,11 @@ import { vault } from "@/crypto/vault";
 import { endOutboxJob, loadOutboxJobs, saveMessage, withDb } from "@/db/local";
 import { epochFor, generateMailboxRoot, getContactMailboxRoot } from "@/net/mailboxId";
 import { LIST_DAYS, type MailboxList } from "@/net/mailboxList";
+import { learnRelayTime } from "@/net/relayClock";
 import { findPeer, useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import type { WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
@@ -15,6 +17,7 @@ import { addPeer } from "../../../test/fakeRelay";
 import { repeatMessages } from "../outbox/repeatMessages";
 import { withSessionLock } from "../sessions/lock";
 import { keepAddress } from "./address";
+import { parseReceivedEnvelope } from "./envelope";
 import type { ReceivedEnvelope } from "./readInSession";
 
 let me: Identity;
@@ -168,4 +171,24 @@ test("who has moved to another relay stays there, though older mail comes later"
   expect(await tell(onion, 3)).toBe(onion);
   expect(await tell(null, 2)).toBe(onion);
   expect(await tell(null, 4)).toBeNull();
+});
+
+test("the latest word counts also where the relay corrects this phone's clock while it is read", async () => {
+  const ahead = 3_600_000; // this phone is, and doesn't know it yet
+  const come = (relayTime: number) =>
+    parseReceivedEnvelope({ id: "e", ciphertext: "c", createdAt: relayTime });
+  const tell = async (envelope: WireEnvelope | null) => {
+    const mailboxRoot = toB64(generateMailboxRoot());
+    await keepAddress({ contact: ana, identity: me, envelope } as ReceivedEnvelope, {
+      mailboxRoot,
+    });
+    return mailboxRoot;
+  };
+  ana = await addPeer();
+  const relayTime = Date.now() - ahead;
+  await tell(come(relayTime - 60_000));
+  const latest = come(relayTime);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: relayTime }));
+  const mailboxRoot = await tell(latest);
+  expect(toB64((await getContactMailboxRoot(ana.orvelId)) ?? new Uint8Array())).toBe(mailboxRoot);
 });

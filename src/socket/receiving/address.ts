@@ -6,12 +6,12 @@ import {
   setContactMailboxRoot,
 } from "@/net/mailboxId";
 import { loadToldMailboxes, type MailboxList, saveToldMailboxes } from "@/net/mailboxList";
-import { inRelayTime, relayNow } from "@/net/relayClock";
+import { relayNow } from "@/net/relayClock";
 import { findPeer, useContacts } from "@/store/contacts";
 import { toB64 } from "@/utils/encoding";
 import { repeatSince } from "../outbox/repeatMessages";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
-import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { type ReceivedEnvelope, relayTimeOf, sentAtOf } from "./readInSession";
 
 /** Where a peer says that its mail goes. Undefined: it doesn't say. */
 interface Address {
@@ -44,7 +44,7 @@ export async function keepAddress(
   const list = isListTold ? (mailboxes ?? null) : told.list;
   const now = relayNow();
   // Updates come by more than one way, and not always in their order.
-  const toldAt = inRelayTime(sentAtOf(envelope));
+  const toldAt = relayTimeOf(envelope);
   const isOutdated = toldAt < told.at && told.at <= now + CLOCK_MARGIN_MS;
   const isNews = root !== null && !isOutdated;
   const presentRelay = (await findPeer(orvelId))?.relayOnion ?? null; // a code may just have been read

@@ -1,12 +1,11 @@
 import { loadWaitingAnswer, perProfile, saveReceipt } from "@/db/local";
-import { inRelayTime } from "@/net/relayClock";
 import { parseRecord } from "@/utils/json";
 import { armOutboxScheduler } from "../outbox/flush";
 import { answerTo } from "../outbox/jobs";
 import { repeatUnheard } from "../outbox/repeatMessages";
 import { profileAskingFor } from "../profile/ownProfile";
 import { parseRepeatRequest } from "../sending/payload";
-import { type ReceivedEnvelope, repeatRequestId, sentAtOf } from "./readInSession";
+import { type ReceivedEnvelope, relayTimeOf, repeatRequestId } from "./readInSession";
 
 /**
  * What can't be read is still on its writer's phone. We open a session with our profile, and whoever
@@ -62,7 +61,7 @@ export function isRepeatExpected(received: ReceivedEnvelope, wasRepeated: boolea
 async function requestFor({ envelope, inner, contact }: ReceivedEnvelope) {
   const waiting = await loadWaitingAnswer(repeatRequestId(contact.orvelId));
   const before = parseRepeatRequest(parseRecord(waiting ?? "") ?? {});
-  const missedSince = inRelayTime(sentAtOf(envelope));
+  const missedSince = relayTimeOf(envelope);
   if (before.missedSince !== undefined && before.missedSince <= missedSince) return null;
   // The peer holds on to an opening that we can't answer, as when it was made for a lost phone.
   return { missedSince, sessionReset: inner.x3dh !== undefined || before.sessionReset };
@@ -88,7 +87,7 @@ export async function askForRepeat(
   };
   if (endsSession) await repeatUnheard(contact, identity);
   // What somebody writes while blocked isn't missed.
-  const missed = contact.blocked ? undefined : { id: envelope.id, sentAt: sentAtOf(envelope) };
+  const missed = contact.blocked ? undefined : { id: envelope.id, sentAt: relayTimeOf(envelope) };
   await saveReceipt({ senderId, missed, endsSession, ...(answer && { answer }) });
   expectRepeat(received);
   if (answer) noteAsked(senderId, turnAt);

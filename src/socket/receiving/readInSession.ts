@@ -10,6 +10,7 @@ import {
   type ReadSession,
   type Receipt,
 } from "@/db/local";
+import { inRelayTime } from "@/net/relayClock";
 import { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
@@ -72,6 +73,10 @@ export const repeatRequestId = (peerId: string): string => `ask ${peerId}`;
 
 /** When the relay got it, by this phone's clock. */
 export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
+
+/** The same by the relay's clock, which it may have told since the envelope came. */
+export const relayTimeOf = (envelope: WireEnvelope): number =>
+  envelope.sentAt ?? inRelayTime(sentAtOf(envelope));
 
 /**
  * Two names, for what an envelope held may come again under the same id, and a relay can give the

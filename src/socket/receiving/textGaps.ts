@@ -8,7 +8,6 @@ import {
   type NamedText,
 } from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
-import { inRelayTime } from "@/net/relayClock";
 import { namedTimers } from "@/platform/time/namedTimers";
 import { findPeer, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -21,7 +20,7 @@ import { profileAskingFor } from "../profile/ownProfile";
 import { withSessionLock } from "../sessions/lock";
 import { nextTurnToAsk, noteAsked } from "./askForRepeat";
 import { localIdOf } from "./bubbles";
-import { type ReceivedEnvelope, repeatRequestId, sentAtOf } from "./readInSession";
+import { type ReceivedEnvelope, relayTimeOf, repeatRequestId } from "./readInSession";
 
 /**
  * What a relay has taken and then lost is still on its writer's phone, and the writer's next text names it.
@@ -48,9 +47,7 @@ export function namedBy(
   // Polls have the same id on all phones.
   const names = isDirect ? [after] : [groupMessageId(after, identity.orvelId), after];
   const writtenAt = formerPlace?.writtenAt ?? Number.POSITIVE_INFINITY;
-  // As it is stored with the text: the relay may tell its time meanwhile.
-  const sentAt = envelope.sentAt ?? inRelayTime(sentAtOf(envelope));
-  return { chatId, names, sentAt: Math.min(writtenAt, sentAt) };
+  return { chatId, names, sentAt: Math.min(writtenAt, relayTimeOf(envelope)) };
 }
 
 /** Those that aren't here, for the receipt. They are asked for later. */
