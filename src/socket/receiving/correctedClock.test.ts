@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { loadGaps } from "@/db/local";
 import { learnRelayTime, recallRelayTime } from "@/net/relayClock";
+import { findPeer } from "@/store/contacts";
+import type { WireEnvelope } from "@/types/wire";
 import { ss } from "@/utils/secureStore";
 import {
   introduce,
   newPerson,
+  type Person,
   receive,
   receiveAtOnce,
   sendPayload,
@@ -15,6 +18,14 @@ import {
 import { parseReceivedEnvelope } from "./envelope";
 
 const DAY_MS = 86_400_000;
+
+/** What waits for that person, as a relay hands it over that got it at this time. */
+function deliveredAt(own: Person, sentAt: number): WireEnvelope {
+  const [wire] = own.waiting.splice(0);
+  const envelope = parseReceivedEnvelope({ ...wire, createdAt: sentAt });
+  if (!envelope) throw new Error("none");
+  return envelope;
+}
 
 test.each([
   ["one by one", receive],
@@ -58,10 +69,7 @@ test("a relay that tells its time while mail is being read: the gap begins at th
   const real = Date.now() + HOUR_MS; // this phone is an hour behind, and doesn't know it yet
   const at = async (text: string, sentAt: number, after?: string) => {
     await sendPayload(peer, own, { type: "direct_msg", text, after }, text);
-    const [wire] = own.waiting.splice(0);
-    const envelope = parseReceivedEnvelope({ ...wire, createdAt: sentAt });
-    if (!envelope) throw new Error("none");
-    return envelope;
+    return deliveredAt(own, sentAt);
   };
   await receive(own, [await at("zero", real - 3 * HOUR_MS)]);
   const third = await at("two", real, "one");
@@ -69,4 +77,23 @@ test("a relay that tells its time while mail is being read: the gap begins at th
   await receive(own, [third]);
   const gaps = await loadGaps(peer.identity.orvelId, true);
   expect(Math.round(((gaps?.since ?? 0) - real) / HOUR_MS)).toBe(-3);
+});
+
+test("a relay that tells its time between two updates of a profile: the later one counts", async () => {
+  startFakeRelay();
+  const own = await newPerson();
+  const peer = await newPerson();
+  await introduce(own, peer);
+  await introduce(peer, own);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
+  const HOUR_MS = 3_600_000;
+  const real = Date.now() + HOUR_MS; // this phone is an hour behind, and doesn't know it yet
+  const tell = async (senderName: string, sentAt: number) => {
+    await sendPayload(peer, own, { type: "profile_update", senderName }, senderName);
+    await receive(own, [deliveredAt(own, sentAt)]);
+    return (await findPeer(peer.identity.orvelId))?.name;
+  };
+  await tell("Anna", real);
+  learnRelayTime(JSON.stringify({ error: "stale_signature", now: real }));
+  expect(await tell("Anne", real + 1_000)).toBe("Anne");
 });

@@ -13,6 +13,7 @@ import {
   saveReceipt,
 } from "@/db/local";
 import { canonicalRelay, relayRefFromOnion } from "@/net/relay";
+import { relayNow } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { dispatchSealedCallSignal } from "@/runtime/services";
 import { isAccepted, useContacts } from "@/store/contacts";
@@ -35,7 +36,7 @@ import type {
   ReceivedPayload,
   SenderProfile,
 } from "./payload";
-import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { type ReceivedEnvelope, relayTimeOf } from "./readInSession";
 import { missingOf, namedBy } from "./textGaps";
 
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
@@ -140,13 +141,13 @@ async function takeEffect(
   }
 }
 
-/** When the latest profile update that was read was sent, by sender. */
+/** When the latest profile update that was read was sent, by sender and in relay time. */
 const updatedAt = perProfile(() => new Map<string, number>());
 
 function isOutdated({ envelope, contact }: ReceivedEnvelope): boolean {
   const latestAt = updatedAt().get(contact.orvelId) ?? 0;
-  const isOfWrongClock = latestAt > Date.now() + CLOCK_MARGIN_MS; // which was put back since
-  return !isOfWrongClock && sentAtOf(envelope) < latestAt;
+  const isOfWrongClock = latestAt > relayNow() + CLOCK_MARGIN_MS; // which was put back since
+  return !isOfWrongClock && relayTimeOf(envelope) < latestAt;
 }
 
 /** Of a late message only the photo counts: not every one has it. */
@@ -172,7 +173,7 @@ async function applyProfileUpdate(
   if (isOutdated(received)) return;
   const { contact, identity } = received;
   const senderId = contact.orvelId;
-  updatedAt().set(senderId, sentAtOf(received.envelope));
+  updatedAt().set(senderId, relayTimeOf(received.envelope));
   const relay = relayRefFromOnion(mailboxRelay);
   const isTold = mailboxRelay === null || relay !== null;
   const relayOnion = isTold ? (canonicalRelay(relay)?.onion ?? null) : undefined;
