@@ -41,8 +41,18 @@ const inGif = (gif: Uint8Array): Uint8Array =>
     ...[Uint8Array.of(0), gif.subarray(19)],
   );
 
+/** A small picture in the file's first part, as it was before it was cut. */
+const withPreview = (jpeg: Uint8Array): Uint8Array => {
+  const pixels = concatBytes(NOTES, new Uint8Array(3 - (NOTES.length % 3)));
+  const head = Uint8Array.from(jpeg.subarray(0, 20));
+  head.set([0, 16 + pixels.length], 4);
+  head.set([pixels.length / 3, 1], 18);
+  return concatBytes(head, pixels, jpeg.subarray(20));
+};
+
 test.each([
   ["image/jpeg", asPhoto, [20, 40]],
+  ["image/jpeg", withPreview, [40, 20]],
   ["image/jpeg", (jpeg: Uint8Array) => concatBytes(jpeg, asPhoto(jpeg)), [40, 20]],
   ["image/png", inPng, [40, 20]],
   ["image/webp", inWebp, [40, 20]],

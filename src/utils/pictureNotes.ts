@@ -48,6 +48,14 @@ const onlyOrientation = (orientation: number): Uint8Array =>
     ...[0, 0, 0, 0],
   );
 
+/** A JPEG file's first part without the small picture that may follow it: that one is from before a cut. */
+function withoutPreview(part: Uint8Array): Uint8Array {
+  const head = Uint8Array.from(part.subarray(0, 18));
+  head.set([0, 16], 2);
+  head.set([0, 0], 16);
+  return head;
+}
+
 function cleanJpeg(file: Uint8Array): Uint8Array {
   const view = viewOf(file);
   const kept = [file.subarray(0, 2)];
@@ -66,11 +74,12 @@ function cleanJpeg(file: Uint8Array): Uint8Array {
     const part = file.subarray(at, end);
     const isOfApp = marker >= 0xe0 && marker <= 0xef;
     const isComment = marker === 0xfe;
-    const isNeeded = ["JFIF\0", "ICC_PROFILE\0", "Adobe"].some((name) => startsWith(part, name, 4));
+    const isNeeded = ["ICC_PROFILE\0", "Adobe"].some((name) => startsWith(part, name, 4));
     if (marker === 0xe1 && startsWith(part, "Exif", 4)) {
       const orientation = orientationOf(part.subarray(4));
       if (orientation !== UPRIGHT) kept.push(onlyOrientation(orientation));
-    } else if (isNeeded || !(isOfApp || isComment)) kept.push(part);
+    } else if (startsWith(part, "JFIF\0", 4)) kept.push(withoutPreview(part));
+    else if (isNeeded || !(isOfApp || isComment)) kept.push(part);
     at = end;
     if (marker !== 0xda) continue;
     // The picture itself: up to the next marker that isn't part of it.
