@@ -8,18 +8,19 @@ import { PATIENCE_MS } from "./test/patience.mjs";
 
 /**
  * Prints the line that CI reads, and leaves the counts for the script that adds them up, with the
- * tests that failed or needed a second try.
+ * tests that failed or needed a second try, and their errors.
  */
 const closingLine: Reporter = {
   onTestRunEnd(modules) {
     const tests = modules.flatMap((m) => [...m.children.allTests()]);
     const count = (state: string) => tests.filter((t) => t.result().state === state).length;
     const counts = { passed: count("passed"), failed: count("failed") };
-    const nameOf = (test: TestCase) => `${test.module.relativeModuleId} > ${test.fullName}`;
-    const unsteady = tests.filter((test) => test.diagnostic()?.flaky).map(nameOf);
-    const failures = tests
-      .filter((test) => test.result().state === "failed")
-      .flatMap((test) => [nameOf(test), ...(test.result().errors ?? []).map((e) => e.stack ?? "")]);
+    const describe = (test: TestCase) => [
+      `${test.module.relativeModuleId} > ${test.fullName}`,
+      ...(test.result().errors ?? []).map(({ stack }) => stack ?? ""),
+    ];
+    const unsteady = tests.filter((test) => test.diagnostic()?.flaky).flatMap(describe);
+    const failures = tests.filter((test) => test.result().state === "failed").flatMap(describe);
     const outcome = JSON.stringify({ ...counts, unsteady, failures });
     if (process.env.TEST_OUTCOME) writeFileSync(process.env.TEST_OUTCOME, outcome);
     console.log(`\n${counts.passed} passed, ${counts.failed} failed`);

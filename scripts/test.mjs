@@ -70,7 +70,7 @@ await Promise.all([
 
 rmSync(scratch, { recursive: true, force: true });
 if (total.unsteady.length > 0) console.log("\nPassed only at the second try:");
-for (const name of total.unsteady) console.log(`  ${name}`);
+for (const text of total.unsteady) console.log(`  ${text}`);
 if (total.failures.length > 0) console.log("\nFailed:");
 for (const failure of total.failures) console.log(`  ${failure}`);
 console.log(`\n${total.passed} passed, ${total.failed} failed`);
