@@ -185,15 +185,13 @@ test("on a full disk, too, nothing tells of the user's own profile after the dec
   await until(() => anna.tray.items.length === 1 && anna.tray.badge === 1);
 
   for (const text of ["rendezvous at nine", "rendezvous at ten"]) {
-    await anna.app.fillDiskAfter(0);
+    await anna.app.fillDiskAfter(0); // until the app ends
     await anna.app.lock.showDecoy();
-    await anna.app.fillDiskAfter(null);
     await hear(text);
     await anna.app.push.syncAppBadge();
     expect(anna.tray).toEqual({ items: [], badge: 0 });
     await anna.app.fillDiskAfter(0);
     await anna.app.lock.showReal();
-    await anna.app.fillDiskAfter(null);
   }
   await hear("and now?");
   await until(() => anna.tray.items.length === 1);
