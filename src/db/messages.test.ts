@@ -6,9 +6,11 @@ import {
   deleteContactMessages,
   enqueueOutboxJob,
   findOrphanedPendingMessages,
+  getContact,
   getMessage,
   getPinnedMessage,
   insertReceivedMessage,
+  insertReceivedTogether,
   lastMessageByChat,
   loadChatPreviews,
   loadMessagePage,
@@ -16,6 +18,7 @@ import {
   loadMessagesByChat,
   loadPinnedMessages,
   nextDeliveryStatus,
+  saveContact,
   saveMessage,
   searchableText,
   searchMessages,
@@ -83,6 +86,26 @@ describe("rows", () => {
     expect(await insertReceivedMessage(message("m", { body: "theirs" }))).toBeNull();
     expect(await getMessage("m")).toMatchObject({ body: "mine", chatId: "friend" });
     expect(await insertReceivedMessage(message("n"))).toMatchObject({ id: "n" });
+  });
+
+  test.each<[string, () => Promise<unknown>]>([
+    ["a received message", () => insertReceivedMessage(message("m"))],
+    [
+      "several at once",
+      () => {
+        const session = { text: "", from: null, becomesCurrent: true, readAt: 1 } as const;
+        const receipt = { senderId: "chat", envelopeIds: ["m"], session };
+        return insertReceivedTogether("chat", [message("m")], true, receipt);
+      },
+    ],
+    ["an own message", () => saveMessage(message("m", { direction: "out" }))],
+  ])("%s brings a hidden chat back, whatever becomes of the app right after", async (_, store) => {
+    const contact = { publicKeyB64: "k", name: "Ana", verified: false, addedAt: 1, hidden: true };
+    await saveContact({ ...contact, orvelId: "chat" });
+    await saveContact({ ...contact, orvelId: "other" });
+    await store();
+    expect((await getContact("chat"))?.hidden).toBe(false);
+    expect((await getContact("other"))?.hidden).toBe(true);
   });
 });
 

@@ -9,6 +9,7 @@ import { encryptBody } from "./fieldEnvelope";
 import { IS_CLEARED } from "./messages/clearedChats";
 import { wipeMediaFiles } from "./messages/deletion";
 import { advanceDelivery } from "./messages/deliveryStatus";
+import { showChats } from "./messages/hiddenChats";
 import {
   fileNamesOf,
   mediaOfMessage,
@@ -55,6 +56,7 @@ async function writeMessage(
   await replaceRow(db, "messages", { ...row, created_at: createdAt });
   if (message.direction === "out") await noteWritten(db, message);
   await noteMediaUses(db, message);
+  await showChats(db, [message.chatId]);
   if (job && "jobs" in job) await writeOutboxBatch(db, job);
   else if (job) await writeOutboxJob(db, job);
   return { ...message, createdAt };

@@ -1,5 +1,4 @@
 import type { StoredIdentity } from "@/crypto/identity";
-import type { SqliteConnection } from "@/platform/sqlite/types";
 import type { Contact } from "@/types/contact";
 import type { KeptMessage } from "@/types/message";
 import { isText, parseList } from "@/utils/json";
@@ -10,6 +9,7 @@ import { guardProfile, withDb } from "./core";
 import { addMissingGroups, type RestoredGroup } from "./groups";
 import { writeIdentityRow } from "./identityRows";
 import { addMissingTimers } from "./messages/chatState";
+import { showChats } from "./messages/hiddenChats";
 import { addPastTexts, type PastText } from "./messages/pastTexts";
 import { addTakenBack, type TakenBack } from "./messages/takenBack";
 import { noteRestored } from "./messages/textGaps";
@@ -86,14 +86,6 @@ export function saveRestored(
       await replaceRow(db, "unfinished_restores", left);
       checkProfile();
     }),
-  );
-}
-
-/** A chat that was deleted here is hidden from the list. What comes back into it would show nowhere. */
-async function showChats(db: SqliteConnection, ids: ReadonlySet<string>): Promise<void> {
-  await db.run(
-    "UPDATE contacts SET hidden = 0 WHERE orvel_id IN (SELECT value FROM json_each(?))",
-    [JSON.stringify([...ids])],
   );
 }
 

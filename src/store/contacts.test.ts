@@ -269,6 +269,18 @@ describe("changes", () => {
     expect(store().get(ana.orvelId)).toMatchObject({ avatarImage: null, status: "busy" });
   });
 
+  test("a pin that is set while a contact's new look is being stored stays", async () => {
+    await stored(contactOf(ana));
+    let [looks, pinning] = [0, Promise.resolve()];
+    await store().changeContact(ana.orvelId, () => {
+      if (++looks === 2) pinning = store().pinContact(ana.orvelId, true); // it has been read by then
+      return { status: "here" };
+    });
+    await pinning;
+    expect(store().get(ana.orvelId)).toMatchObject({ pinned: true, status: "here" });
+    expect(await getContact(ana.orvelId)).toMatchObject({ pinned: true, status: "here" });
+  });
+
   test("that change nothing draw nothing anew", async () => {
     await stored(contactOf(ana, { caps: ["a"] }));
     const before = store().get(ana.orvelId);

@@ -506,6 +506,8 @@ describe("duress mode", () => {
     await store().markRead(chatId);
     await store().loadAround(chatId, "real");
     expect(await store().search("text of")).toMatchObject([{ id: "typed" }]);
+    await store().append(message("to a group", { chatId: "group_1", direction: "out" }));
+    expect(await store().search("to a group")).toMatchObject([{ id: "to a group" }]);
     expect(await store().searchChat(chatId, "text of")).toMatchObject([{ id: "typed" }]);
     expect(await store().searchChat("chat", "text of")).toEqual([]);
     expect(shown(chatId)).toEqual(["decoy-0-0", "decoy-0-1", "decoy-0-2", "typed"]);

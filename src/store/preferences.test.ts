@@ -91,6 +91,28 @@ test("a change that can't be stored is stored later, unless all is erased before
   expect(await stored()).toBeNull();
 });
 
+test("a change holds while it is being stored, also when the app is unlocked meanwhile", async () => {
+  const { preferences, setFault, stored } = await startApp();
+  await preferences().set("notifPreview", true);
+  let store = () => {};
+  const storing = new Promise<void>((resolve) => {
+    setFault("secureStore.setItem", async (work) => {
+      resolve();
+      await new Promise<void>((go) => {
+        store = go;
+      });
+      return work();
+    });
+  });
+  const hiding = preferences().set("notifPreview", false);
+  await storing;
+  await preferences().setDuress(false);
+  expect(preferences().notifPreview).toBe(false);
+  store();
+  await hiding;
+  expect((await stored()).notifPreview).toBe(false);
+});
+
 test("changes at the same moment are all stored", async () => {
   const { preferences, stored } = await startApp();
   await Promise.all([

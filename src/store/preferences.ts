@@ -105,6 +105,8 @@ const overDefaults = (record: Record<string, unknown> | null): Preferences => ({
 let saved: Preferences | null = null;
 /** Changes that aren't stored yet. */
 let unsaved: Partial<Preferences> = {};
+/** Those that are on their way into the store. */
+let saving: Partial<Preferences> = {};
 /** Changes made in duress mode. They are kept among the decoy's, and hold there alone. */
 let ofDecoy: Partial<Preferences> = {};
 const DECOY_NAME = "preferences";
@@ -116,7 +118,7 @@ let nextSave: ReturnType<typeof setTimeout> | undefined;
 let saveRetryMs = RETRY_MIN_MS;
 
 function currentValues(): Preferences {
-  const record = { ...(saved ?? DEFAULTS), ...unsaved };
+  const record = { ...(saved ?? DEFAULTS), ...saving, ...unsaved };
   const { duressActive } = usePreferences.getState();
   return duressActive ? { ...maskForDuress(record), ...ofDecoy } : { ...record, ...ofLock };
 }
@@ -142,18 +144,19 @@ export const lockLanguage = async (): Promise<string | undefined> => (await read
 async function saveChanges(): Promise<void> {
   clearTimeout(nextSave);
   if (!saved || Object.keys(unsaved).length === 0) return;
-  const changes = unsaved;
-  const record = { ...saved, ...changes };
+  saving = unsaved;
   unsaved = {};
+  const record = { ...saved, ...saving };
   try {
     await ss.set(ITEM, JSON.stringify(record));
     saved = record;
     saveRetryMs = RETRY_MIN_MS;
   } catch {
-    unsaved = { ...changes, ...unsaved };
+    unsaved = { ...saving, ...unsaved };
     nextSave = setTimeout(() => void inTurn(LOCK, saveChanges), saveRetryMs);
     saveRetryMs = longer(saveRetryMs);
   }
+  saving = {};
 }
 
 const longer = (retryMs: number): number => Math.min(retryMs * 2, RETRY_MAX_MS);

@@ -13,6 +13,7 @@ import {
   writeJointReceipt,
   writeReceipt,
 } from "../sessions/receivedSessions";
+import { showChats } from "./hiddenChats";
 import { noteMediaUses } from "./mediaUses";
 import {
   firstSentAt,
@@ -96,6 +97,7 @@ export const insertReceivedMessage = (
       const stored = await insertInPlace(db, message, row, place, missedAt);
       if (!stored) return null;
       await noteMediaUses(db, message);
+      await showChats(db, [message.chatId]);
       if (receipt) await writeReceipt(db, receipt);
       return stored;
     });
@@ -143,6 +145,7 @@ export const insertReceivedTogether = (
       const stored = await insertTogether(db, chatId, messages, rows);
       if (stored.length < messages.length) throw new Error("a message is known");
       for (const message of stored) await noteMediaUses(db, message);
+      await showChats(db, [chatId]);
       await writeJointReceipt(db, receipt);
       return stored;
     });

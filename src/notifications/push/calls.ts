@@ -13,7 +13,7 @@ import { CALL_SOUND } from "./channels";
 import type { NotificationData } from "./data";
 import { dismissWhere } from "./dismissal";
 import { isPersonMuted } from "./messages";
-import { isOfActiveProfile, notify } from "./notify";
+import { isOfActiveProfile, notify, SHOWN_LATE_MS } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
 /** An invite that comes late, or again, must not ring for a call that has been dealt with. */
@@ -29,9 +29,6 @@ function suppress(callId: string): void {
   for (const id of suppressed.keys()) if (!isSuppressed(id)) suppressed.delete(id);
   suppressed.set(callId, Date.now() + SUPPRESSED_MS);
 }
-
-/** Android shows a notification some time after it has taken it. Until then there is none to dismiss. */
-const SHOWN_LATE_MS = 1_000;
 
 const incomingCallId = (callId: string): string => `incoming-call-${callId}`;
 const groupCallId = (groupId: string): string => `group-call-${groupId}`;

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { saveMessage } from "@/db/local";
+import { saveMessage, setMessageDeleted } from "@/db/local";
 import { notifications, readTray } from "@/platform/notifications/index.node";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
 import { usePreferences } from "@/store/preferences";
 import type { Group } from "@/types/group";
-import { showIncomingNotifications } from "./messages";
+import { dismissNotificationsOfGone, showIncomingNotifications } from "./messages";
+import { setActiveChatNotificationId } from "./openChat";
 
 const ANNA = "04H-MASW-9NF6";
 let count = 0;
@@ -31,6 +32,7 @@ const bodies = () => readTray(phoneFolder()).items.map(({ body }) => body.replac
 beforeEach(async () => {
   await usePreferences.getState().hydrate();
   usePreferences.setState({ notifPreview: true });
+  setActiveChatNotificationId(null);
   await notifications.dismissAll();
 });
 
@@ -49,6 +51,27 @@ test("of a group's texts that come at once only the newest are ever shown", asyn
   await arrive(ANNA, texts, { id: "group_a", name: "Chess" });
   expect(bodies()).toEqual(texts.slice(-5).map((text) => `Anna: ${text}`));
   expect(show).toHaveBeenCalledTimes(5);
+});
+
+test.each<[string, () => Promise<void> | void]>([
+  ["opened", () => setActiveChatNotificationId(ANNA)],
+  ["emptied by its author", () => setMessageDeleted(`m${count - 1}`)],
+])("a chat that is %s before the phone shows its notification leaves none", async (_, change) => {
+  await arrive("BEN", ["hello"]);
+  const { show } = notifications;
+  let appear = async () => {};
+  vi.spyOn(notifications, "show").mockImplementationOnce(async (notification) => {
+    appear = () => show(notification);
+  });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await arrive(ANNA, ["are you there?"]);
+  await change();
+  await dismissNotificationsOfGone();
+  await appear();
+  expect(bodies()).toEqual(["hello", "are you there?"]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  vi.useRealTimers();
+  await expect.poll(bodies).toEqual(["hello"]);
 });
 
 test("once the clock was put back, new notifications still take the place of older ones", async () => {

@@ -1,6 +1,7 @@
 import { findReadable, getContact, guardProfile } from "@/db/local";
 import i18n, { resolveActiveLocale } from "@/i18n";
 import { notifications } from "@/platform/notifications";
+import { later } from "@/platform/time/pause";
 import type { IncomingText } from "@/runtime/services";
 import { isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -13,7 +14,7 @@ import { chatIdOf, type NotificationData, parseNotificationData } from "./data";
 import { dismissWhere } from "./dismissal";
 import { isWorthNotifying } from "./messageRules";
 import { idsInOrder, keepNewest } from "./newest";
-import { isOfActiveProfile, notify } from "./notify";
+import { isOfActiveProfile, notify, SHOWN_LATE_MS } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
 /** Ends the text of every message, shown or not. */
@@ -93,7 +94,12 @@ export async function showIncomingNotifications(
   });
   const isOfChat = (data: NotificationData) => chatIdOf(data) === chatId && isOfActiveProfile(data);
   await keepNewest(ID_START, MAX_OF_CHAT, isOfChat);
-  await dismissNotificationsOfGone(); // deleted since it was stored
+  const dismissOutdated = async () => {
+    if (getActiveChatNotificationId() === chatId) await dismissNotificationsForChat(chatId);
+    await dismissNotificationsOfGone(); // deleted since it was stored
+  };
+  later(SHOWN_LATE_MS, () => void dismissOutdated());
+  await dismissOutdated();
 }
 
 /** Also its missed calls. */

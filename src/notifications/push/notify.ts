@@ -13,6 +13,9 @@ const MAX_TEXT = 1_000;
 /** After it the defaults hold, which show nothing of a message but that it is there. */
 const PREFERENCES_LIMIT_MS = 5_000;
 
+/** Android shows a notification some time after it has taken it. Until then there is none to dismiss. */
+export const SHOWN_LATE_MS = 1_000;
+
 const shortened = (text: string): string =>
   text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}…` : text;
 

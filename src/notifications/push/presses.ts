@@ -11,7 +11,7 @@ import { typedText } from "@/socket/typedText";
 import { findContact, isAccepted } from "@/store/contacts";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
-import { isDuress } from "@/store/shownData";
+import { isDuress, rememberShownData } from "@/store/shownData";
 import { loadedIdentity } from "../loadedIdentity";
 import { dismissIncomingCallNotification } from "./calls";
 import type { ButtonId } from "./channels";
@@ -116,7 +116,9 @@ export async function takePress(press: NotificationPress): Promise<void> {
   if (!identity || !isOfActiveProfile(data)) {
     return press.button === "REPLY" ? showUnsentReply(press, data) : undefined;
   }
+  const isStillShown = rememberShownData();
   await loadProfileStores(); // a reply follows the chat's timer, and a tap finds its contact
+  if (!isStillShown()) return takePress(press); // by now the decoy may be open
   const { button } = press;
   const handle = button !== null && isButton(button) ? BUTTONS[button] : open;
   await handle(identity, press, data);

@@ -11,6 +11,7 @@ import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { CreateGroupForm } from "./CreateGroupForm";
 import { GroupAdminScreen } from "./GroupAdminScreen";
 import { GroupChatScreen } from "./GroupChatScreen";
+import { GroupJoinScreen } from "./GroupJoinScreen";
 import { GroupRow } from "./list/GroupRow";
 import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
@@ -108,6 +109,19 @@ test("a link can be pasted with what was written around it", async () => {
   fireEvent.change(await screen.findByPlaceholderText(/^corvane:/), { target: { value } });
   fireEvent.click(screen.getByRole("button", { name: "Continue" }));
   expect(onInvite).toHaveBeenCalledWith(invite);
+});
+
+test("whoever opens a group by its link has accepted the invitation that waits", async () => {
+  const leads = { onBack: vi.fn(), onOpenGroup: vi.fn(), onAddContact: vi.fn() };
+  await renderScreen(async () => {
+    const { id, ...group } = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    await saveGroup({ ...group, id, pending: true });
+    await useGroups.getState().hydrate();
+    return <GroupJoinScreen groupId={id} groupName="Friends" adminId="AAA-AAAA-AAAA" {...leads} />;
+  });
+  fireEvent.click(await screen.findByRole("button", { name: "Open group" }));
+  await waitFor(() => expect(leads.onOpenGroup).toHaveBeenCalledOnce());
+  expect(useGroups.getState().groups[0]?.pending).toBeFalsy();
 });
 
 /** As the list does after a tap on an invitation. */

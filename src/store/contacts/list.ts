@@ -33,7 +33,7 @@ export interface ListActions {
   forgetContact(orvelId: string): Promise<void>;
 }
 
-const inContactsTurn = <T>(orvelId: string, work: () => Promise<T>): Promise<T> =>
+export const inContactsTurn = <T>(orvelId: string, work: () => Promise<T>): Promise<T> =>
   inTurn(locks.contact(orvelId), ifStillShown(work));
 
 const isSameValue = (a: unknown, b: unknown): boolean =>

@@ -4,6 +4,7 @@ import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
 import { useScheduledMessages } from "../scheduledMessages";
 import { ifStillShown, isDuress, storeThenShow } from "../shownData";
+import { inContactsTurn } from "./list";
 import { type ActionsCreator, REMOVED_AND_BLOCKED } from "./state";
 
 /** What the user decides about a contact, and what the contact tells about itself. */
@@ -107,12 +108,14 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
       }),
 
     pinContact: (orvelId, pinned) =>
-      storeThenShow(
-        () => pinContact(orvelId, pinned),
-        () =>
-          set(({ contacts }) => ({
-            contacts: contacts.map((c) => (c.orvelId === orvelId ? { ...c, pinned } : c)),
-          })),
+      inContactsTurn(orvelId, () =>
+        storeThenShow(
+          () => pinContact(orvelId, pinned),
+          () =>
+            set(({ contacts }) => ({
+              contacts: contacts.map((c) => (c.orvelId === orvelId ? { ...c, pinned } : c)),
+            })),
+        ),
       ),
 
     removeContact: async (orvelId, { block = false } = {}) => {

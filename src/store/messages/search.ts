@@ -41,9 +41,10 @@ export const searchActions: ActionsCreator<SearchActions> = (_set, get) => ({
     if (!wanted) return [];
     if (isDuress()) {
       const { contacts } = await getOrCreateDecoyBlob();
-      const chats = await Promise.all(contacts.map(({ orvelId }) => get().loadChat(orvelId)));
-      const found = chats.flat().filter(holds(wanted, textForSearch));
-      return found.sort((a, b) => b.createdAt - a.createdAt);
+      const load = () => Promise.all(contacts.map(({ orvelId }) => get().loadChat(orvelId)));
+      if (!(await readToShow(load))) return [];
+      const all = Object.values(get().byChat).flat(); // also of groups that were made there
+      return all.filter(holds(wanted, textForSearch)).sort((a, b) => b.createdAt - a.createdAt);
     }
     return (await readToShow(() => searchMessages(wanted, { signal }))) ?? [];
   },
