@@ -1,6 +1,7 @@
 import { Children, type ReactNode } from "react";
 import { type StyleProp, StyleSheet, Text, type TextProps, type TextStyle } from "react-native";
 import { FONTS, type ThemePalette } from "@/theme";
+import { Told } from "./Told";
 
 /**
  * "title" heads a page of words, "heading" a card or dialog; "strong" is for names; "secondary"
@@ -37,7 +38,7 @@ export function AppText({ t, kind = "body", color, style, children, ...rest }: A
   const { numberOfLines } = rest;
   const shown = numberOfLines ? visible(children, numberOfLines) : children;
   const ink = color ?? (DIMMED.includes(kind) ? t.textDim : t.text);
-  return (
+  const text = (
     <Text
       role={HEADINGS.includes(kind) ? "heading" : undefined}
       {...rest}
@@ -46,6 +47,8 @@ export function AppText({ t, kind = "body", color, style, children, ...rest }: A
       {kind === "label" ? capitals(shown) : shown}
     </Text>
   );
+  const isTold = rest.role === "alert" || rest["aria-live"] !== undefined;
+  return isTold && typeof shown === "string" ? <Told words={shown}>{text}</Told> : text;
 }
 
 const styles = StyleSheet.create({

@@ -90,6 +90,16 @@ test("a text that failed for good comes back, before what was written meanwhile"
   await waitFor(() => expect(useMessages.getState().drafts[chatId]).toBe("first\nsecond"));
 });
 
+test("what was written last is kept by whoever leaves the app, which may end there", async () => {
+  const chatId = await openChat();
+  const saveDraft = vi.spyOn(useMessages.getState(), "saveDraft");
+  fireEvent.change(field(), { target: { value: "not yet" } });
+  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  isHidden.mockRestore();
+  expect(saveDraft).toHaveBeenCalledExactlyOnceWith(chatId, "not yet");
+});
+
 test("a chat never says that it is empty before its messages are drawn", async () => {
   const chatId = await openChat(undefined, [{ body: "hello" }]);
   const ben = useContacts.getState().get(chatId) as Contact;
@@ -348,6 +358,14 @@ test("a screen reader says who has written a message, and tells of a new one", a
     useMessages.getState().append({ ...news, direction: "in", createdAt: Date.now() }),
   );
   await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Are you there?"));
+});
+
+test("a screen reader hears of a long text what the chat shows, and can open the rest", async () => {
+  await openChat(undefined, [{ body: "line\n".repeat(10_000) }]);
+  const spoken = (await screen.findByLabelText(/^Ben: line/)).ariaLabel ?? "";
+  expect(spoken.length).toBeLessThan(1_000);
+  fireEvent.click(screen.getByRole("link", { name: "Show the whole text" }));
+  await screen.findByRole("button", { name: "Close" });
 });
 
 test("on a small screen the reminder leaves the line below it whole", async () => {

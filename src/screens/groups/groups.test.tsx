@@ -3,6 +3,8 @@ import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
 import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
 import { encodeGroupInviteLink } from "@/net/inviteLinks";
+import { clipboard } from "@/platform/clipboard";
+import { sendText } from "@/socket/sendText";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { VAULT_DARK } from "@/theme/palettes";
@@ -15,6 +17,16 @@ import { GroupJoinScreen } from "./GroupJoinScreen";
 import { GroupRow } from "./list/GroupRow";
 import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
+
+vi.mock("@/socket/sendText", { spy: true });
+
+const LEADS = {
+  onGroupDetail: vi.fn(),
+  onPoll: vi.fn(),
+  onAttach: vi.fn(),
+  onSchedulePost: vi.fn(),
+  onGroupCall: vi.fn(),
+};
 
 test("a group is made under a name that every phone takes, and the user is told", async () => {
   const onClose = vi.fn();
@@ -81,17 +93,10 @@ test("two people of one name stand with their Orvel IDs, in the chat and in the 
     }
     const { [group.id]: preview } = await loadChatPreviews();
     const row = { group, preview, unread: 0, onPress: vi.fn(), onLongPress: vi.fn() };
-    const leads = {
-      onGroupDetail: vi.fn(),
-      onPoll: vi.fn(),
-      onAttach: vi.fn(),
-      onSchedulePost: vi.fn(),
-      onGroupCall: vi.fn(),
-    };
     return (
       <>
         <GroupRow t={VAULT_DARK} {...row} />
-        <GroupChatScreen group={group} onBack={vi.fn()} {...leads} />
+        <GroupChatScreen group={group} onBack={vi.fn()} {...LEADS} />
       </>
     );
   });
@@ -99,6 +104,31 @@ test("two people of one name stand with their Orvel IDs, in the chat and in the 
   await screen.findByText(nora);
   screen.getByText(eve);
   expect(screen.getAllByText(/^\w{3}-\w{4}-\w{4}$/)).toHaveLength(2);
+});
+
+test("announcements and polls are read out, copied and forwarded in their words", async () => {
+  const copy = vi.spyOn(clipboard, "write").mockResolvedValue();
+  const forward = vi.mocked(sendText).mockResolvedValue();
+  await renderScreen(async () => {
+    const { orvelId: ben } = await addPerson("Ben");
+    const group = await useGroups.getState().createGroup("Friends", [ben], "#05b875");
+    const message = { chatId: group.id, createdAt: 1 };
+    const poll = "Ben: [poll:Lunch?|Yes|No]";
+    await saveMessage({ ...message, id: "poll", direction: "in", senderId: ben, body: poll });
+    await saveMessage({ ...message, id: "post", direction: "out", body: "[post:gs]News" });
+    return <GroupChatScreen group={group} onBack={vi.fn()} {...LEADS} />;
+  });
+  await screen.findByLabelText(/^Ben: Lunch\?, /);
+  const post = screen.getByLabelText(/^You: News, /);
+  const choose = async (action: string) => {
+    fireEvent.contextMenu(post);
+    fireEvent.click(await screen.findByRole("button", { name: action }));
+  };
+  await choose("Copy");
+  expect(copy).toHaveBeenCalledWith("News", { sensitive: true });
+  await choose("Forward");
+  fireEvent.click(await screen.findByRole("button", { name: "Forward to: Ben" }));
+  await waitFor(() => expect(forward.mock.calls).toMatchObject([[{ text: "News" }]]));
 });
 
 test("a link can be pasted with what was written around it", async () => {

@@ -1,4 +1,5 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { AccessibilityInfo } from "react-native";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { noteDecoyOpened } from "@/db/decoyData";
@@ -55,6 +56,19 @@ test("wrong PINs are counted and then make wait, also somebody who comes back", 
   await pause(100); // it is still reading how often
   await type(PIN);
   await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
+});
+
+test("a screen reader tells of each wrong PIN, and of a wait once", async () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
+  const told = () => announce.mock.calls.flat().map((text) => /\d|in 0:/.exec(text)?.[0]);
+  await open(PIN, {}, 2);
+  for (const left of [/2 attempts/, /1 attempt /, /again in 0:/]) {
+    await type("111111");
+    await screen.findByText(left);
+  }
+  const before = screen.getByText(/again in 0:/).textContent;
+  await waitFor(() => expect(screen.getByText(/again in 0:/).textContent).not.toBe(before));
+  expect(told()).toEqual(["2", "1", "in 0:"]);
 });
 
 test("a clock that is set back during a wait makes it no longer", async () => {

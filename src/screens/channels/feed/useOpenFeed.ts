@@ -1,5 +1,5 @@
 import { useCallback, useEffect } from "react";
-import { useIsShown } from "@/components/shown";
+import { useIsSeen, useIsShown } from "@/components/shown";
 import { dismissChannelPosts, setActiveChatNotificationId } from "@/notifications/push";
 import { appState } from "@/platform/appState";
 import { useChannels } from "@/store/channels";
@@ -28,14 +28,11 @@ export function useOpenFeed(channelId: string): () => Promise<void> {
   useEffect(() => {
     if (!isShown) return;
     setActiveChatNotificationId(channelId);
-    dismissChannelPosts(channelId);
-    const stopFollowing = appState.onChange((status) => {
-      if (status === "active") dismissChannelPosts(channelId);
-    });
-    return () => {
-      stopFollowing();
-      setActiveChatNotificationId(null);
-    };
+    return () => setActiveChatNotificationId(null);
   }, [channelId, isShown]);
+  const isSeen = useIsSeen();
+  useEffect(() => {
+    if (isSeen) dismissChannelPosts(channelId);
+  }, [channelId, isSeen]);
   return load;
 }

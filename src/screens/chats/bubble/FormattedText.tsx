@@ -20,7 +20,7 @@ export function FormattedText({ body: stored, ...look }: MarkedTextProps) {
       <MarkedText {...look} body={body.slice(0, end).trimEnd()}>
         <Text>{"…\n"}</Text>
         <Text
-          role="button"
+          role="link" // Android's screen reader finds nothing else within a text
           onPress={() => setWhole(true)}
           style={[styles.more, !onAccent && { color: t.accent }]}
         >

@@ -27,6 +27,12 @@ export function endOfLines(text: string, start = 0, lines = MAX_LINES): number {
   return at;
 }
 
+/** As much of it as its chat shows. */
+export function shortText(text: string): string {
+  const end = endOfLines(text);
+  return end === text.length ? text : `${text.slice(0, end).trimEnd()}…`;
+}
+
 /** The text in parts that are quick to draw, as far as the first so many of them go. */
 export function partsOf(text: string, lines: number, count: number): string[] {
   const parts: string[] = [];

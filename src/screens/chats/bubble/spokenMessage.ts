@@ -1,10 +1,13 @@
 import { useTranslation } from "react-i18next";
+import { groupPreviewLabel } from "@/notifications/previewLabel";
+import { shownText } from "@/screens/groups/chat/sender";
 import { useContacts } from "@/store/contacts";
 import { nameAmong } from "@/store/contacts/namesakes";
 import { isGroupId } from "@/store/groups/ids";
 import type { Message } from "@/types/message";
 import { timeOfDay } from "./dayLabel";
 import { bubbleKind } from "./kind";
+import { shortText } from "./longText";
 import { quotedText } from "./quotedText";
 
 /** What a screen reader says, such as "Anna: Hello, 06:45". */
@@ -15,7 +18,7 @@ const SHOWN_ID_LENGTH = 8;
 
 function wordsOf(message: Message, translate: Translate): string {
   const bubble = bubbleKind(message);
-  if (bubble.kind === "text") return message.body;
+  if (bubble.kind === "text") return shortText(message.body);
   return bubble.kind === "location" ? `📍 ${bubble.place.address}` : quotedText(message, translate);
 }
 
@@ -35,8 +38,10 @@ export function useSpokenMessage(message: Message, label?: string): string {
   return `${author}${label ?? wordsOf(message, translate)}, ${timeOfDay(message.createdAt)}`;
 }
 
-/** Of one that has just come. In a group it is stored behind its sender's name. */
+/** Of one that has just come. */
 export function spokenArrival(message: Message, translate: Translate): string {
-  const words = wordsOf(message, translate);
-  return isGroupId(message.chatId) ? words : `${authorOf(message)}: ${words}`;
+  const isInGroup = isGroupId(message.chatId);
+  const shown = isInGroup ? { ...message, body: shownText(message) } : message;
+  const words = wordsOf(shown, translate);
+  return `${authorOf(message)}: ${isInGroup ? groupPreviewLabel(words, translate) : words}`;
 }

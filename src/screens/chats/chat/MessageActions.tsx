@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
-import { writtenText } from "@/screens/groups/chat/sender";
+import { shownText } from "@/screens/groups/chat/sender";
 import { captionOf } from "@/socket/bodyMarkers";
 import { sendDeleteForEveryone } from "@/socket/controlMessages";
 import { retryFailedMessage } from "@/socket/outbox";
@@ -41,7 +41,7 @@ export function MessageActions(props: MessageActionsProps) {
   if (!message) return null;
 
   const { id, chatId, direction, deliveryStatus } = message;
-  const body = isGroup ? writtenText(message) : message.body;
+  const body = isGroup ? shownText(message) : message.body;
   const isOwn = direction === "out";
   const confirm = (title: string, text: string, action: string, work: () => Promise<void>) =>
     themedAlert(translate(title), translate(text), [

@@ -1,5 +1,6 @@
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 import { AccessibilityInfo } from "react-native";
+import { useIsSeen } from "@/components/shown";
 import i18n from "@/i18n";
 import { SoundFX } from "@/sound/soundFX";
 import { useMessages } from "@/store/messages";
@@ -8,15 +9,16 @@ import { spokenArrival } from "../bubble/spokenMessage";
 
 /**
  * They sound, and a screen reader tells of them. Only for what arrives: not for older pages, nor for the
- * way back to the newest.
+ * way back to the newest. And only to whoever has the chat in view: the phone may lie there locked.
  */
 function useArrivals(messages: readonly Message[], isAtNewest: boolean): void {
   const last = useRef<Message | undefined>(undefined);
   const wasAtNewest = useRef(false);
   const newest = messages.at(-1);
+  const isSeen = useIsSeen();
   useEffect(() => {
     const before = last.current;
-    const isNews = before !== undefined && wasAtNewest.current && isAtNewest;
+    const isNews = isSeen && before !== undefined && wasAtNewest.current && isAtNewest;
     last.current = newest;
     wasAtNewest.current = isAtNewest;
     if (isNews && newest && newest.id !== before.id && newest.createdAt > before.createdAt) {
@@ -24,7 +26,7 @@ function useArrivals(messages: readonly Message[], isAtNewest: boolean): void {
       void SoundFX.msgReceived();
       AccessibilityInfo.announceForAccessibility(spokenArrival(newest, i18n.t));
     }
-  }, [newest, isAtNewest]);
+  }, [newest, isAtNewest, isSeen]);
 }
 
 /** What the open chat has in memory, and how to bring more. The messages come deferred. */

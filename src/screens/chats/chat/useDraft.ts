@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { appState } from "@/platform/appState";
 import { emitTyping } from "@/socket/controlMessages";
 import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
@@ -42,14 +43,18 @@ export function useDraft(chatId: string) {
     clearTimeout(saving.current);
     saving.current = setTimeout(saveNow, SAVE_DELAY_MS);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen goes
-  useEffect(
-    () => () => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the screen goes, or the user
+  useEffect(() => {
+    // No timer runs while the app is away, and it may end there.
+    const stopFollowing = appState.onChange((status) => {
+      if (status !== "active") saveNow();
+    });
+    return () => {
+      stopFollowing();
       clearTimeout(typing.current);
       saveNow();
-    },
-    [],
-  );
+    };
+  }, []);
 
   return {
     text,

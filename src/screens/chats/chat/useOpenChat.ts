@@ -1,7 +1,6 @@
 import { useEffect, useRef } from "react";
-import { useIsShown } from "@/components/shown";
+import { useIsSeen, useIsShown } from "@/components/shown";
 import { setActiveChatNotificationId } from "@/notifications/push";
-import { appState } from "@/platform/appState";
 import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
 import { useConnection } from "@/store/connection";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -14,6 +13,7 @@ const NEXT_RECEIPT_MS = 1_000;
 /** What the rest of the app is told of a chat that is on screen. */
 export function useOpenChat(chatId: string): void {
   const isShown = useIsShown();
+  const isSeen = useIsSeen();
   const hasUnread = useMessages((s) => (s.unreadCounts[chatId] ?? 0) > 0);
   const opened = useRef<string | null>(null);
   useEffect(() => {
@@ -30,17 +30,12 @@ export function useOpenChat(chatId: string): void {
     };
   }, [chatId, isShown]);
   useEffect(() => {
-    if (!isShown || !hasUnread) return;
-    const markWhatIsSeen = () => {
-      if (appState.current() !== "active") return; // the chat is open, but nobody reads it
-      void useMessages
-        .getState()
-        .markRead(chatId)
-        .catch(() => {});
-    };
-    markWhatIsSeen();
-    return appState.onChange(markWhatIsSeen);
-  }, [chatId, isShown, hasUnread]);
+    if (!isSeen || !hasUnread) return;
+    void useMessages
+      .getState()
+      .markRead(chatId)
+      .catch(() => {});
+  }, [chatId, isSeen, hasUnread]);
 }
 
 /**
@@ -48,7 +43,7 @@ export function useOpenChat(chatId: string): void {
  * unread messages are on the first page, so those before it are no news.
  */
 export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
-  const isShown = useIsShown();
+  const isSeen = useIsSeen();
   const online = useConnection((s) => s.online);
   const isWanted = usePreferences((s) => s.readReceipts) && !pending && !blocked;
   const isLoaded = useMessages((s) => s.loadedChats[orvelId] ?? false);
@@ -59,7 +54,7 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
     const shown = messagesOf(orvelId);
     const from = since.current ?? shown(useMessages.getState())[0]?.createdAt ?? 0;
     since.current = from;
-    if (!isShown || !online || !isWanted) return;
+    if (!isSeen || !online || !isWanted) return;
     let pause: ReturnType<typeof setTimeout> | undefined;
     const tell = () => {
       pause = undefined;
@@ -72,29 +67,19 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
       if (read.length === 0) return;
       for (const id of read) told.current.add(id);
       sendReadReceipts(orvelId, read);
-      pause = setTimeout(tellWhatIsSeen, NEXT_RECEIPT_MS);
+      pause = setTimeout(tell, NEXT_RECEIPT_MS);
     };
-    /** The chat can stay open while the app is away, but nobody reads it then. */
-    const tellWhatIsSeen = () => {
-      pause = undefined;
-      if (appState.current() === "active") tell();
-    };
-    tellWhatIsSeen();
-    const endings = [
-      useMessages.subscribe((now, before) => {
-        if (!pause && shown(now) !== shown(before)) tellWhatIsSeen();
-      }),
-      appState.onChange(() => {
-        if (!pause) tellWhatIsSeen();
-      }),
-    ];
+    tell();
+    const stopFollowing = useMessages.subscribe((now, before) => {
+      if (!pause && shown(now) !== shown(before)) tell();
+    });
     return () => {
-      for (const end of endings) end();
+      stopFollowing();
       if (!pause) return;
       clearTimeout(pause);
       const mayTell = useConnection.getState().online && usePreferences.getState().readReceipts;
       if (mayTell) tell();
       clearTimeout(pause);
     };
-  }, [isLoaded, isShown, online, isWanted, orvelId]);
+  }, [isLoaded, isSeen, online, isWanted, orvelId]);
 }

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { FormattedText } from "@/screens/chats/bubble/FormattedText";
 import { type BubbleContext, Frame, inkOf } from "@/screens/chats/bubble/Frame";
+import { shortText } from "@/screens/chats/bubble/longText";
 import type { GroupPostFlags } from "@/socket/bodyMarkers";
 import { FONTS } from "@/theme";
 
@@ -25,7 +26,7 @@ export function AnnouncementCard({ context, post, groupName }: AnnouncementCardP
     </View>
   );
   return (
-    <Frame context={context} style={styles.card}>
+    <Frame context={context} label={shortText(post.text)} style={styles.card}>
       <View style={styles.head}>
         <Icon name="Users" size={14} color={ink} />
         {post.asGroup ? (

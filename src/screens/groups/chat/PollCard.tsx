@@ -22,7 +22,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
   const counts = (tally?.counts ?? []).slice(0, poll.options.length);
   const total = counts.reduce((sum, count) => sum + count, 0);
   return (
-    <Frame context={context} style={styles.card}>
+    <Frame context={context} label={poll.question} style={styles.card}>
       <AppText t={t} kind="strong" color={ink}>
         {poll.question}
       </AppText>

@@ -1,3 +1,5 @@
+import { parseGroupPostMarker } from "@/socket/bodyMarkers";
+import { asWords } from "@/socket/typedText";
 import { resolveRole } from "@/store/groups/roles";
 import type { ThemePalette } from "@/theme";
 import type { Group } from "@/types/group";
@@ -52,6 +54,12 @@ export function writtenText({ direction, body, deleted }: Message): string {
   if (direction === "out" || deleted) return body;
   const nameEnd = body.indexOf(": ");
   return nameEnd < 0 ? body : body.slice(nameEnd + 2);
+}
+
+/** The same as people see it: an announcement without its marker. */
+export function shownText(message: Message): string {
+  const { isPost, text } = parseGroupPostMarker(writtenText(message));
+  return isPost ? asWords(text) : text;
 }
 
 /** Null for the user's own messages. */
