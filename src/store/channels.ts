@@ -39,10 +39,15 @@ export const useChannels = create<ChannelsState>()((...store) => ({
   ...approvalActions(...store),
 }));
 
-/** For another profile, which reads its own, or for the decoy, which has no channels. */
+/**
+ * For another profile, which reads its own, or for the decoy, which has no channels. After it they have to be
+ * read first: until then nobody can say that the user isn't in one.
+ */
 export const emptyFeeds = (): void =>
   useChannels.setState({
-    ...(isDuress() ? NO_CHANNELS : { feeds: {}, progress: {}, troubles: {}, endings: {} }),
+    ...(isDuress()
+      ? NO_CHANNELS
+      : { hydrated: false, feeds: {}, progress: {}, troubles: {}, endings: {} }),
     directory: [], // the other profile may live on another relay
   });
 

@@ -11,6 +11,8 @@ export const locks = {
   profileSwitch: lock("profile switch"),
   newProfile: lock("new profile"),
 
+  /** While what was scheduled for one recipient leaves. */
+  scheduledTo: (recipientId: string) => ownLock("scheduled to", recipientId),
   profileBroadcast: () => ownLock("profile broadcast"),
   /** By the host of a foreign relay; empty for the own one. */
   outboxFor: (relay: string) => lock("outbox", relay),

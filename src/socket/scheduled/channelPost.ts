@@ -30,10 +30,15 @@ export async function sendChannelPost(
   let isPosted = false;
   try {
     checkProfile();
-    if (!(await isCurrent(row))) return "withdrawn";
-    await channel.publish({ id: row.id, identity, text, media });
+    const isWanted = () => isCurrent(row);
+    if (!(await isWanted())) return "withdrawn";
+    await channel.publish({ id: row.id, identity, text, media, isWanted });
     isPosted = true;
     return "sent";
+  } catch (error) {
+    checkProfile();
+    if (await isCurrent(row)) throw error;
+    return "withdrawn";
   } finally {
     if (media && !isPosted) await deletePersistedMedia(media.uri); // the next try uploads it anew
   }

@@ -14,6 +14,7 @@ import {
 import { moveApp } from "@/platform/appState/index.node";
 import { files } from "@/platform/files";
 import { withPickingGuard } from "@/platform/pickers/picking";
+import { lookAtClock } from "@/platform/time/timers";
 import { openChannelToPost } from "@/store/channels/scheduledPosts";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -347,6 +348,27 @@ describe("a group's post", () => {
     ]);
     expect(sent[1]?.bubbleId).toBe(sent[0]?.bubbleId);
     expect(sent[2]?.bubbleId).not.toBe(sent[0]?.bubbleId);
+  });
+
+  test("whose file takes long holds up nothing that comes due meanwhile", async () => {
+    const { envelopes } = logInToFakeRelay();
+    let endUpload = () => {};
+    const upload = new Promise<void>((resolve) => {
+      endUpload = resolve;
+    });
+    vi.mocked(sendPostToGroup).mockImplementation(() => upload);
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "large", sendAt: NOON });
+    await schedule("at noon and a minute");
+    const calls = vi.mocked(sendPostToGroup).mock.calls.length;
+    const running = sendDueMessages();
+    await vi.waitFor(() => expect(sendPostToGroup).toHaveBeenCalledTimes(calls + 1));
+    pass(MINUTE_MS);
+    lookAtClock();
+    await vi.waitFor(() => expect(envelopes()).toHaveLength(1)).finally(endUpload);
+    await running;
+    await sendDueMessages();
+    expect(scheduled().scheduled.map(({ status }) => status)).toEqual(["sent", "sent"]);
+    expect(sendPostToGroup).toHaveBeenCalledTimes(calls + 1);
   });
 
   test("is repeated every week, with ids and files for each, until the rights are gone", async () => {

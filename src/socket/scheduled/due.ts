@@ -12,6 +12,8 @@ import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
 import { inLanes } from "@/utils/inLanes";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { settleClock } from "../connection/clockWatch";
 import { flushOutbox } from "../outbox";
 import { isConnected } from "../relaySocket";
@@ -56,7 +58,6 @@ interface Try {
 const ifPast = (time: number): number => (time <= Date.now() ? time : 0);
 
 const runs = perProfile(() => ({
-  current: null as Promise<void> | null,
   /** Epoch ms. */
   latestAt: 0,
   loginAt: 0,
@@ -78,23 +79,23 @@ export function sendDueAfterLogin(): Promise<void> {
   return sendDueMessages();
 }
 
-/** Whoever calls while a run is under way waits for that one. Never fails. */
-export function sendDueMessages(): Promise<void> {
-  const own = runs();
-  own.current ??= run()
-    .catch(() => {}) // another profile, or the storage: the next run has it again
-    .then(() => {
-      own.current = null;
-      planNextRun();
-    });
-  return own.current;
+/**
+ * Ends when all that is due has been tried. A run can take as long as an upload: what comes due meanwhile
+ * goes out in the next one, beside it. Never fails.
+ */
+export async function sendDueMessages(): Promise<void> {
+  const running = run().catch(() => {}); // another profile, or the storage: the next run has it again
+  planNextRun();
+  await running;
+  planNextRun();
 }
 
 async function run(): Promise<void> {
   runs().latestAt = Date.now();
   if (isDuress()) {
     if (!isConnected()) return; // they wait, as anywhere
-    return pretendToSend(useScheduledMessages.getState().scheduled.filter(isDue));
+    const pretend = () => pretendToSend(useScheduledMessages.getState().scheduled.filter(isDue));
+    return inTurn(locks.scheduledTo("nobody"), pretend); // else two runs show the same one
   }
   const { identity } = useIdentity.getState();
   if (!identity) return;
@@ -111,8 +112,8 @@ async function run(): Promise<void> {
     for (const { id, recipientOrvelId: to } of due) {
       byRecipient.set(to, [...(byRecipient.get(to) ?? []), id]);
     }
-    await inLanes([...byRecipient.values()], LANES, (ids) =>
-      sendInOrder(ids, identity, checkProfile),
+    await inLanes([...byRecipient], LANES, ([to, ids]) =>
+      inTurn(locks.scheduledTo(to), () => sendInOrder(ids, identity, checkProfile)),
     );
   });
 }
@@ -123,6 +124,7 @@ async function sendInOrder(
   identity: Identity,
   checkProfile: () => void,
 ): Promise<void> {
+  checkProfile(); // another run may have been at it until now
   for (const id of ids) {
     const at = Date.now();
     if (nextTryAt(id) > at) return;
@@ -158,7 +160,6 @@ const CLOCK_CHECK_MS = 60_000;
 
 /** To be called whenever the list has changed. */
 export function planNextRun(): void {
-  if (runs().current) return; // and again when it ends
   const latestAt = ifPast(runs().latestAt);
   const loginAt = ifPast(runs().loginAt);
   const dates = useScheduledMessages

@@ -5,11 +5,16 @@ import { getChannelSigningKey } from "@/crypto/publicChannelStore";
 import { toB64 } from "@/utils/encoding";
 import { isText } from "@/utils/json";
 import { useChannels } from "../channels";
+import { useScheduledMessages } from "../scheduledMessages";
 import { endChannel } from "./removal";
 import { changeEntry, publishRevision } from "./revisions";
 import { sendTombstone, uploadAvatar } from "./signedRequests";
 
-/** For the page of an owner. Each fails with what the user is to read. */
+/** For the page of a channel. Each fails with what the user is to read. */
+
+/** What still waits for its time, with its pictures. */
+const cancelPosts = (channelId: string): Promise<void> =>
+  useScheduledMessages.getState().cancelAllTo(channelId);
 
 async function signAvatarHash(
   channelId: string,
@@ -43,12 +48,14 @@ export async function removeChannelPhoto(channelId: string, secret: Uint8Array):
 export async function deleteChannelForAll(channelId: string, secret: Uint8Array): Promise<void> {
   const { ok, error } = await sendTombstone(channelId, secret);
   if (!ok) throw new Error(error ?? "");
+  await cancelPosts(channelId).catch(() => {}); // they can only fail now
   await endChannel(useChannels, channelId, "deleted");
 }
 
 /** Never with the key of a channel of one's own: nobody could change or end it any more. */
 export async function leaveChannel(channelId: string): Promise<boolean> {
   if (await getChannelSigningKey(channelId)) return false;
+  await cancelPosts(channelId);
   await useChannels.getState().removeChannel(channelId);
   return true;
 }

@@ -19,7 +19,8 @@ import type { ActionsCreator, ChannelActionResult, ChannelsStore } from "./state
 export interface PostingActions {
   /**
    * Ends when the post stands in the channel. `draftId` is for whoever tries a post again later: the
-   * same one never appears twice. Fails when the relay doesn't answer.
+   * same one never appears twice. `isWanted` is asked before each attempt, for the channel is read first.
+   * Fails when the relay doesn't answer.
    */
   sendPost(
     channelId: string,
@@ -28,6 +29,7 @@ export interface PostingActions {
     senderName?: string | null,
     media?: ChannelPostMedia | null,
     draftId?: string,
+    isWanted?: () => Promise<boolean>,
   ): Promise<ChannelActionResult>;
   /** An own post that the relay has lost. */
   sendAgain(channelId: string, post: FeedPost, identity: Identity): Promise<ChannelActionResult>;
@@ -62,6 +64,7 @@ interface Sending {
   isLost: boolean;
   cek: Uint8Array;
   token: string;
+  isWanted?: () => Promise<boolean>;
   check(): void;
 }
 
@@ -133,7 +136,7 @@ async function send(
 
 /** The relay numbers posts as they come: only the next load tells whether this one has its place. */
 async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> {
-  const { store, channelId, identity, key, isLost, check } = sending;
+  const { store, channelId, identity, key, isLost, isWanted, check } = sending;
   let failure: unknown = null;
   let cuts = 0;
   let isGuess = false;
@@ -164,6 +167,7 @@ async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> 
     }
     if (isLost && !goneFrom(store, channelId).has(key)) return { ok: true };
     if (pulled.hasGap) return refuse(CHANNEL_GAP);
+    if (isWanted && !(await isWanted())) return refuse("withdrawn");
     try {
       const { head } = progressOf(store, channelId);
       if (head && head.postHashB64 !== headBefore) vainAttempts = 0;
@@ -180,7 +184,7 @@ async function sendUntilArrived(sending: Sending): Promise<ChannelActionResult> 
 }
 
 export const postingActions: ActionsCreator<PostingActions> = (_, __, store) => ({
-  sendPost: async (channelId, text, identity, senderName, media, draftId) => {
+  sendPost: async (channelId, text, identity, senderName, media, draftId, isWanted) => {
     if (isDuress()) return refuse("not_subscribed");
     const check = guardFeed(channelId);
     return inTurn(locks.postsTo(channelId), async () => {
@@ -193,8 +197,8 @@ export const postingActions: ActionsCreator<PostingActions> = (_, __, store) => 
       const body = encodePostBody(text, senderName, media);
       const key = draftId ?? randomUuid();
       const isLost = goneFrom(store, channelId).has(key);
-      const sending = { body, key, isLost, store, channelId, identity, cek, token, check };
-      return sendUntilArrived(sending);
+      const post = { body, key, isLost, isWanted };
+      return sendUntilArrived({ ...post, store, channelId, identity, cek, token, check });
     });
   },
 

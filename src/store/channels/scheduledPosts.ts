@@ -8,6 +8,8 @@ export interface ScheduledPost {
   identity: Identity;
   text: string;
   media: { kind: string; uri: string } | null;
+  /** It may be cancelled while the channel is still being read. */
+  isWanted(): Promise<boolean>;
 }
 
 /**
@@ -23,10 +25,10 @@ export async function openChannelToPost(channelId: string) {
   return {
     ...channel,
     /** Fails unless the relay has the post. */
-    publish: async ({ id, identity, text, media }: ScheduledPost): Promise<void> => {
+    publish: async ({ id, identity, text, media, isWanted }: ScheduledPost): Promise<void> => {
       // Another kind is left out when the post is written.
       const checked = media as ChannelPostMedia | null;
-      const result = await sendPost(channelId, text, identity, null, checked, id);
+      const result = await sendPost(channelId, text, identity, null, checked, id, isWanted);
       if (!result.ok) throw new Error(result.error ?? "refused");
     },
   };

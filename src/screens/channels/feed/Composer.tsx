@@ -27,15 +27,22 @@ import { VoiceNotes } from "./VoiceNotes";
 function useStagedImage() {
   const [image, setImage] = useState<StagedPicture | null>(null);
   const owned = useRef<StagedPicture | null>(null);
+  const mounted = useMounted();
   const replace = (next: StagedPicture | null) => {
+    if (next && !mounted.current) return discardFiles([next.path]); // it was still being made
     if (owned.current) discardFiles([owned.current.path]);
     owned.current = next;
     setImage(next);
   };
-  /** The file belongs to somebody else from now on. */
-  const giveAway = () => {
+  /** Until `work` has ended the file stays, also when the composer goes. False: it has failed. */
+  const lend = async (work: () => Promise<boolean>, isKeptAfter = false): Promise<boolean> => {
+    const lent = owned.current;
     owned.current = null;
-    setImage(null);
+    const isDone = await work();
+    if (isDone) setImage(null);
+    if (!isDone && mounted.current) owned.current = lent;
+    else if (lent && !(isDone && isKeptAfter)) discardFiles([lent.path]);
+    return isDone;
   };
   useEffect(
     () => () => {
@@ -43,7 +50,7 @@ function useStagedImage() {
     },
     [],
   );
-  return [image, replace, giveAway] as const;
+  return [image, replace, lend] as const;
 }
 
 /** Stickers and GIFs go out at a tap. After a failure, another tap on the same one is another try. */
@@ -75,7 +82,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const draftId = useRef(randomUuid());
   const picked = usePicked();
   const voice = useVoiceNotes(channelId);
-  const [image, setImage, giveImageAway] = useStagedImage();
+  const [image, setImage, lendImage] = useStagedImage();
   const [isSending, setSending] = useState(false);
   const [isPickingGif, setPickingGif] = useState(false);
   const [isRecording, setRecording] = useState(false);
@@ -95,20 +102,21 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const send = async () => {
     if (isSending || isEmpty) return;
     setSending(true);
-    if (await postText(channelId, draftId.current, text.trim(), image)) {
+    if (await lendImage(() => postText(channelId, draftId.current, text.trim(), image))) {
       draftId.current = randomUuid();
       setText((now) => (now === text ? "" : now)); // the next one may have been begun
-      setImage(null);
     }
     setSending(false);
   };
 
   const schedule = async (sendAt: number) => {
-    if (isEmpty) return;
+    if (isSending || isEmpty) return;
+    setSending(true);
     const schedule = () => postLater(channelId, text.trim(), image, sendAt);
-    if (!(await orTell("common.error", schedule))) return;
-    giveImageAway();
-    setText("");
+    const isScheduled = await lendImage(() => orTell("common.error", schedule), true);
+    setSending(false);
+    if (!isScheduled) return;
+    setText((now) => (now === text ? "" : now)); // the next one may have been begun
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
   };
 

@@ -1,0 +1,58 @@
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { files } from "@/platform/files";
+import { Phone, renderScreen } from "../../../../test/renderScreen";
+import { Composer } from "./Composer";
+import { postLater, postText } from "./posting";
+
+const PATH = `${files.documentDirectory}channelposts/a.jpg`;
+const remove = vi.spyOn(files, "remove");
+
+vi.mock("@/screens/media/stagePicture", async (original) => ({
+  ...(await original<typeof import("@/screens/media/stagePicture")>()),
+  stagePicture: async () => ({ path: PATH, w: 1, h: 1, name: "a.jpg" }),
+}));
+vi.mock("./posting", async (original) => ({
+  ...(await original<typeof import("./posting")>()),
+  postLater: vi.fn(),
+  postText: vi.fn(),
+}));
+
+beforeEach(() => void remove.mockClear());
+
+async function attachAndPress(...buttons: string[]) {
+  const { unmount } = await renderScreen(<Composer channelId="channel" mayPost />);
+  fireEvent.click(screen.getByLabelText("Attach image"));
+  await screen.findByText("EXIF STRIPPED");
+  for (const name of buttons) fireEvent.click(await screen.findByRole("button", { name }));
+  return unmount;
+}
+
+test("a picture that is being posted outlasts the feed", async () => {
+  let fail = () => {};
+  vi.mocked(postText).mockReturnValueOnce(
+    new Promise((resolve) => {
+      fail = () => resolve(false);
+    }),
+  );
+  const leave = await attachAndPress("Send — long-press to schedule");
+  leave();
+  expect(remove).not.toHaveBeenCalledWith(PATH);
+  fail();
+  await waitFor(() => expect(remove).toHaveBeenCalledWith(PATH));
+});
+
+test("that of a scheduled post stays", async () => {
+  let end = () => {};
+  vi.mocked(postLater).mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = resolve;
+    }),
+  );
+  const leave = await attachAndPress("Schedule post", "Confirm scheduling");
+  leave();
+  end();
+  render(null, { wrapper: Phone }); // where its alert shows
+  await screen.findByText("Post scheduled");
+  expect(remove).not.toHaveBeenCalledWith(PATH);
+});
