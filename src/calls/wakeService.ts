@@ -1,10 +1,17 @@
 import i18n, { tAsync } from "@/i18n";
 import { isDisguiseActive, neutralTitle } from "@/notifications/disguise";
+import { appState } from "@/platform/appState";
 import { wakeService } from "@/platform/wakeService";
 
 /** Keeps the connection to the relay alive between calls, so that one can ring. */
 
+let isWanted = false;
 let isRunning = false;
+
+// Android refuses it to a process that was started in the background, by a push, say.
+appState.onChange((status) => {
+  if (status === "active" && isWanted) void startCallWakeService();
+});
 
 i18n.on("languageChanged", () => {
   if (isRunning) void syncCallWakeLabels().catch(() => {});
@@ -22,6 +29,7 @@ export async function syncCallWakeLabels(): Promise<void> {
 }
 
 export async function startCallWakeService(): Promise<void> {
+  isWanted = true;
   if (!wakeService || isRunning) return;
   isRunning = true;
   await syncCallWakeLabels().catch(() => {});
@@ -32,6 +40,7 @@ export async function startCallWakeService(): Promise<void> {
 }
 
 export function stopCallWakeService(): void {
+  isWanted = false;
   if (!wakeService || !isRunning) return;
   isRunning = false;
   wakeService.stop().catch(() => {});

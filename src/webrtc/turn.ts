@@ -3,6 +3,7 @@ import { TURN_SERVER_URL } from "@/config";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { confirmRelayTime, learnRelayTime } from "@/net/relayClock";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import type { IceConfig, IceServer } from "@/platform/webrtc/types";
 import { useIdentity } from "@/store/identity";
 import { isText, parseRecord } from "@/utils/json";
@@ -11,6 +12,7 @@ import { sharedWork } from "@/utils/sharedWork";
 /** Through which servers two phones may talk. A relay has one, and credentials that end by themselves. */
 
 const CACHE_LIFETIME_MS = 50 * 60_000;
+/** Requests over Tor have a longer one of their own. */
 const REQUEST_LIMIT_MS = 3_000;
 
 interface Known {
@@ -41,23 +43,30 @@ export const rtcConfig = (relayOnly = true): IceConfig =>
     relayOnly,
   );
 
+const keyOf = (orvelId: string, relayOnly: boolean): string =>
+  [homeRelayBaseUrl(), orvelId, relayOnly ? "relay" : "all"].join("|");
+
 /** Never fails. The Orvel ID only names the entry that is kept. */
 export async function fetchTurnConfig(orvelId: string, relayOnly = true): Promise<IceConfig> {
-  const key = [homeRelayBaseUrl(), orvelId, relayOnly ? "relay" : "all"].join("|");
-  const stored = cache.get(key);
+  const stored = cache.get(keyOf(orvelId, relayOnly));
   const known = stored && stored.expiresAt > Date.now() ? stored : null;
   if (known && !known.isDoubtful) return known.config;
+  const request = () => requestConfig(orvelId, relayOnly);
   try {
-    return await shareRequest(key, () => requestConfig(key, relayOnly));
+    // Mostly the old ones still count: over a bad network, no call waits long for new ones.
+    return await (known ? withTimeLimit(REQUEST_LIMIT_MS, "too slow", request) : request());
   } catch {
     return known?.config ?? rtcConfig(relayOnly);
   }
 }
 
-async function requestConfig(key: string, relayOnly: boolean): Promise<IceConfig> {
-  const config = withPolicy(await requestServers(), relayOnly);
-  cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS, isDoubtful: false });
-  return config;
+function requestConfig(orvelId: string, relayOnly: boolean): Promise<IceConfig> {
+  const key = keyOf(orvelId, relayOnly);
+  return shareRequest(key, async () => {
+    const config = withPolicy(await requestServers(), relayOnly);
+    cache.set(key, { config, expiresAt: Date.now() + CACHE_LIFETIME_MS, isDoubtful: false });
+    return config;
+  });
 }
 
 export const clearTurnCache = (): void => cache.clear();
@@ -67,10 +76,10 @@ export function doubtTurnConfig(): void {
   for (const known of cache.values()) known.isDoubtful = true;
 }
 
-/** After every login. */
+/** After every login. Ends once the relay has answered. */
 export async function renewTurnConfig(orvelId: string, relayOnly: boolean): Promise<void> {
   doubtTurnConfig();
-  await fetchTurnConfig(orvelId, relayOnly);
+  await requestConfig(orvelId, relayOnly);
 }
 
 async function requestServers(): Promise<IceServer[]> {

@@ -4,6 +4,8 @@ import { sealEnvelope } from "@/crypto/sealedSender";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat } from "@/db/local";
+import { countOpenTracks } from "@/platform/webrtc/index.node";
+import { showAlert } from "@/runtime/services";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
@@ -215,6 +217,24 @@ it.each([
   if (hasLeft) noteInvited("own call");
   invite(ben, randomUuid(), { ...anna, orvelId: "" }); // else Anna's call would never stand
   expect(stateOf()).toEqual([status, ben]);
+});
+
+it("says why, and opens no microphone, where the caller's changed key lets no answer leave", async () => {
+  const keepsOut = (contact: Contact) => ({ ...contact, zeroTrust: contact.orvelId === carla });
+  useContacts.setState(({ contacts }) => ({
+    contacts: contacts.map(keepsOut),
+    changedKeys: { [carla]: "another key" },
+  }));
+  setRelaySocket(new FakeSocket("", {}).asSocket());
+  endCall();
+  invite(carla);
+  const told = vi.fn();
+  showAlert.register((_title, text) => void told(text));
+  const openBefore = countOpenTracks();
+  await acceptCall();
+  expect(stateOf()).toEqual(["ended", carla]);
+  expect(told.mock.calls).toEqual([["chat.callZeroTrustBlockDesc"]]);
+  expect(countOpenTracks()).toBe(openBefore);
 });
 
 it.each([

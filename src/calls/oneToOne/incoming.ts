@@ -1,7 +1,7 @@
 import type { Identity } from "@/crypto/identity";
 import { getSocket } from "@/socket/relaySocket";
 import { type CallMedia, isCallRunning, useCall } from "@/store/call";
-import { isAcquaintance, useContacts } from "@/store/contacts";
+import { isAcquaintance, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { createAnswer, setRemoteOffer } from "@/webrtc/callPeer";
 import { isAnyCallRunning } from "../running";
 import type { OpenedInvite } from "../sealing";
@@ -115,6 +115,8 @@ export async function acceptCall(): Promise<void> {
   forgetRefusals(peer);
   stopWatchingForBackground();
   answerNativeCall(callId);
+  // No answer would ever leave.
+  if (zeroTrustBlocks(peer)) return failCall("encrypt_failure", "chat.callZeroTrustBlockDesc");
   try {
     if (!(await openConnection(callId))) return;
     const { activePeer } = useCall.getState();

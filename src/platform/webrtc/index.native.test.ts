@@ -1,5 +1,5 @@
 import { createRequire } from "node:module";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { webrtc } from "./index.native";
 import { NoCameraError } from "./noCameraError";
 
@@ -23,9 +23,11 @@ async function getUserMedia(wanted: Record<string, unknown>) {
   };
 }
 
+const RTCPeerConnection = vi.fn(class {});
+
 const require = createRequire(import.meta.url); // as the app loads it
 require.cache[require.resolve("react-native-webrtc")] = {
-  exports: { mediaDevices: { getUserMedia } },
+  exports: { mediaDevices: { getUserMedia }, RTCPeerConnection },
 } as NodeJS.Module;
 
 test.each([
@@ -41,4 +43,13 @@ test.each([
     (error) => (error instanceof NoCameraError ? "no camera" : "no microphone"),
   );
   expect([result, open.size]).toEqual([outcome, outcome === "opened" ? 2 : 0]);
+});
+
+test("a call looks for new ways as long as it runs: the phone changes its network", () => {
+  webrtc.createPeer({ iceServers: [], iceTransportPolicy: "relay" });
+  expect(RTCPeerConnection).toHaveBeenCalledExactlyOnceWith({
+    iceServers: [],
+    iceTransportPolicy: "relay",
+    continualGatheringPolicy: "gather_continually",
+  });
 });

@@ -17,7 +17,9 @@ type Track = InstanceType<typeof import("react-native-webrtc")["MediaStreamTrack
 export const webrtc: WebRtc = {
   createPeer(config) {
     const { RTCPeerConnection } = loadWebRtc();
-    return new RTCPeerConnection(config) as unknown as RtcPeer;
+    // By itself the module stops looking once there is a way, and the call ends with that network.
+    const lasting = { ...config, continualGatheringPolicy: "gather_continually" };
+    return new RTCPeerConnection(lasting) as unknown as RtcPeer;
   },
 
   capture: (media) =>
