@@ -51,6 +51,14 @@ async function forgetOtherIdentity(
     UPDATE messages SET delivery_status = 'failed'
       WHERE delivery_status = 'pending' AND direction = 'out';
   `);
+  // In the groups of the other one nobody would read it.
+  await db.run(
+    `UPDATE groups SET removed =
+       CASE WHEN ? IN (SELECT value FROM json_each(members)) THEN NULL ELSE 1 END
+     WHERE json_valid(members)`,
+    [orvelId],
+  );
+  await db.run("UPDATE groups SET pending = NULL WHERE removed = 1");
   return true;
 }
 

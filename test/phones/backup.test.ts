@@ -229,6 +229,27 @@ test("another identity takes the place of the present one only after a yes", asy
   expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
 });
 
+test("whoever takes another one's place is in none of their groups, and tells nobody there", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");
+  await befriend(anna, carl);
+  const groupId = await anna.app.makeGroup("Hikers", [carl.orvelId]);
+  await until(() => carl.app.db.getGroup(groupId));
+  const [ownPhrase, phrase] = [await anna.app.recoveryPhrase(), await ben.app.recoveryPhrase()];
+  await ben.stop();
+  await carl.app.overhear();
+  expect(await anna.app.restoreFromPhrase(phrase, true)).toBe(ben.orvelId);
+  await expect(anna.app.writeToGroup(groupId, "anybody?")).rejects.toThrow("group_removed");
+  await until(() => carl.app.knowsMailboxes(ben.orvelId)); // what a new phone tells by itself
+  await anna.app.write(carl.orvelId, "somebody else");
+  await reads(carl, ben.orvelId, "somebody else");
+  expect(await carl.app.overheard(groupId)).not.toContain(ben.orvelId);
+
+  await anna.app.restoreFromPhrase(ownPhrase, true);
+  await anna.app.writeToGroup(groupId, "back");
+  await until(async () => (await carl.app.texts(groupId)).join().endsWith(": back"));
+});
+
 test("one slip in the words opens no empty account unless the user goes on, or no relay answers", async () => {
   const relays = await startRelays();
   const [lost] = await startPhones(relays, "Anna");

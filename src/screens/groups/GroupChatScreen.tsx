@@ -20,6 +20,7 @@ import { useGroupRights } from "./admin/useGroupRights";
 import { GroupBubble } from "./chat/GroupBubble";
 import { GroupCallBar } from "./chat/GroupCallBar";
 import { GroupChatHeader } from "./chat/GroupChatHeader";
+import { InvitationAnswer } from "./chat/InvitationAnswer";
 import { MentionList } from "./chat/MentionList";
 import { sendVote } from "./polls/sendVote";
 import { useOpenGroup } from "./useOpenGroup";
@@ -41,7 +42,8 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
-  const group = useOpenGroup(opened, onBack);
+  const isLeaving = useRef(false);
+  const group = useOpenGroup(opened, onBack, isLeaving);
   const { id: groupId, members } = group;
   const { maySend, mayPost } = useGroupRights(group);
   const search = useChatSearch(groupId);
@@ -92,7 +94,9 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
         onImagePress={view}
       />
       <View style={{ paddingBottom: Math.max(bottom, 12) }}>
-        {maySend ? (
+        {group.pending ? (
+          <InvitationAnswer t={t} groupId={groupId} isLeaving={isLeaving} />
+        ) : maySend ? (
           <Composer
             conversation={conversation}
             replyTo={replyTo}

@@ -53,17 +53,6 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
     }
   };
 
-  /** Whoever wants to be there has accepted: until then nothing is kept of what others write. */
-  const open = async (known: Group) => {
-    const tell = alertAfterWait();
-    try {
-      if (known.pending) await useGroups.getState().acceptGroupInvite(known.id);
-      onOpenGroup(known);
-    } catch {
-      tell(translate("common.error"));
-    }
-  };
-
   return (
     <Page t={t} title={translate("groupJoin.title")} onBack={onBack}>
       <View style={styles.head}>
@@ -91,7 +80,7 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
           <PrimaryButton
             t={t}
             label={translate("groupJoin.openGroup")}
-            onPress={() => void open(group)}
+            onPress={() => onOpenGroup(group)}
           />
         </>
       ) : owner ? (

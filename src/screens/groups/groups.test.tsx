@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
 import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
@@ -13,7 +13,6 @@ import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { CreateGroupForm } from "./CreateGroupForm";
 import { GroupAdminScreen } from "./GroupAdminScreen";
 import { GroupChatScreen } from "./GroupChatScreen";
-import { GroupJoinScreen } from "./GroupJoinScreen";
 import { GroupRow } from "./list/GroupRow";
 import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
@@ -21,6 +20,7 @@ import { useGroupMenus } from "./list/useGroupMenus";
 vi.mock("@/socket/sendText", { spy: true });
 
 const LEADS = {
+  onBack: vi.fn(),
   onGroupDetail: vi.fn(),
   onPoll: vi.fn(),
   onAttach: vi.fn(),
@@ -96,7 +96,7 @@ test("two people of one name stand with their Orvel IDs, in the chat and in the 
     return (
       <>
         <GroupRow t={VAULT_DARK} {...row} />
-        <GroupChatScreen group={group} onBack={vi.fn()} {...LEADS} />
+        <GroupChatScreen group={group} {...LEADS} />
       </>
     );
   });
@@ -116,7 +116,7 @@ test("announcements and polls are read out, copied and forwarded in their words"
     const poll = "Ben: [poll:Lunch?|Yes|No]";
     await saveMessage({ ...message, id: "poll", direction: "in", senderId: ben, body: poll });
     await saveMessage({ ...message, id: "post", direction: "out", body: "[post:gs]News" });
-    return <GroupChatScreen group={group} onBack={vi.fn()} {...LEADS} />;
+    return <GroupChatScreen group={group} {...LEADS} />;
   });
   await screen.findByLabelText(/^Ben: Lunch\?, /);
   const post = screen.getByLabelText(/^You: News, /);
@@ -131,6 +131,49 @@ test("announcements and polls are read out, copied and forwarded in their words"
   await waitFor(() => expect(forward.mock.calls).toMatchObject([[{ text: "News" }]]));
 });
 
+test("the group gets the name that a member has chosen, and not the user's own for them", async () => {
+  await renderScreen(async () => {
+    const { orvelId } = await addPerson("Boss");
+    await useContacts.getState().updateContactProfile(orvelId, "Alice");
+    const group = await useGroups.getState().createGroup("Friends", [orvelId], "#05b875");
+    return <GroupChatScreen group={group} {...LEADS} />;
+  });
+  const field = await screen.findByRole("textbox", { name: "Message field" });
+  fireEvent.change(field, { target: { value: "hello @bo" } });
+  fireEvent.click(await screen.findByRole("button", { name: "@Boss" }));
+  expect(field).toHaveProperty("value", "hello @Alice ");
+});
+
+test("nobody writes to a group whose answers wouldn't show before the invitation is accepted", async () => {
+  await renderScreen(async () => {
+    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    const invitation = { ...group, adminId: "AAA-AAAA-AAAA", pending: true };
+    await saveGroup(invitation);
+    await useGroups.getState().hydrate();
+    return <GroupChatScreen group={invitation} {...LEADS} />;
+  });
+  const accept = await screen.findByRole("button", { name: "Join" });
+  expect(screen.queryByRole("textbox")).toBeNull();
+  fireEvent.click(accept);
+  await screen.findByRole("textbox");
+  expect(useGroups.getState().groups).toMatchObject([{ pending: undefined }]);
+});
+
+test("a name that was only looked at undoes nobody else's new one", async () => {
+  let id = "";
+  await renderScreen(async () => {
+    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    id = group.id;
+    return <GroupAdminScreen group={group} onBack={vi.fn()} onOpenPosts={vi.fn()} />;
+  });
+  fireEvent.click(await screen.findByRole("button", { name: "Friends" }));
+  await screen.findByRole("textbox");
+  await act(() => useGroups.getState().renameGroup(id, "Climbers"));
+  fireEvent.click(screen.getByRole("button", { name: "Confirm" }));
+  await act(() => useGroups.getState().setGroupPermission(id, {})); // after all earlier changes
+  expect(useGroups.getState().groups).toMatchObject([{ name: "Climbers" }]);
+});
+
 test("a link can be pasted with what was written around it", async () => {
   const invite = { groupId: "group_1", groupName: "Friends", adminId: "AAA-AAAA-AAAA" };
   const onInvite = vi.fn();
@@ -139,19 +182,6 @@ test("a link can be pasted with what was written around it", async () => {
   fireEvent.change(await screen.findByPlaceholderText(/^corvane:/), { target: { value } });
   fireEvent.click(screen.getByRole("button", { name: "Continue" }));
   expect(onInvite).toHaveBeenCalledWith(invite);
-});
-
-test("whoever opens a group by its link has accepted the invitation that waits", async () => {
-  const leads = { onBack: vi.fn(), onOpenGroup: vi.fn(), onAddContact: vi.fn() };
-  await renderScreen(async () => {
-    const { id, ...group } = await useGroups.getState().createGroup("Friends", [], "#05b875");
-    await saveGroup({ ...group, id, pending: true });
-    await useGroups.getState().hydrate();
-    return <GroupJoinScreen groupId={id} groupName="Friends" adminId="AAA-AAAA-AAAA" {...leads} />;
-  });
-  fireEvent.click(await screen.findByRole("button", { name: "Open group" }));
-  await waitFor(() => expect(leads.onOpenGroup).toHaveBeenCalledOnce());
-  expect(useGroups.getState().groups[0]?.pending).toBeFalsy();
 });
 
 /** As the list does after a tap on an invitation. */

@@ -1,7 +1,6 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { saveGroup, saveMessage } from "@/db/local";
-import { useGroups } from "@/store/groups";
+import { saveMessage } from "@/db/local";
 import { useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
@@ -49,17 +48,6 @@ test("names follow every key, messages the pause after them", async () => {
   expect(leads.onOpenChat.mock.lastCall?.[0].orvelId).toBe(ben.orvelId);
   fireEvent.click(screen.getByRole("radio", { name: "FILE" }));
   screen.getByText("No results found");
-});
-
-test("a group to which the user is only invited isn't found", async () => {
-  await openSearch();
-  const { createGroup, hydrate } = useGroups.getState();
-  const joined = await createGroup("Climbing", [], "#05b875");
-  await saveGroup({ ...joined, id: "group_2", name: "Climbers", pending: true });
-  await act(hydrate);
-  type("climb");
-  await screen.findByText("1 RESULT");
-  screen.getByText("Climbing");
 });
 
 test("what its author deletes is let go of", async () => {

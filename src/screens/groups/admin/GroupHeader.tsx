@@ -92,12 +92,17 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [text, setText] = useState<string | null>(null);
+  const [before, setBefore] = useState("");
+  const open = () => {
+    setText(group.name);
+    setBefore(group.name);
+  };
   if (text === null || !mayEdit) {
     return (
       <Pressable
         role={mayEdit ? "button" : undefined}
         disabled={!mayEdit}
-        onPress={() => setText(group.name)}
+        onPress={open}
         style={styles.name}
       >
         <AppText t={t} kind="title" numberOfLines={4} style={styles.centred}>
@@ -113,7 +118,7 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
       return themedAlert(translate("common.error"), translate("groups.errorNameTooLong"));
     }
     setText(null);
-    if (!name || name === group.name) return;
+    if (!name || name === before) return; // somebody else may have given a new one meanwhile
     useGroups
       .getState()
       .renameGroup(group.id, name)

@@ -17,7 +17,7 @@ const NO_CHANGE = { added: [], removed: [], infoChanged: false };
 
 /** What the user is offered: only what others will take from them. */
 export function groupRights(group: Group, ownId: string | null): GroupRights {
-  const isIn = ownId !== null && !group.removed;
+  const isIn = ownId !== null && !group.removed && !group.pending;
   const maySign = (
     change: Partial<typeof NO_CHANGE> | { removed: string[] } | { added: string[] },
   ) => isIn && canSignMetadata(group, ownId, { ...NO_CHANGE, ...change });

@@ -34,7 +34,7 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
           {onPoll ? (
             <IconButton t={t} icon="Poll" label={translate("poll.title")} onPress={onPoll} />
           ) : null}
-          {group.removed ? null : (
+          {group.removed || group.pending ? null : (
             <IconButton
               t={t}
               icon="Phone"

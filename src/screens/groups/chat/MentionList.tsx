@@ -26,11 +26,11 @@ export function MentionList({ members, text, onChange }: MentionListProps) {
   if (found.length === 0) return null;
   return (
     <View style={[styles.list, { backgroundColor: t.surface, borderTopColor: t.divider }]}>
-      {found.map(({ orvelId, name, contact }) => (
+      {found.map(({ orvelId, name, publicName, contact }) => (
         <Pressable
           key={orvelId}
           role="button"
-          onPress={() => onChange(withMention(text, name))}
+          onPress={() => onChange(withMention(text, publicName))}
           style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
         >
           <Avatar

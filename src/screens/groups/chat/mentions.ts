@@ -14,6 +14,8 @@ export const withMention = (text: string, name: string): string =>
 export interface Mentionable {
   orvelId: string;
   name: string;
+  /** Without the nickname, which nobody else is to know. */
+  publicName: string;
   contact: Contact | undefined;
 }
 
@@ -29,7 +31,7 @@ export function mentionsFor(
     const contact = contactOf(orvelId);
     const name = contact?.name || orvelId;
     if (!name.toLowerCase().startsWith(query.toLowerCase())) continue;
-    found.push({ orvelId, name, contact });
+    found.push({ orvelId, name, publicName: contact?.profileName || orvelId, contact });
     if (found.length === MAX_SUGGESTIONS) break;
   }
   return found;

@@ -5,6 +5,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { discardFiles } from "@/platform/files/discardFiles";
 import { stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { typedText } from "@/socket/typedText";
+import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { canScheduleGroupPost, useScheduledMessages } from "@/store/scheduledMessages";
 import type { Group } from "@/types/group";
@@ -14,6 +15,14 @@ import { chipSendAt } from "./postTimes";
 import { stageFile } from "./stageFile";
 
 type AttachmentKind = "image" | "file";
+
+/** The group may have changed while the post was written. Null: the user may post there. */
+function refusalOf(groupId: string): Error | null {
+  const group = useGroups.getState().groups.find(({ id }) => id === groupId);
+  if (!group || group.removed) return new Error("group_removed");
+  const ownId = useIdentity.getState().identity?.orvelId;
+  return canScheduleGroupPost(group, ownId) ? null : new Error("group_admins_only");
+}
 
 const pick = {
   image: async () => {
@@ -121,8 +130,12 @@ export function usePostDraft(
       setAsGroup(nextAsGroup);
     },
     save: async (status) => {
-      const ownId = useIdentity.getState().identity?.orvelId;
-      if (isSaving || !hasContent(draft) || !canScheduleGroupPost(group, ownId)) return false;
+      if (isSaving || !hasContent(draft)) return false;
+      const refusal = refusalOf(group.id);
+      if (refusal) {
+        themedAlert(i18n.t("common.error"), reasonOf(refusal));
+        return false;
+      }
       setSaving(true);
       const owned = [draft.image?.path, draft.file?.path].filter((path) => path !== undefined);
       const wereStaged = owned.filter((path) => staged.current.delete(path)); // also if it closes now

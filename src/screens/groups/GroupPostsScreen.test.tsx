@@ -1,0 +1,31 @@
+import { act, fireEvent, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { useGroups } from "@/store/groups";
+import { useScheduledMessages } from "@/store/scheduledMessages";
+import type { Group } from "@/types/group";
+import { renderScreen } from "../../../test/renderScreen";
+import { GroupPostsScreen } from "./GroupPostsScreen";
+
+test.each<[string, (group: Group) => Group[], string]>([
+  ["is gone", () => [], "You are no longer a member of this group."],
+  [
+    "lets only others post",
+    (group) => [{ ...group, adminId: "AAA-AAAA-AAAA" }],
+    "Only admins can write in this group.",
+  ],
+])(
+  "who writes a post for a group that %s by then is told, and keeps it",
+  async (_, next, reason) => {
+    await renderScreen(async () => {
+      const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+      return <GroupPostsScreen group={group} onBack={vi.fn()} initialText="Meeting at six" />;
+    });
+    const schedule = await screen.findByRole("button", { name: "Schedule post" });
+    act(() => useGroups.setState(({ groups }) => ({ groups: groups.flatMap(next) })));
+    fireEvent.click(schedule);
+    await screen.findByText(reason);
+    screen.getByDisplayValue("Meeting at six");
+    expect(useScheduledMessages.getState().scheduled).toEqual([]);
+    fireEvent.click(screen.getByRole("button", { name: "OK" }));
+  },
+);
