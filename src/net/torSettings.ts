@@ -51,7 +51,8 @@ export interface TorConnection {
 export type SetTorConnectionResult =
   { ok: true; accepted: number; rejected: number } | { ok: false; error: TorChoiceError };
 
-type TorChoiceError = "invalid_mode" | "bridges_unsupported" | "no_valid_bridges";
+type TorChoiceError =
+  "invalid_mode" | "bridges_unsupported" | "no_valid_bridges" | "transport_unavailable";
 
 const FIRST_HOP_PROGRESS = 15;
 const STALL_NO_PROGRESS_MS = 30_000;
@@ -163,12 +164,17 @@ async function switchTo(transport: Transport, custom: readonly string[]): Promis
   }
 }
 
+const isBridgeMode = (mode: ConnectionMode): boolean => mode !== "auto" && mode !== "direct";
+
+/** The way that the user wants doesn't work, and no other one may be taken. */
+export const isTorBarred = ({ mode, error }: Pick<TorConnection, "mode" | "error">): boolean =>
+  error !== null && isBridgeMode(mode);
+
 /** Whoever asked for bridges of a certain kind is never connected in another way. */
 async function applySettings({ mode, custom, lastWorking }: TorConnectionSettings): Promise<void> {
-  const isBridgeMode = mode !== "auto" && mode !== "direct";
-  const canSwitch = isBridgeMode || bridgesSupported();
+  const canSwitch = isBridgeMode(mode) || bridgesSupported();
   const transport = canSwitch ? initialTransport(mode, lastWorking) : "direct";
-  if ((await switchTo(transport, custom)) || !isBridgeMode) return;
+  if ((await switchTo(transport, custom)) || !isBridgeMode(mode)) return;
   throw new TorNotReadyError(`transport_unavailable:${transport}`);
 }
 
@@ -180,9 +186,7 @@ export function judgeTorChoice(
 ): { next: TorConnectionSettings | null; result: SetTorConnectionResult } {
   const refuse = (error: TorChoiceError) => ({ next: null, result: { ok: false, error } as const });
   if (!isConnectionMode(mode)) return refuse("invalid_mode");
-  if (mode !== "auto" && mode !== "direct" && !bridgesSupported()) {
-    return refuse("bridges_unsupported");
-  }
+  if (isBridgeMode(mode) && !bridgesSupported()) return refuse("bridges_unsupported");
   const { lines, rejected } = parseBridgeLines(customText ?? "");
   const custom = typeof customText === "string" ? lines : before.custom;
   if (mode === "custom" && custom.length === 0) return refuse("no_valid_bridges");

@@ -195,6 +195,13 @@ describe("adding by QR code", () => {
     await store().addFromQR(ana.orvelId, publicKey, null, { onion }, root);
     expect((await getContact(ana.orvelId))?.relayOnion).toBe(onion);
     expect(await getContactMailboxRoot(ana.orvelId)).toEqual(new Uint8Array(32).fill(8));
+    await store().addFromLink({
+      ...{ orvelId: ana.orvelId, publicKeyB64: publicKey },
+      ...{ relay: null, mailboxRootB64: null }, // it may be an old one
+    });
+    expect((await getContact(ana.orvelId))?.relayOnion).toBe(onion);
+    await store().addFromQR(ana.orvelId, publicKey); // she has gone back to the official relay
+    expect((await getContact(ana.orvelId))?.relayOnion).toBeNull();
     await stored(contactOf(ana, { publicKeyB64: "old" }));
     expect(await store().addFromQR(ana.orvelId, publicKey)).toMatchObject({
       kind: "mitm_detected",

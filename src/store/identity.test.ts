@@ -12,7 +12,7 @@ import {
 } from "vitest";
 import { files } from "@/platform/files";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
-import { HOUR_MS } from "@/utils/durations";
+import { DAY_MS, HOUR_MS } from "@/utils/durations";
 import { toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { type App, published, startProcess } from "../../test/startProcess";
@@ -104,6 +104,24 @@ test("the retry also comes after a restart", async () => {
   await vi.advanceTimersByTimeAsync(HOUR_MS);
   await published(app);
   expect(app.alerts).toEqual([]);
+});
+
+test("neither a clock that is put back nor a relay's word keeps an identity unregistered for long", async () => {
+  fakeTime();
+  refuse(HOUR_MS);
+  await app.identity().generate();
+  await vi.waitFor(() => expect(secureItems()).toContain("reg.cooldown"));
+  vi.setSystemTime(Date.now() - 30 * DAY_MS);
+  refuse(365 * DAY_MS);
+  await app.identity().retryPublish();
+  expect(app.identity().publishRetryAfterMs).toBe(DAY_MS);
+
+  app = await startProcess();
+  await app.identity().hydrate();
+  expect(app.identity().publishError).toBe("rate_limited");
+  vi.setSystemTime(Date.now() + DAY_MS);
+  await app.identity().retryPublish();
+  await published(app);
 });
 
 test.each(["publicKey", "signingPublicKey"])(

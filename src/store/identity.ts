@@ -149,7 +149,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
         await saveFreshProfile(newSlot, defaultName(identity.orvelId));
         releaseIdentity(identity);
       });
-      set({ slotsList: slots, status: "ready" });
+      if (!isDuress()) set({ slotsList: slots, status: "ready" });
       return slot;
     } catch (error) {
       set({ status: "ready", error: messageOf(error) });
@@ -198,7 +198,8 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
       const primary = primarySlotOf(get().slotsList);
       if (slot === primary) throw new Error("Cannot delete primary slot");
       if (slot === get().activeSlotId) await get().switchSlot(primary);
-      set({ slotsList: await unlistSlots([slot]) });
+      const slotsList = await unlistSlots([slot]);
+      if (!isDuress()) set({ slotsList });
       await eraseUnlisted();
     } catch (error) {
       set({ error: messageOf(error) });

@@ -149,6 +149,35 @@ test("a list that can't be written fails the creation, and nothing stays behind"
   expect(app.identity().identity?.publicKeyB64).toBe(identity.publicKeyB64);
 });
 
+test.each([
+  () => app.profiles().createProfile("Work", "#3b82f6"),
+  () => app.identity().createSlot(),
+])("a profile that is ready only when the decoy is open doesn't show there", async (create) => {
+  const { setItem } = app.secureStore;
+  let goOn = () => {};
+  const isWaiting = new Promise<void>((wait) => {
+    vi.spyOn(app.secureStore, "setItem").mockImplementation(async (name, value) => {
+      if (name === "orvel.slotsList") {
+        wait();
+        await new Promise<void>((resolve) => {
+          goOn = resolve;
+        });
+      }
+      await setItem(name, value);
+    });
+  });
+  const creating = create();
+  await isWaiting;
+  app.setDuress(true);
+  await app.identity().hydrate();
+  goOn();
+  await creating;
+  expect(app.identity().slotsList).toEqual(["self"]);
+  app.setDuress(false);
+  await app.identity().hydrate();
+  expect(app.identity().slotsList).toHaveLength(2);
+});
+
 test("a profile leaves nothing when the phone dies before it is listed", async () => {
   const { setItem } = app.secureStore;
   const written: string[] = [];

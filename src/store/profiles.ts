@@ -183,7 +183,7 @@ export const useProfiles = create<ProfilesState>()((set, get) => {
           releaseIdentity(copy);
         },
       );
-      useIdentity.setState({ slotsList: slots });
+      if (!isDuress()) useIdentity.setState({ slotsList: slots });
       releaseIdentity(identity);
 
       const entry = { slotId: slot, orvelId, displayName: name, avatarColor, createdAt };

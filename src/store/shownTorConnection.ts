@@ -3,12 +3,15 @@ import { initialTransport } from "@/net/bridges";
 import { resetTorNetwork } from "@/net/tor";
 import {
   DEFAULT_TOR_SETTINGS,
+  isTorBarred,
   judgeTorChoice,
   type SetTorConnectionResult,
   setTorConnection,
   type TorConnection,
   useTorConnection,
 } from "@/net/torSettings";
+import { useIdentity } from "./identity";
+import { goOffline, goOnlineIfPossible } from "./identity/engineHooks";
 import { usePreferences } from "./preferences";
 import { isDuress } from "./shownData";
 
@@ -31,11 +34,23 @@ export function useShownTorConnection(): TorConnection {
   return { ...connection, mode, custom, transport: initialTransport(mode, null), error: null };
 }
 
+/** What is connected would stay so, in another way than the user wants. It dials until the new one works. */
+function leaveOldWay(): void {
+  const { identity } = useIdentity.getState();
+  goOffline();
+  if (identity) goOnlineIfPossible(identity);
+}
+
 export async function chooseTorConnection(
   mode: unknown,
   customText: string | null,
 ): Promise<SetTorConnectionResult> {
-  if (!isDuress()) return setTorConnection(mode, customText);
+  if (!isDuress()) {
+    const result = await setTorConnection(mode, customText);
+    if (!result.ok || !isTorBarred(useTorConnection.getState())) return result;
+    leaveOldWay();
+    return { ok: false, error: "transport_unavailable" };
+  }
   const { next, result } = judgeTorChoice(useDecoyTor.getState(), mode, customText);
   if (next) {
     useDecoyTor.setState(next);

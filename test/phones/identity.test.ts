@@ -37,6 +37,21 @@ test("a login without an answer is repeated, and a lost connection comes back", 
   expect(await anna.app.connection.online()).toBe(true);
 });
 
+test("whoever wants bridges that don't start isn't left connected without them", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  await anna.isOnline();
+  await anna.app.setFault("tor.startTransports", "fail");
+  await anna.app.chooseTorConnection("obfs4", null);
+  await until(async () => !(await anna.app.client.isConnected()));
+  await pause(1_000); // it would be back by now
+  expect(await anna.app.client.isConnected()).toBe(false);
+  expect(await anna.app.isMailboxAuthed()).toBe(false);
+  await anna.app.setFault("tor.startTransports", null);
+  await anna.app.chooseTorConnection("obfs4", null);
+  await anna.isOnline();
+});
+
 test("identity, profiles, contacts and chats survive a restart, and a kill in mid-write", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna", hasSlowStorage: true });

@@ -21,6 +21,7 @@ test("the decoy shows nothing real, and the way back shows everything", async ()
   await until(() => anna.tray.items.length > 0);
   await anna.app.preferences.set("mutedChats", [ben.orvelId]);
   const before = storedItems(anna)["orvel.preferences.v1"];
+  await anna.app.copySensitiveText("meet me at the bridge");
 
   await anna.app.lock.showDecoy();
   const shown = JSON.stringify([
@@ -31,6 +32,7 @@ test("the decoy shows nothing real, and the way back shows everything", async ()
     await anna.app.profiles.profiles(),
     await anna.app.preferences.mutedChats(),
     (await anna.app.identity.identity())?.orvelId,
+    await anna.app.paste(),
   ]);
   for (const secret of [ben.orvelId, anna.orvelId, "Ben", "Anna", "bridge"]) {
     expect(shown).not.toContain(secret);

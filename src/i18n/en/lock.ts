@@ -71,6 +71,7 @@ export const lock = {
     lockSettings: "Lock Settings",
     pinMismatch: "PINs do not match. Try again.",
     sameAsDecoy: "PIN cannot be the same as decoy PIN.",
+    beginsAsDecoy: "PIN cannot begin with the decoy PIN.",
     screenPrivacy: "SCREEN PRIVACY",
     setPin: "Set PIN",
     titleBar: "App Lock",

@@ -74,6 +74,7 @@ export const lock: Translation<typeof english> = {
     lockSettings: "Ajustes de bloqueo",
     pinMismatch: "Los PIN no coinciden. Inténtalo de nuevo.",
     sameAsDecoy: "El PIN no puede ser igual al PIN señuelo.",
+    beginsAsDecoy: "El PIN no puede empezar por el PIN señuelo.",
     screenPrivacy: "PRIVACIDAD DE PANTALLA",
     setPin: "Crear PIN",
     titleBar: "Bloqueo de la app",

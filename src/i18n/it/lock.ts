@@ -75,6 +75,7 @@ export const lock: Translation<typeof english> = {
     lockSettings: "Impostazioni di blocco",
     pinMismatch: "I PIN non coincidono. Riprova.",
     sameAsDecoy: "Il PIN non può essere uguale al PIN di copertura.",
+    beginsAsDecoy: "Il PIN non può iniziare con il PIN di copertura.",
     screenPrivacy: "PRIVACY DELLO SCHERMO",
     setPin: "Imposta PIN",
     titleBar: "Blocco dell'app",

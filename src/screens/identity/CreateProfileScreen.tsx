@@ -8,7 +8,7 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import type { Identity } from "@/crypto/identity";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -138,6 +138,7 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
   const create = async () => {
     setCreating(true);
     onBegin();
+    const tell = alertAfterWait();
     try {
       const { createProfile, switchProfile } = useProfiles.getState();
       const chosen = name.trim() || shortId(identity).toLowerCase();
@@ -146,7 +147,7 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
       await switchProfile(slotId);
       if (mounted.current) onCreated();
     } catch (error) {
-      themedAlert(translate("common.error"), reasonOf(error));
+      tell(translate("common.error"), reasonOf(error));
       setCreating(false);
     }
   };

@@ -6,7 +6,7 @@ import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import type { ProfileSwitchOverlayProps } from "@/components/profileSwitcher";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait } from "@/components/themedAlert";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { reasonOf } from "@/i18n/reasonOf";
 import { pause } from "@/platform/time/pause";
@@ -34,12 +34,13 @@ export function ProfileSwitchOverlay(props: ProfileSwitchOverlayProps) {
     if (target) return;
     if (profile.slotId === activeSlotId) return onClose();
     setTarget(profile);
+    const tell = alertAfterWait();
     const start = Date.now();
     try {
       await switchProfile(profile.slotId);
     } catch (error) {
       setTarget(null);
-      themedAlert(translate("common.error"), reasonOf(error));
+      tell(translate("common.error"), reasonOf(error));
       return;
     }
     await pause(Math.max(0, MIN_SPLASH_MS - (Date.now() - start)));

@@ -14,6 +14,7 @@ import { primarySlotOf } from "@/db/local";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { type ProfileEntry, useProfiles } from "@/store/profiles";
+import { isDuress } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import { useSeed } from "./switching/looks";
 
@@ -36,7 +37,10 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
     useProfiles.getState().hydrate().then(end, end);
   }, []);
 
-  const fail = (error: unknown) => themedAlert(translate("common.error"), reasonOf(error));
+  /** Also in another profile, but not in the decoy, which may be open by now. */
+  const fail = (error: unknown) => {
+    if (!isDuress()) themedAlert(translate("common.error"), reasonOf(error));
+  };
   const whileBusy = async (slotId: string, work: () => Promise<void>) => {
     setBusySlot(slotId);
     await work().catch(fail);

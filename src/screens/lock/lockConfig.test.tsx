@@ -13,6 +13,7 @@ import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { makePanicLink, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
 import { type Preferences, usePreferences } from "@/store/preferences";
+import { ss } from "@/utils/secureStore";
 import { renderScreen } from "../../../test/renderScreen";
 import { BackupScreen } from "../settings/BackupScreen";
 import { RecoveryPhrase } from "../settings/backup/RecoveryPhrase";
@@ -315,6 +316,17 @@ test("beside an own PIN of four digits no decoy PIN is saved, for it would never
   await press("Save PIN");
   await screen.findByText(/^Your own PIN has 4 digits/);
   expect(await judgePin("654321")).toBe("wrong");
+});
+
+test("everything can be wiped also while the panic settings are unreadable", async () => {
+  await renderScreen(async () => {
+    await setPIN("123456");
+    await usePreferences.getState().set("appLockEnabled", true);
+    await ss.set("orvel.panic.v1", "{");
+    return panic();
+  });
+  await screen.findByRole("button", { name: "Activate panic mode" });
+  expect(isOn("Activate decoy PIN")).toBe("false");
 });
 
 test("the wipe link of another profile can't be copied, and the page says why", async () => {

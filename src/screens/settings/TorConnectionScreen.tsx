@@ -9,7 +9,7 @@ import { Section } from "@/components/Section";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
 import { CONNECTION_MODES, type ConnectionMode } from "@/net/bridges";
-import type { SetTorConnectionResult as Result } from "@/net/torSettings";
+import { isTorBarred, type SetTorConnectionResult as Result } from "@/net/torSettings";
 import { chooseTorConnection, useShownTorConnection } from "@/store/shownTorConnection";
 import { useTheme } from "@/theme";
 import { SettingsPage } from "./SettingsPage";
@@ -103,8 +103,11 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
 function Status() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { transport, progress, error } = useShownTorConnection();
-  const isConnected = progress >= 100;
+  const connection = useShownTorConnection();
+  const { transport, progress, error } = connection;
+  const isBarred = isTorBarred(connection); // though Tor may run on as before
+  const isConnected = progress >= 100 && !isBarred;
+  const state = isBarred ? translate("torConnection.diag.torFailed") : `${progress}%`;
   return (
     <Section t={t} label={translate("torConnection.nowSection")}>
       <View style={styles.status}>
@@ -114,7 +117,7 @@ function Status() {
             {translate(`torConnection.transport.${transport}`)}
           </AppText>
           <AppText t={t} kind="secondary" color={error && !isConnected ? t.danger : t.textDim}>
-            {isConnected ? translate("torConnection.connected") : `${progress}%`}
+            {isConnected ? translate("torConnection.connected") : state}
           </AppText>
         </View>
       </View>

@@ -1,6 +1,6 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { useConnectionDiag } from "@/net/diagnostics";
 import { useTorConnection } from "@/net/torSettings";
 import { setFault } from "@/platform/faults";
@@ -129,6 +129,21 @@ test("bridges chosen in the decoy reach neither Tor nor the real settings, and n
   expect(screen.getByText("Your bridges")).toBeTruthy();
   expect(useTorConnection.getState()).toMatchObject(own);
   expect(await ss.get("orvel.torConnection")).toBeNull();
+});
+
+test("bridges that can't be used are told of, and nothing says that Tor is connected by them", async () => {
+  onTestFinished(() => setFault("tor.startTransports", null));
+  await renderScreen(async () => {
+    setFault("tor", null);
+    setFault("tor.startTransports", "fail");
+    useTorConnection.setState({ mode: "direct", bridgesAvailable: true, progress: 100 });
+    return <TorConnectionScreen onBack={nothing} />;
+  });
+  screen.getByText("Connected to the Tor network");
+  await press("radio", /^obfs4/);
+  await press("button", "Apply");
+  await screen.findByText("The settings could not be applied.");
+  expect(screen.queryByText("Connected to the Tor network")).toBeNull();
 });
 
 test("the settings name the app that wakes this one", async () => {

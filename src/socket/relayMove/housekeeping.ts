@@ -16,6 +16,7 @@ import { relayNow } from "@/net/relayClock";
 import { isOnionUrl } from "@/net/relayFetch";
 import { namedTimers } from "@/platform/time/namedTimers";
 import { isDuress } from "@/store/shownData";
+import { DAY_MS } from "@/utils/durations";
 import { hasMailWaiting, registerAgain } from "../connection/relayEvents";
 import { emptyMailboxes } from "../mailbox/drain";
 import { visitedUntil } from "../mailbox/visitedDays";
@@ -26,6 +27,8 @@ import { emptyAccount, endVisits } from "./emptyAccount";
 /** After a move to another relay: mail still arrives at the one that was left. */
 
 const VISIT_INTERVAL_MS = 5 * 60_000;
+/** For one whose time is over, and that may be gone for good. */
+const MAX_VISIT_INTERVAL_MS = DAY_MS;
 /** How long a relay could repeat the signed deletion elsewhere, and some time on top. */
 const DELETION_ECHO_MS = 120_000;
 /** Relays keep mail for a month. */
@@ -39,6 +42,7 @@ const timers = namedTimers<"visit" | "look home">();
 const runs = perProfile(() => ({
   current: null as Promise<HousekeepingOutcome> | null,
   next: null as Promise<HousekeepingOutcome> | null,
+  visitIntervalMs: VISIT_INTERVAL_MS,
 }));
 
 /**
@@ -77,8 +81,12 @@ async function visitAll(
   const relays = leftRelays(getHomeRelaySetting());
   if (relays.length === 0) return "idle";
   const outcomes = await Promise.all(relays.map((left) => visit(left, identity, checkProfile)));
+  const own = runs();
+  own.visitIntervalMs = outcomes.every((outcome) => outcome === "retire_failed")
+    ? Math.min(2 * own.visitIntervalMs, MAX_VISIT_INTERVAL_MS)
+    : VISIT_INTERVAL_MS;
   if (isConnected() && leftRelays(getHomeRelaySetting()).length > 0) {
-    timers.setDate("visit", Date.now() + VISIT_INTERVAL_MS, () => {
+    timers.setDate("visit", Date.now() + own.visitIntervalMs, () => {
       if (isConnected()) runMigrationHousekeeping(identity).catch(() => {}); // else the next login does
     });
   }

@@ -142,7 +142,8 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       const changed = await get().changeContact(orvelId, (known) => ({
         ...revival(known),
         ...(isSeen && { verified: true }),
-        ...(mailboxRootB64 && { relayOnion }),
+        // A link that names no relay may be from before a move; the other's own phone is up to date.
+        ...((isSeen || mailboxRootB64) && { relayOnion }),
       }));
       return { kind: "already_exists", contact: changed ?? stored };
     }

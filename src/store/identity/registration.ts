@@ -5,7 +5,7 @@ import { runForProfile } from "@/db/profileWork";
 import { isTorAvailable, onTorStatus, torStatus } from "@/net/tor";
 import { runAt } from "@/platform/time/timers";
 import { showAlert, translate } from "@/runtime/services";
-import { MINUTE_MS } from "@/utils/durations";
+import { DAY_MS, MINUTE_MS } from "@/utils/durations";
 import { ss } from "@/utils/secureStore";
 import { isRelayPaused } from "../relayPause";
 import { isDuress } from "../shownData";
@@ -15,6 +15,8 @@ import { type IdentityData, type IdentityState, PUBLISHED } from "./state";
 /** Makes the active identity known to its home relay, and keeps trying where that can help. */
 
 const COOLDOWN_ITEM = "orvel.reg.cooldown.v1";
+/** However long a relay asks to wait. */
+const MAX_COOLDOWN_MS = DAY_MS;
 const TOR_NOT_READY = /no circuit established|bootstrap timed out|E_TOR_NOT_READY|Tor is not on/i;
 const KEY_MISMATCH = /key mismatch/i;
 /** The relay has another key for the identity: trying again can't help. */
@@ -22,12 +24,18 @@ export const isKeyMismatch = (error: string | null): boolean => KEY_MISMATCH.tes
 
 const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
 
+/** One that would last longer comes from a clock that was put back since, and is over. */
+function cooldownLeftMs(until: number): number {
+  const leftMs = until - Date.now();
+  return leftMs > 0 && leftMs <= MAX_COOLDOWN_MS ? leftMs : 0;
+}
+
 /** Null when no cooldown runs. */
 export async function readCooldown(): Promise<number | null> {
   const text = await ss.get(COOLDOWN_ITEM).catch(() => null);
   if (text === null) return null;
   const until = Number(text);
-  if (Number.isFinite(until) && until > Date.now()) return until;
+  if (cooldownLeftMs(until) > 0) return until;
   void forgetCooldown().catch(() => {});
   return null;
 }
@@ -64,7 +72,7 @@ export function createRegistration({
     const show = (change: Partial<IdentityData>) => {
       if (isCurrent(identity, slot)) setState(change);
     };
-    const waitMs = (getState().publishCooldownUntilMs ?? 0) - Date.now();
+    const waitMs = cooldownLeftMs(getState().publishCooldownUntilMs ?? 0);
     if (waitMs > 0) {
       if (silent) return;
       const publishError = "rate_limited";
@@ -88,7 +96,10 @@ export function createRegistration({
       await Promise.allSettled([forgetCooldown(), markPublished(slot)]);
       return;
     }
-    const { error, retryAfterMs = null } = result;
+    const { error } = result;
+    const retryAfterMs = result.retryAfterMs
+      ? Math.min(result.retryAfterMs, MAX_COOLDOWN_MS)
+      : null;
     if (retryAfterMs) await startCooldown(retryAfterMs);
     const isMismatch = isKeyMismatch(error);
     if (silent && !isMismatch) return;

@@ -1,5 +1,6 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { noteDecoyLeft, noteDecoyOpened } from "@/db/decoyData";
+import { clipboard } from "@/platform/clipboard";
 import { notifications } from "@/platform/notifications";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { endCalls, syncAppBadge } from "@/runtime/services";
@@ -42,6 +43,7 @@ export async function showDecoy(): Promise<void> {
   await Promise.allSettled([noting, endCalls()]);
   connectBefore();
   const clearing = withTimeLimit(CLEARING_LIMIT_MS, "", clearTraces).catch(() => {});
+  if (!isDuress()) void clipboard.emptyOwn().catch(() => {}); // it may have to wait until the lock is gone
   if (!isDuress() || !useIdentity.getState().identity) await changeTo(true).catch(() => {});
   await clearing;
   void syncAppBadge().catch(() => {});

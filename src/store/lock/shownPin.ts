@@ -4,6 +4,7 @@ import { isDuress } from "../shownData";
 import { activeDuressHash, type PanicConfig, readUsablePanicConfig } from "./panicConfig";
 import {
   DURESS_PIN_SALT,
+  getStoredPinLength,
   hashPinWithSalt,
   hasStoredPIN,
   setPIN,
@@ -34,6 +35,8 @@ export const hasShownPin = async (): Promise<boolean> => isDuress() || hasStored
 
 export async function setShownPin(pin: string): Promise<void> {
   if (!isDuress()) return setPIN(pin);
+  // The lock would judge its first four digits, as the owner's, and never open with it.
+  if ((await getStoredPinLength()) === 4) throw new Error("the lock takes four digits");
   await changeDecoy(DECOY_PIN, await hashPinWithSalt(pin, DURESS_PIN_SALT));
 }
 

@@ -7,17 +7,24 @@ import { DURESS_PIN_SALT, verifyPinWithSalt } from "@/store/lock/pin";
 import { setShownPin } from "@/store/lock/shownPin";
 import { isDuress } from "@/store/shownData";
 
-/**
- * Stores a new PIN. Gives the text that says why not. The decoy's PIN can't be the user's own as well:
- * it would open nothing but the decoy.
- */
+/** Earlier versions took so many for the decoy, and the lock judges them before the others are typed. */
+const SHORT_PIN_LENGTH = 4;
+
+/** The text that says why this PIN would open nothing but the decoy. */
+async function clashWithDecoy(pin: string, decoyHash: string): Promise<string | null> {
+  const isDecoys = (digits: string) => verifyPinWithSalt(digits, DURESS_PIN_SALT, decoyHash);
+  if (await isDecoys(pin)) return "lockConfig.sameAsDecoy";
+  return (await isDecoys(pin.slice(0, SHORT_PIN_LENGTH))) ? "lockConfig.beginsAsDecoy" : null;
+}
+
+/** Stores a new PIN. Gives the text that says why not. */
 export async function choosePin(pin: string): Promise<string | null> {
   if (!isDuress()) {
     try {
       const config = await readUsablePanicConfig();
-      const { pinHash } = config;
-      if (pinHash && (await verifyPinWithSalt(pin, DURESS_PIN_SALT, pinHash))) {
-        if (activeDuressHash(config)) return "lockConfig.sameAsDecoy";
+      const clash = config.pinHash ? await clashWithDecoy(pin, config.pinHash) : null;
+      if (clash) {
+        if (activeDuressHash(config)) return clash;
         // It is switched off, and must not come back with these digits.
         await updatePanicConfig({ pinHash: undefined, pinLength: undefined });
       }

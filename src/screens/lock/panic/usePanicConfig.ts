@@ -9,6 +9,7 @@ import {
   type PanicConfig,
   panicLinkOf,
   readPanicConfig,
+  readUsablePanicConfig,
   updatePanicConfig,
 } from "@/store/lock/panicConfig";
 import { fromB64, utf8 } from "@/utils/encoding";
@@ -17,7 +18,7 @@ import { fromB64, utf8 } from "@/utils/encoding";
 export function usePanicConfig() {
   const [config, setConfig] = useState<PanicConfig | null>(null);
   const load = useCallback(async () => {
-    setConfig(await readAgain(readPanicConfig));
+    setConfig(await readAgain(readUsablePanicConfig));
   }, []);
   const change = async (changes: Partial<PanicConfig>) => {
     setConfig((before) => before && { ...before, ...changes });
