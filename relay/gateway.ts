@@ -59,7 +59,8 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
     return { host: "localhost", port: app.devServerPort, path: url, headers, isRelay: false };
   }
 
-  const server = createServer({ requestTimeout: 0 }, (incoming, response) => {
+  // Idle connections are closed by the app alone: one that was busy meanwhile would still write into them.
+  const server = createServer({ requestTimeout: 0, keepAliveTimeout: 0 }, (incoming, response) => {
     const target = targetOf(incoming);
     const isAllowed = isForThisComputer(incoming) && (!target?.isRelay || isFromApp(incoming));
     if (!isAllowed)
