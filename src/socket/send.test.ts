@@ -417,14 +417,16 @@ describe("the form and the way of an envelope", () => {
       put.push(envelope);
       return { ok: true };
     };
+    const mailbox = () => getContactCurrentMailboxId(ben.orvelId, Date.now());
+    const before = await mailbox(); // a day may end meanwhile
     await send("heard", { wakeHint: "call" }, ben);
-    const to = await getContactCurrentMailboxId(ben.orvelId, Date.now());
+    const mailboxes = [before, await mailbox()];
     expect(put).toMatchObject([
       { id: "early" },
       { id: "unheard" },
       { id: "heard", wakeHint: "call" },
     ]);
-    expect(new Set(put.map((envelope) => envelope.to))).toEqual(new Set([to]));
+    expect(mailboxes).toEqual(expect.arrayContaining(put.map((envelope) => envelope.to)));
     expect(socket.sent.filter(({ payload }) => payload.to === ben.orvelId)).toEqual([]);
   });
 });

@@ -98,7 +98,7 @@ export async function showIncomingNotifications(
     if (getActiveChatNotificationId() === chatId) await dismissNotificationsForChat(chatId);
     await dismissNotificationsOfGone(); // deleted since it was stored
   };
-  later(SHOWN_LATE_MS, () => void dismissOutdated());
+  later(SHOWN_LATE_MS, () => void dismissOutdated().catch(() => {}));
   await dismissOutdated();
 }
 

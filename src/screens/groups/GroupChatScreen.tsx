@@ -57,7 +57,10 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const showNewest = () => list.current?.showNewest();
   useOpenChat(groupId);
   useEffect(() => {
-    void usePollsStore.getState().hydrate();
+    void usePollsStore
+      .getState()
+      .hydrate()
+      .catch(() => {}); // another profile, or the next visit reads them
   }, []);
   const draw = useCallback(
     (bubble: BubbleProps) => (
