@@ -179,7 +179,9 @@ it.each([
     const { orvelId } = removed().identity;
     change({ members: group.members.filter((id) => id !== orvelId) });
     await tellList("list");
+    setLoggedIn(false); // it leaves by itself as soon as it can
     await receive(own);
+    setLoggedIn(true);
     await flushOutbox(identity);
     const got = ({ identity, waiting }: Person) =>
       waiting.some(({ id }) => id === groupMessageId("waiting", identity.orvelId));
