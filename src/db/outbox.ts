@@ -148,26 +148,6 @@ export const isJobWaiting = ({
     return row !== null;
   });
 
-/**
- * How a text to a group ends here whose recipient wouldn't see it: one of the two has been removed since it
- * was written. Null for all others.
- */
-export const endWithoutReader = ({
-  jobId,
-}: Pick<OutboxJob, "jobId">): Promise<"sent" | "failed" | null> =>
-  withDb(async (db) => {
-    const row = await db.first<{ removed: number | null }>(
-      `SELECT removed FROM outbox
-       JOIN messages ON messages.id = bubble_id AND chat_id = group_id
-       JOIN groups ON groups.id = group_id
-       WHERE job_id = ? AND (removed = 1 OR NOT EXISTS (SELECT 1 FROM group_members
-         WHERE group_members.group_id = groups.id AND orvel_id = recipient_orvel_id))`,
-      [jobId],
-    );
-    // To all others it still goes; but nobody reads what the user writes from outside.
-    return row && (row.removed ? "failed" : "sent");
-  });
-
 /** With its bubble: `saveMessage`. */
 export const enqueueOutboxJob = (job: NewJob): Promise<void> =>
   withDb((db) => writeOutboxJob(db, job));

@@ -21,7 +21,7 @@ import {
 } from "../../../test/people";
 import { flushOutbox, sendInterrupted } from "../outbox";
 import { setLoggedIn } from "../relaySocket";
-import { type GroupContent, groupMessageId, groupPayload } from "./payload";
+import { type GroupContent, groupPayload } from "./payload";
 import { noteAnswer, repeatToMember, sendGroupMessage } from "./send";
 
 let own: Person;
@@ -160,33 +160,6 @@ it.each([0, 70])(
     await tellList("list 3");
     expect(await receive(own, own.waiting.splice(0).reverse())).toEqual(["persisted", "persisted"]);
     expect(await texts()).toHaveLength(3);
-  },
-);
-
-it.each([
-  ["a member", () => member, [true, false], "sent"],
-  ["its writer", () => own, [false, false], "failed"],
-])(
-  "a text that still waits goes to nobody who wouldn't read it once %s was removed",
-  async (...row) => {
-    const [, removed, expected, deliveryStatus] = row;
-    await use(own);
-    setLoggedIn(false);
-    const { identity } = own;
-    const text = { identity, groupId: group.id, plaintext: "about her", bubbleId: "waiting" };
-    await sendGroupMessage(text);
-    setLoggedIn(true);
-    const { orvelId } = removed().identity;
-    change({ members: group.members.filter((id) => id !== orvelId) });
-    await tellList("list");
-    setLoggedIn(false); // it leaves by itself as soon as it can
-    await receive(own);
-    setLoggedIn(true);
-    await flushOutbox(identity);
-    const got = ({ identity, waiting }: Person) =>
-      waiting.some(({ id }) => id === groupMessageId("waiting", identity.orvelId));
-    expect([owner, member].map(got)).toEqual(expected);
-    expect(await db.getMessage("waiting")).toMatchObject({ deliveryStatus });
   },
 );
 

@@ -3,7 +3,6 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
   DECRYPTION_ERROR,
-  endWithoutReader,
   enqueueOutboxJob,
   guardProfile,
   hurryFailingJobs,
@@ -290,11 +289,6 @@ async function runPass(
     const message = await messageOfJob(job);
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
-    const end = job.kind === "group" ? await endWithoutReader(job) : null;
-    if (end) {
-      await endJob(job, end);
-      continue;
-    }
     const own = awaited.get(job.jobId);
     if (await isForBlocked(message)) {
       await endJob(job, "failed");
