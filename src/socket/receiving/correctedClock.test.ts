@@ -18,6 +18,7 @@ import {
 import { parseReceivedEnvelope } from "./envelope";
 
 const DAY_MS = 86_400_000;
+const HOUR_MS = 3_600_000;
 
 /** What waits for that person, as a relay hands it over that got it at this time. */
 function deliveredAt(own: Person, sentAt: number): WireEnvelope {
@@ -58,15 +59,19 @@ test.each([
   },
 );
 
-test("a relay that tells its time while mail is being read: the gap begins at the text before it", async () => {
+/** The user's phone is an hour behind the real time, and doesn't know it yet. */
+async function friendsOfSlowClock() {
   startFakeRelay();
   const own = await newPerson();
   const peer = await newPerson();
   await introduce(own, peer);
   await introduce(peer, own);
   learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
-  const HOUR_MS = 3_600_000;
-  const real = Date.now() + HOUR_MS; // this phone is an hour behind, and doesn't know it yet
+  return { own, peer, real: Date.now() + HOUR_MS };
+}
+
+test("a relay that tells its time while mail is being read: the gap begins at the text before it", async () => {
+  const { own, peer, real } = await friendsOfSlowClock();
   const at = async (text: string, sentAt: number, after?: string) => {
     await sendPayload(peer, own, { type: "direct_msg", text, after }, text);
     return deliveredAt(own, sentAt);
@@ -80,14 +85,7 @@ test("a relay that tells its time while mail is being read: the gap begins at th
 });
 
 test("a relay that tells its time between two updates of a profile: the later one counts", async () => {
-  startFakeRelay();
-  const own = await newPerson();
-  const peer = await newPerson();
-  await introduce(own, peer);
-  await introduce(peer, own);
-  learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
-  const HOUR_MS = 3_600_000;
-  const real = Date.now() + HOUR_MS; // this phone is an hour behind, and doesn't know it yet
+  const { own, peer, real } = await friendsOfSlowClock();
   const tell = async (senderName: string, sentAt: number) => {
     await sendPayload(peer, own, { type: "profile_update", senderName }, senderName);
     await receive(own, [deliveredAt(own, sentAt)]);
