@@ -1,12 +1,12 @@
 import { nacl } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
+import { deleteAllSessions } from "@/db/local";
 import {
   buildOutgoingEnvelope,
   deliverEnvelope,
   type OutgoingEnvelope,
 } from "@/socket/sending/routes";
-import { encryptInSession } from "@/socket/sending/transmit";
-import { endSessions } from "@/socket/sessions";
+import { getOrCreateSession, saveSessionState, withSessionLock } from "@/socket/sessions";
 import { findPeer } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { fromB64, toB64 } from "@/utils/encoding";
@@ -21,21 +21,19 @@ export async function flood(
   const contact = await findPeer(orvelId);
   if (!identity || !contact) throw new Error(`no identity, or no contact ${orvelId}`);
   const { publicKeyB64 } = contact;
+  const peer = [orvelId, fromB64(publicKeyB64), identity] as const;
   const envelopes: OutgoingEnvelope[] = [];
-  const encrypt = (some: readonly object[]) =>
-    encryptInSession(orvelId, publicKeyB64, identity, async (session) => {
-      const key = fromB64(publicKeyB64);
-      for (const payload of some) {
-        const text = JSON.stringify(payload);
-        envelopes.push(await buildOutgoingEnvelope(text, orvelId, key, identity, session, true));
-      }
-      return envelopes.at(-1) as OutgoingEnvelope;
-    });
-  if (!inNewSessions) await encrypt(payloads);
-  for (const payload of inNewSessions ? payloads : []) {
-    await endSessions(orvelId);
-    await encrypt([payload]);
-  }
+  // Nothing else of hers is written in these sessions: read first, it would use them up.
+  await withSessionLock(orvelId, async (lock) => {
+    for (const payload of payloads) {
+      if (inNewSessions) await deleteAllSessions(orvelId);
+      const session = await getOrCreateSession(orvelId, publicKeyB64, identity, lock);
+      const envelope = await buildOutgoingEnvelope(JSON.stringify(payload), ...peer, session, true);
+      await saveSessionState(orvelId, envelope.newState);
+      envelopes.push(envelope);
+    }
+    if (inNewSessions) await deleteAllSessions(orvelId);
+  });
   const ids = envelopes.map(() => randomUuid());
   await Promise.all(envelopes.map((one, i) => deliverEnvelope(orvelId, one, ids[i] ?? "")));
   return ids;

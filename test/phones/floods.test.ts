@@ -70,13 +70,9 @@ test("nor for sessions that are opened one after another, and what came in them 
   await until(async () => (await ben.app.texts(groupId)).length > 1);
   await ben.app.write(eve.orvelId, "stop it");
   expect(acknowledged(relays, ids)).toBeLessThan(30);
-  const fromEve = async () =>
-    (await ben.app.texts(eve.orvelId)).filter((text) => written.includes(text));
-  // One may have crossed with what Ben has written. Her app keeps nothing that it could send again.
-  await passUntil(relays, async () => (await fromEve()).length >= written.length - 1);
-  await until(() => acknowledged(relays, ids) === ids.length);
-  const arrived = await fromEve();
-  expect(arrived).toEqual(written.filter((text) => arrived.includes(text)));
+  await passUntil(relays, () => acknowledged(relays, ids) === ids.length);
+  const fromEve = (await ben.app.texts(eve.orvelId)).filter((text) => written.includes(text));
+  expect(fromEve).toEqual(written);
 });
 
 test("a stranger's random bytes are dropped one at a time, and a stranger's words are read", async () => {
