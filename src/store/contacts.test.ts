@@ -195,6 +195,7 @@ describe("adding by QR code", () => {
     await store().addFromQR(ana.orvelId, publicKey, null, { onion }, root);
     expect((await getContact(ana.orvelId))?.relayOnion).toBe(onion);
     expect(await getContactMailboxRoot(ana.orvelId)).toEqual(new Uint8Array(32).fill(8));
+    network.selfHosted.spoil("GET /identity/:id", { status: 200, answer: ana.identity() });
     await store().addFromLink({
       ...{ orvelId: ana.orvelId, publicKeyB64: publicKey },
       ...{ relay: null, mailboxRootB64: null }, // it may be an old one
@@ -213,6 +214,23 @@ describe("adding by QR code", () => {
       "Invalid contact: the Orvel ID does not match its key.",
     );
   });
+});
+
+test("who is back on the official relay is found there again by a link, or by the Orvel ID", async () => {
+  const { onion: relayOnion } = network.selfHosted;
+  const { publicKey: publicKeyB64 } = ana.identity();
+  const link = { orvelId: ana.orvelId, publicKeyB64, relay: null, mailboxRootB64: null };
+  const relayAfter = async (add: () => Promise<unknown>) => {
+    await add();
+    return (await getContact(ana.orvelId))?.relayOnion;
+  };
+  for (const add of [() => store().addFromLink(link), () => store().addByOrvelId(ana.orvelId)]) {
+    await stored(contactOf(ana, { relayOnion }));
+    // Both know her: she has just moved there.
+    network.selfHosted.spoil("GET /identity/:id", { status: 200, answer: ana.identity() });
+    expect(await relayAfter(add)).toBe(relayOnion);
+    expect(await relayAfter(add)).toBeNull();
+  }
 });
 
 test("a changed key blocks a zero-trust contact until it is confirmed", async () => {

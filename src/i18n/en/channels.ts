@@ -130,6 +130,8 @@ export const channels = {
     leaveChannel: "Leave channel",
     leaveTitle: "Leave channel",
     leaveDesc: "You will stop receiving posts and your keys will be deleted.",
+    leaveOwnDesc:
+      "To delete it for everyone, go back to that relay first. If you leave it now, nobody can delete it any more.",
     leaveConfirm: "Leave",
     detailsSection: "Details",
     typeLabel: "Channel type",

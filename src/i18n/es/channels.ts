@@ -133,6 +133,8 @@ export const channels: Translation<typeof english> = {
     leaveChannel: "Salir del canal",
     leaveTitle: "Salir del canal",
     leaveDesc: "Dejarás de recibir publicaciones y tus claves se eliminarán.",
+    leaveOwnDesc:
+      "Para eliminarlo para todos, vuelve antes a ese relay. Si sales ahora, ya nadie podrá eliminarlo.",
     leaveConfirm: "Salir",
     detailsSection: "Detalles",
     typeLabel: "Tipo de canal",

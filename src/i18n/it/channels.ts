@@ -137,6 +137,8 @@ export const channels: Translation<typeof english> = {
     leaveChannel: "Lascia il canale",
     leaveTitle: "Lascia il canale",
     leaveDesc: "Non riceverai più i post e le tue chiavi verranno eliminate.",
+    leaveOwnDesc:
+      "Per eliminarlo per tutti, torna prima a quel relay. Se lo lasci ora, nessuno potrà più eliminarlo.",
     leaveConfirm: "Lascia",
     detailsSection: "Dettagli",
     typeLabel: "Tipo di canale",

@@ -8,14 +8,15 @@ import { Row } from "@/components/Row";
 import { PageSections, Section } from "@/components/Section";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { Toggle } from "@/components/Toggle";
-import { themedAlert } from "@/components/themedAlert";
+import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { setChannelMuted } from "@/notifications/push";
 import { copySensitiveText } from "@/platform/clipboard/copying";
 import { type SubscribedChannel, useChannels } from "@/store/channels";
-import { deleteChannelForAll, leaveChannel } from "@/store/channels/ownership";
+import { deleteChannelForAll, dropChannel, leaveChannel } from "@/store/channels/ownership";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
-import { orTell } from "./alerts";
+import { messageOf } from "@/utils/messageOf";
+import { channelReasonOf, orTell } from "./alerts";
 import { EditSection } from "./info/EditSection";
 import { InfoHeader } from "./info/InfoHeader";
 import { JoinRequestsSection } from "./info/JoinRequestsSection";
@@ -151,19 +152,41 @@ function DangerSection({ channelId, signingKey, onGone }: DangerSectionProps) {
   const { t: translate } = useTranslation();
   const words = signingKey ? "delete" : "leave";
   const [isGoing, setGoing] = useState(false);
-  const go = async () => {
+  /** `work` gives whether the channel has gone. */
+  const go = async (work: () => Promise<boolean>) => {
     setGoing(true);
     await orTell("common.error", async () => {
-      if (signingKey) await deleteChannelForAll(channelId, signingKey);
-      else if (!(await leaveChannel(channelId))) return; // the owner, whose key is there after all
-      onGone();
+      if (await work()) onGone();
     });
     setGoing(false);
   };
+  const drop = () => go(() => dropChannel(channelId).then(() => true));
+  const deleteForAll = async (secret: Uint8Array) => {
+    const alert = alertAfterWait();
+    try {
+      await deleteChannelForAll(channelId, secret);
+      return true;
+    } catch (error) {
+      if (messageOf(error) !== "not_found") throw error;
+      // The owner has moved to another relay: nothing else would ever take it off the list.
+      const text = `${channelReasonOf(error)}\n\n${translate("channelInfo.leaveOwnDesc")}`;
+      alert(translate("common.error"), text, [
+        { text: translate("common.cancel"), style: "cancel" },
+        {
+          text: translate("channelInfo.leaveConfirm"),
+          style: "destructive",
+          onPress: () => void drop(),
+        },
+      ]);
+      return false;
+    }
+  };
+  // An owner whose key wasn't there yet doesn't leave.
+  const start = () => go(() => (signingKey ? deleteForAll(signingKey) : leaveChannel(channelId)));
   const ask = () =>
     themedAlert(translate(WORDS[words].title), translate(WORDS[words].text), [
       { text: translate("common.cancel"), style: "cancel" },
-      { text: translate(WORDS[words].confirm), style: "destructive", onPress: () => void go() },
+      { text: translate(WORDS[words].confirm), style: "destructive", onPress: () => void start() },
     ]);
   return (
     <Section t={t} label={translate("channelInfo.dangerZone")}>

@@ -195,3 +195,22 @@ test("an owner manages the channel, a member can only leave it", async () => {
   await waitFor(() => expect(onBack).toHaveBeenCalled());
   screen.getByText(/^Channel not found/);
 });
+
+test("an owner whose relay doesn't know the channel can leave it", async () => {
+  onBack.mockClear();
+  await renderScreen(async (identity) => {
+    const channelId = await openChannel(identity, true);
+    serveChannels({}).acknowledge = () => ({ ok: false, error: "not_found" });
+    return <ChannelInfoScreen channelId={channelId} onBack={onBack} />;
+  });
+  fireEvent.click(await screen.findByText("Delete channel"));
+  fireEvent.click(await screen.findByRole("button", { name: "Delete forever" }));
+  await screen.findByText(/live on another relay.*nobody can delete it any more/s);
+  expect(onBack).not.toHaveBeenCalled();
+  await waitFor(() => {
+    const leave = screen.queryByRole("button", { name: "Leave" });
+    if (leave) fireEvent.click(leave); // a tap right after the alert before it may not count
+    expect(onBack).toHaveBeenCalled();
+  });
+  screen.getByText(/^Channel not found/);
+});

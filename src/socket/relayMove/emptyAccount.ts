@@ -19,6 +19,8 @@ const EVENTS = [
 /** After a pause of this length nothing more comes. */
 const QUIET_MS = 5_000;
 const VISIT_LIMIT_MS = 180_000;
+/** A relay that is gone for good would be dialled all that time, at every visit. */
+const LOGIN_LIMIT_MS = 45_000;
 
 /** End the visits that are under way. */
 const endings = new Set<() => void>();
@@ -65,7 +67,7 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
         waitForMore();
       };
 
-    timers.setLimit("limit", VISIT_LIMIT_MS, giveUp);
+    timers.setLimit("limit", LOGIN_LIMIT_MS, giveUp);
     socket.on("disconnect", giveUp);
     socket.on("auth:challenge", (challenge) => {
       try {
@@ -75,6 +77,7 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
       }
     });
     socket.on("auth:ok", () => {
+      if (!isIn) timers.setLimit("limit", VISIT_LIMIT_MS, giveUp);
       isIn = true;
       waitForMore();
     });

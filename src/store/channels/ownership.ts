@@ -52,10 +52,15 @@ export async function deleteChannelForAll(channelId: string, secret: Uint8Array)
   await endChannel(useChannels, channelId, "deleted");
 }
 
-/** Never with the key of a channel of one's own: nobody could change or end it any more. */
-export async function leaveChannel(channelId: string): Promise<boolean> {
-  if (await getChannelSigningKey(channelId)) return false;
+/** Of one's own, nobody could change or end it any more: only where the relay doesn't know it. */
+export async function dropChannel(channelId: string): Promise<void> {
   await cancelPosts(channelId);
   await useChannels.getState().removeChannel(channelId);
+}
+
+/** Never with the key of a channel of one's own. */
+export async function leaveChannel(channelId: string): Promise<boolean> {
+  if (await getChannelSigningKey(channelId)) return false;
+  await dropChannel(channelId);
   return true;
 }

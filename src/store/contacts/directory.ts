@@ -7,6 +7,7 @@ import {
 } from "@/api/identityDirectory";
 import { getHomeRelay, officialRelayBaseUrl, relayFor } from "@/net/homeRelay";
 import { canonicalRelay, OFFICIAL_RELAY, type RelayRef, sameRelay } from "@/net/relay";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import { translate } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { WordedError } from "@/utils/wordedError";
@@ -25,6 +26,25 @@ function askRelay(relay: RelayRef | null, orvelId: string): Promise<IdentityReco
 export const lookupContact = (
   contact: Pick<Contact, "orvelId" | "relayOnion">,
 ): Promise<IdentityRecord> => askRelay(relayFor(contact), contact.orvelId);
+
+/** For a relay that is gone for good. */
+const FORMER_RELAY_LIMIT_MS = 10_000;
+
+/**
+ * Whether somebody known on another relay has gone back to the official one. For some days after a move
+ * both know them: then the other one counts.
+ */
+export async function isBackOnOfficial(contact: Contact): Promise<boolean> {
+  const isKnown = (relay: RelayRef | null) =>
+    askRelay(relay, contact.orvelId).then(
+      ({ publicKey }) => publicKey === contact.publicKeyB64,
+      () => false,
+    );
+  const former = relayFor(contact);
+  if (!former || !(await isKnown(null))) return false;
+  const isThere = withTimeLimit(FORMER_RELAY_LIMIT_MS, "", () => isKnown(former));
+  return !(await isThere.catch(() => false));
+}
 
 const isUnknownThere = (error: unknown): boolean =>
   error instanceof ApiError && error.status === 404;

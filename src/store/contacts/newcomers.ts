@@ -12,7 +12,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { WordedError } from "@/utils/wordedError";
 import { isDuress } from "../shownData";
-import { lookupContact, lookupNewcomer } from "./directory";
+import { isBackOnOfficial, lookupContact, lookupNewcomer } from "./directory";
 import { type ActionsCreator, isRemovedAndBlocked } from "./state";
 
 export type AddFromQrResult =
@@ -61,10 +61,22 @@ function refuseToAdd(orvelId: string): void {
   if (isDuress()) throw new WordedError(translate("addContact.notInThisMode"));
 }
 
+/**
+ * The relay that a contact has left for the official one, if any. Asked where somebody is added once more by
+ * what names no relay: that may also be from before a move.
+ */
+async function relayLeftBy(contact: Contact | null): Promise<string | null> {
+  const checkProfile = guardProfile();
+  const isBack = contact !== null && (await isBackOnOfficial(contact));
+  checkProfile();
+  return (isBack && contact?.relayOnion) || null;
+}
+
 /** What it changes of a contact that the user adds it once more. */
-function revival(contact: Contact): Partial<Contact> {
-  if (isRemovedAndBlocked(contact)) return { blocked: false, hidden: false };
-  return contact.pending ? { pending: false, hidden: false } : {};
+function revival(contact: Contact, leftRelay: string | null): Partial<Contact> {
+  const address = leftRelay && contact.relayOnion === leftRelay ? { relayOnion: null } : {};
+  if (isRemovedAndBlocked(contact)) return { ...address, blocked: false, hidden: false };
+  return contact.pending ? { ...address, pending: false, hidden: false } : address;
 }
 
 /** Relay time is known that well, and the peer may say more at once. */
@@ -139,11 +151,12 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
     // First: on another relay, who has no such root can't be written to.
     if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64);
     if (stored) {
+      const isUpToDate = isSeen || Boolean(mailboxRootB64); // the other's own phone is
+      const leftRelay = isUpToDate ? null : await relayLeftBy(stored);
       const changed = await get().changeContact(orvelId, (known) => ({
-        ...revival(known),
+        ...revival(known, leftRelay),
         ...(isSeen && { verified: true }),
-        // A link that names no relay may be from before a move; the other's own phone is up to date.
-        ...((isSeen || mailboxRootB64) && { relayOnion }),
+        ...(isUpToDate && { relayOnion }),
       }));
       return { kind: "already_exists", contact: changed ?? stored };
     }
@@ -163,7 +176,10 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       set({ error: null });
       const orvelId = normalizeOrvelId(typedId);
       refuseToAdd(orvelId);
-      const takeKnown = () => get().changeContact(orvelId, pending ? () => ({}) : revival);
+      const isAskedFor = !pending && !hidden && !given;
+      const leftRelay = isAskedFor ? await relayLeftBy(await getContact(orvelId)) : null;
+      const takeKnown = () =>
+        get().changeContact(orvelId, (known) => (pending ? {} : revival(known, leftRelay)));
       const known = await takeKnown();
       if (known) return known;
 

@@ -5,15 +5,17 @@ import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { mediaDirectory } from "@/utils/mediaPaths";
 import { makeUser } from "../../../../test/fakeChannel";
-import { postText } from "./posting";
+import { postText, sendLostAgain } from "./posting";
 
 const upload = vi.hoisted(() => ({ during: () => {} }));
+const kept = vi.hoisted(() => new Map([["blob:old:key:nonce", "picture.jpg"]]));
 vi.mock("@/crypto/media", async (original) => ({
   ...(await original<typeof import("@/crypto/media")>()),
   encryptAndUploadMedia: async () => {
     upload.during();
     return "blob:a:key:nonce";
   },
+  resolveMedia: async (uri: string) => kept.get(uri) ?? null,
 }));
 
 test("a picture whose upload outlasts the profile isn't posted from another one", async () => {
@@ -40,4 +42,17 @@ test("what was uploaded for a post that is refused doesn't stay on the phone", a
     expect(await postText("channel", "draft", "", image)).toBe(answer.ok);
     await vi.waitFor(async () => expect((await files.info(kept)).exists).toBe(answer.ok));
   }
+});
+
+test("a lost post goes with a new upload, and not at all when nobody has its picture any more", async () => {
+  const identity = await makeUser();
+  const sendAgain = vi.fn(async () => ({ ok: true }) as const);
+  useIdentity.setState({ identity });
+  useChannels.setState({ sendAgain });
+  const post = { id: "id", from: identity.orvelId, body: "", senderName: null, ts: 1, seqNum: 0 };
+  const media = { kind: "image", uri: "blob:old:key:nonce", w: 4, h: 3 } as const;
+  await sendLostAgain("channel", { ...post, media });
+  await sendLostAgain("channel", { ...post, media: { ...media, uri: "blob:gone:key:nonce" } });
+  const sent = { ...post, media: { ...media, uri: "blob:a:key:nonce" } };
+  expect(sendAgain.mock.calls).toEqual([["channel", sent, identity]]);
 });

@@ -1,6 +1,12 @@
-import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
+import {
+  deletePersistedMedia,
+  encryptAndUploadMedia,
+  parseBlobUri,
+  resolveMedia,
+} from "@/crypto/media";
 import { sha256 } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
+import { guardProfile } from "@/db/local";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import type { StagedPicture } from "@/screens/media/stagePicture";
@@ -17,37 +23,55 @@ import type { VoiceNote } from "./useVoiceNotes";
 const MAX_GIF_BYTES = 10 << 20;
 const removeQuietly = (file: string): Promise<void> => files.remove(file).catch(() => {});
 
-/**
- * Says what went wrong. True: the post stands in the channel. With the same `draftId` it never
- * appears there twice, though its media are uploaded anew for each try.
- */
-async function send(
-  channelId: string,
-  draftId: string,
-  text: string,
-  upload?: () => Promise<ChannelPostMedia>,
+type Upload = () => Promise<ChannelPostMedia>;
+
+/** Says what went wrong. True: the post stands in the channel. */
+async function uploadAndPost(
+  upload: Upload | undefined,
+  post: (media?: ChannelPostMedia) => Promise<unknown>,
 ): Promise<boolean> {
-  const { identity, displayName } = useIdentity.getState();
-  if (!identity) return false;
   let media: ChannelPostMedia | undefined;
-  const post = ifStillShown(() => {
-    const { sendPost } = useChannels.getState();
-    return sendPost(channelId, text, identity, displayName, media, draftId);
-  });
+  const postNow = ifStillShown(() => post(media));
   const isPosted = await orTell("channels.postFailed", async () => {
     media = await upload?.();
-    return post();
+    return postNow();
   });
   if (media && !isPosted) void deletePersistedMedia(media.uri); // the next try uploads it anew
   return isPosted;
 }
 
-/** Says what went wrong, if anything does. */
+/** With the same `draftId` it never appears twice, though its media are uploaded anew for each try. */
+async function send(
+  channelId: string,
+  draftId: string,
+  text: string,
+  upload?: Upload,
+): Promise<boolean> {
+  const { identity, displayName } = useIdentity.getState();
+  if (!identity) return false;
+  return uploadAndPost(upload, (media) => {
+    const { sendPost } = useChannels.getState();
+    return sendPost(channelId, text, identity, displayName, media, draftId);
+  });
+}
+
+async function uploadAgain(media: ChannelPostMedia): Promise<ChannelPostMedia> {
+  const checkProfile = guardProfile(); // the next one may have another relay
+  const file = await resolveMedia(media.uri);
+  checkProfile();
+  if (!file) throw new Error("media_missing");
+  return { ...media, uri: await encryptAndUploadMedia(file) };
+}
+
+/** What has lost a post may have lost its picture as well. */
 export async function sendLostAgain(channelId: string, post: FeedPost): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) return;
-  const { sendAgain } = useChannels.getState();
-  await orTell("channels.postFailed", () => sendAgain(channelId, post, identity));
+  const { media } = post;
+  const upload = media && parseBlobUri(media.uri) ? () => uploadAgain(media) : undefined;
+  await uploadAndPost(upload, (uploaded) =>
+    useChannels.getState().sendAgain(channelId, { ...post, media: uploaded ?? media }, identity),
+  );
 }
 
 /** `draftId` is for all tries of one draft. Once it was changed, it is another post. */
