@@ -3,8 +3,10 @@ import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { DeliveryStatus, Message, MessageAttachment } from "@/types/message";
 import type { NewJob } from "@/types/queue";
 import { mediaFileName } from "@/utils/mediaPaths";
+import { ss } from "@/utils/secureStore";
+import { dbEncKeySlot } from "@/utils/slots";
 import { inTransaction } from "./connection/transaction";
-import { withDb } from "./core";
+import { getDbKey, withDb, withSlotDb } from "./core";
 import { encryptBody } from "./fieldEnvelope";
 import { IS_CLEARED } from "./messages/clearedChats";
 import { wipeMediaFiles } from "./messages/deletion";
@@ -16,6 +18,7 @@ import {
   noteLeftMedia,
   noteMediaUses,
   noteStoredMedia,
+  prepareMediaUses,
 } from "./messages/mediaUses";
 import { mediaOfProfile, shownByOtherProfiles } from "./messages/otherProfiles";
 import { type PlaceInChat, timeInChat } from "./messages/placeInChat";
@@ -212,16 +215,24 @@ export const updateMessageMediaUri = (id: string, uri: string): Promise<void> =>
     () => [uri],
   );
 
+/** An older version may have opened it last, and noted less. */
+async function bringMediaUsesUpToDate(slot: string): Promise<void> {
+  if (!(await ss.get(dbEncKeySlot(slot)))) return; // or it would get a new database
+  await withSlotDb(slot, async (db) => prepareMediaUses(db, await getDbKey(slot)));
+}
+
 /**
  * For a profile that is about to be deleted: the active one deletes its files, when nobody can look
  * at its messages any more.
  */
-export const takeOverMedia = (slot: string): Promise<string[]> =>
-  withDb(async (db) => {
+export async function takeOverMedia(slot: string): Promise<string[]> {
+  await bringMediaUsesUpToDate(slot).catch(() => {});
+  return withDb(async (db) => {
     const names = await mediaOfProfile(slot);
     await noteLeftMedia(db, names, Date.now());
     return names;
   });
+}
 
 /** Once that profile is gone: what no other one shows goes with the next expired messages. */
 export const releaseMedia = (names: readonly string[]): Promise<void> =>

@@ -28,7 +28,7 @@ import { deleteIdItems, deleteSlotItems, slotsWithDatabase } from "./wipe/slotDe
 import { runAll, runTwice, succeeds } from "./wipe/steps";
 
 export { listOlderItems } from "./wipe/olderItems";
-export { deleteIdentitySlot } from "./wipe/slotDeletion";
+export { deleteIdentitySlot, slotsWithDatabase } from "./wipe/slotDeletion";
 
 /** Of things that may hang while everything else is to go. */
 const LIMIT_MS = 3_000;

@@ -85,7 +85,7 @@ const some = async <T>(items: readonly T[], test: (item: T) => Promise<boolean>)
   (await filter(items, test)).length > 0;
 
 /** Whether it can be tried as the active one. What can't be told counts in its favour. */
-async function slotIsUsable(slot: string): Promise<boolean> {
+export async function slotIsUsable(slot: string): Promise<boolean> {
   try {
     const secrets = [getSecretKeySlot(slot), getSignSecretKeySlot(slot)];
     if ((await Promise.all(secrets.map(ss.get))).some((secret) => !secret)) return false;

@@ -41,6 +41,9 @@ class FileSystemFile {
   write(content: string | Uint8Array, { append = false } = {}): void {
     fs.writeFileSync(this.path, content, { flag: append ? "a" : "w" });
   }
+  moveSync(to: FileSystemFile): void {
+    fs.renameSync(this.path, to.path);
+  }
   open() {
     const content = fs.readFileSync(this.path);
     return {

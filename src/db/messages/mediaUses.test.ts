@@ -112,13 +112,24 @@ test("a picture that another profile shows stays until that lets go of it", asyn
   setActiveDbSlot("self");
 });
 
-test("a profile that is deleted leaves no picture but those that another one shows", async () => {
+/** Which wrote down less. */
+const leaveToOlderVersion = () =>
+  withDb((db) =>
+    db.execute(`DROP TRIGGER media_uses_deleted; DROP TRIGGER media_uses_changed;
+      DROP TABLE media_uses; DROP TABLE left_media`),
+  );
+
+test.each([
+  ["", async () => {}],
+  [", also after an older version had it open", leaveToOlderVersion],
+])("a deleted profile leaves no picture but those that another one shows%s", async (_, leave) => {
   const own = `${mediaDirectory()}own.enc`;
   await Promise.all([write(KEPT), write(own)]);
   await received("here", "ana", { mediaUri: PICTURE });
   setActiveDbSlot("gone");
   await received("shared", "ana", { mediaUri: PICTURE });
   await received("own", "ana", { mediaUri: "blob:own:key:nonce" });
+  await leave();
   setActiveDbSlot("self");
   await takeOverMedia("gone");
   await deleteExpiredMessages(); // not before it has gone

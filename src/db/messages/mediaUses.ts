@@ -50,10 +50,10 @@ const ROWS_A_STEP = 200;
 type MediaColumns = { media_uri: string | null; attachments: string | null };
 type MediaRow = MediaColumns & { id: string };
 
-async function mediaUrisOfRows(rows: readonly MediaColumns[]): Promise<string[]> {
+async function mediaUrisOfRows(rows: readonly MediaColumns[], key?: Uint8Array): Promise<string[]> {
   const references: unknown[] = [];
   for (const { media_uri, attachments } of rows) {
-    references.push(await decryptSecretOrNull(media_uri));
+    references.push(await decryptSecretOrNull(media_uri, key));
     references.push(...(parseList(attachments, isRecord) ?? []).map(({ uri }) => uri));
   }
   return references.filter((reference) => isText(reference) && reference !== "") as string[];
@@ -82,8 +82,8 @@ export const noteMediaUses = (
 ): Promise<void> =>
   note(db, id, [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)]);
 
-const noteRow = async (db: SqliteConnection, row: MediaRow): Promise<void> =>
-  note(db, row.id, await mediaUrisOfRows([row]));
+const noteRow = async (db: SqliteConnection, row: MediaRow, key?: Uint8Array): Promise<void> =>
+  note(db, row.id, await mediaUrisOfRows([row], key));
 
 /** Part of each transaction that changes a message's media. */
 export async function noteStoredMedia(db: SqliteConnection, messageId: string): Promise<void> {
@@ -132,9 +132,9 @@ export async function mediaOfMessage(db: SqliteConnection, messageId: string): P
 
 /**
  * Makes the tables, and fills the first one for messages that are older than it, in steps that can be
- * repeated. Before anything is deleted.
+ * repeated. Before anything is deleted. `key`: of a database that isn't the active profile's.
  */
-export async function prepareMediaUses(db: SqliteConnection): Promise<void> {
+export async function prepareMediaUses(db: SqliteConnection, key?: Uint8Array): Promise<void> {
   await db.execute(TABLES);
   if (await db.first("SELECT 1 FROM sqlite_master WHERE name = ?", [LAST_TRIGGER])) return;
   for (let place = Number.MIN_SAFE_INTEGER; ; await pause()) {
@@ -147,7 +147,7 @@ export async function prepareMediaUses(db: SqliteConnection): Promise<void> {
     const last = rows.at(-1);
     if (!last) break;
     await inTransaction(db, async () => {
-      for (const row of rows) await noteRow(db, row);
+      for (const row of rows) await noteRow(db, row, key);
     });
     place = last.place;
   }

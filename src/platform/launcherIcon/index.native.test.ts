@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 /** What outlives the process. */
-const phone = { file: null as string | null, icon: null as string | null };
+const phone = { files: new Map<string, string>(), icon: null as string | null, isFull: false };
+const MEMORY = "launcher-icon";
 /** The icon that the window on screen was opened with; undefined without one. */
 let windowIcon: string | null | undefined;
 
@@ -14,12 +15,22 @@ async function start(opened: "open" | "woken") {
   vi.doMock("expo-file-system", () => ({
     Paths: { document: "" },
     File: class {
+      constructor(
+        _: string,
+        readonly name: string,
+      ) {}
       get exists() {
-        return phone.file !== null;
+        return phone.files.has(this.name);
       }
-      textSync = () => phone.file;
+      textSync = () => phone.files.get(this.name);
       write(text: string) {
-        phone.file = text;
+        phone.files.set(this.name, ""); // as the system does, before it looks for room
+        if (phone.isFull) throw new Error("ENOSPC");
+        phone.files.set(this.name, text);
+      }
+      moveSync(to: { name: string }) {
+        phone.files.set(to.name, phone.files.get(this.name) ?? "");
+        phone.files.delete(this.name);
       }
     },
   }));
@@ -36,7 +47,7 @@ async function start(opened: "open" | "woken") {
 
 const look = { title: "", picture: "" };
 
-beforeEach(() => Object.assign(phone, { file: null, icon: null }));
+beforeEach(() => Object.assign(phone, { files: new Map(), icon: null, isFull: false }));
 
 test("an app that a message wakes knows its disguise", async () => {
   await (await start("open")).set("Calculator", look);
@@ -46,7 +57,7 @@ test("an app that a message wakes knows its disguise", async () => {
 });
 
 test("what the phone shows counts more than what was kept", async () => {
-  phone.file = "Calculator"; // of a change that was cut off
+  phone.files.set(MEMORY, "Calculator"); // of a change that was cut off
   expect((await start("open")).current()).toBeNull();
   expect((await start("woken")).current()).toBeNull();
 });
@@ -58,4 +69,13 @@ test("a change that fails, or comes before the last one is through, changes noth
   await icon.set("Notes", look);
   await expect(icon.set("Weather", look)).rejects.toThrow("isn't through");
   expect([icon.current(), phone.icon]).toEqual(["Notes", "Notes"]);
+});
+
+test("on a full disk the disguise stays known", async () => {
+  await (await start("open")).set("Calculator", look);
+  phone.isFull = true;
+  await expect((await start("open")).set("Notes", look)).rejects.toThrow("ENOSPC");
+  expect((await start("woken")).current()).toBe("Calculator");
+  phone.files.clear();
+  expect((await start("open")).current()).toBe("Calculator");
 });

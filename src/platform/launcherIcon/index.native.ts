@@ -12,16 +12,25 @@ interface TextFile {
   readonly exists: boolean;
   textSync(): string;
   write(text: string): void;
+  moveSync(to: TextFile, options: { overwrite: boolean }): void;
 }
+
+const fileNamed = (name: string) => new File(Paths.document, name) as unknown as TextFile;
 
 /**
  * The package reads the icon off the window on screen. An app that is woken without one would take
  * itself for undisguised, so the choice is kept here too.
  */
-const memory = new File(Paths.document, "launcher-icon") as unknown as TextFile;
+const memory = fileNamed("launcher-icon");
 
 const remembered = (): string | null => (memory.exists && memory.textSync()) || null;
-const remember = (name: string | null): void => memory.write(name ?? "");
+
+/** Takes its place when it is whole: on a full disk a file that is written anew ends up empty. */
+function remember(name: string | null): void {
+  const next = fileNamed("launcher-icon.next");
+  next.write(name ?? "");
+  next.moveSync(memory, { overwrite: true });
+}
 
 /** Since the process started. The window keeps its old icon until Android closes it. */
 let changed: string | null | undefined;
@@ -33,7 +42,9 @@ export const launcherIcon: LauncherIcon = {
     if (changed !== undefined) return changed;
     const shown = getAppIconName();
     if (shown === null && AppState.currentState !== "active") return remembered();
-    if (shown !== remembered()) remember(shown);
+    try {
+      if (shown !== remembered()) remember(shown);
+    } catch {} // the next look tries again
     return shown;
   },
 

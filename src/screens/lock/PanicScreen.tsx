@@ -18,6 +18,7 @@ import { Toggle } from "@/components/Toggle";
 import { TopBar } from "@/components/TopBar";
 import { useCopy } from "@/components/useCopy";
 import { readAgain } from "@/platform/time/readAgain";
+import { mayComeBack } from "@/store/lock/decoyPin";
 import { activeDuressHash, type PanicConfig, panicLinkOf } from "@/store/lock/panicConfig";
 import { hasStoredPIN } from "@/store/lock/pin";
 import { usePreferences } from "@/store/preferences";
@@ -89,10 +90,10 @@ function Settings() {
   const isDecoyOn = activeDuressHash(config) !== null;
   /** With another PIN than the user knows there would be no decoy in the moment that it is for. */
   const chooseDecoyPin = () => void asOwner(() => setDialog("decoy"));
-  const toggleDecoy = (duressPin: boolean) => {
-    if (!duressPin) void asOwner(() => update({ duressPin }));
-    else if (config.pinHash) update({ duressPin });
-    else chooseDecoyPin(); // saving a first PIN switches it on
+  const toggleDecoy = async (duressPin: boolean) => {
+    if (!duressPin) await asOwner(() => update({ duressPin }));
+    else if (await mayComeBack(config)) update({ duressPin });
+    else chooseDecoyPin(); // saving a PIN switches it on
   };
 
   return (
@@ -122,7 +123,7 @@ function Settings() {
             label={translate("panic.activateDecoyPin")}
             sub={translate("panic.duressPinAction")}
             value={isDecoyOn}
-            onChange={toggleDecoy}
+            onChange={(duressPin) => void toggleDecoy(duressPin)}
           />
           {isDecoyOn ? (
             <AppText t={t} kind="secondary" style={styles.silence}>

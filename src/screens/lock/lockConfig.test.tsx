@@ -302,6 +302,27 @@ test("the decoy is on only with a PIN that opens it", async () => {
   expect(await judgePin("654321")).toBe("decoy");
 });
 
+test.each([
+  ["of four digits", "123456", "1234", "asked for anew"],
+  ["of four digits", "4321", "1234", "on"],
+  ["of six digits", "123456", "654321", "on"],
+])("a decoy PIN %s that is switched on again beside %s: %s is %s", async (_, own, decoy, then) => {
+  const name = "Activate decoy PIN";
+  await renderScreen(async () => {
+    await setPIN(own);
+    await usePreferences.getState().set("appLockEnabled", true);
+    const pinHash = await hashPinWithSalt(decoy, DURESS_PIN_SALT);
+    await updatePanicConfig({ duressPin: false, pinHash, pinLength: decoy.length });
+    return panic();
+  });
+  await flip(name);
+  if (then === "on") return waitFor(() => expect(isOn(name)).toBe("true"));
+  await confirmWith(own);
+  await screen.findByLabelText("Duress Coercion PIN");
+  expect(isOn(name)).toBe("false");
+  expect(await judgePin(decoy)).toBe("wrong");
+});
+
 test("beside an own PIN of four digits no decoy PIN is saved, for it would never open", async () => {
   await renderScreen(async () => {
     await setPIN("1234");

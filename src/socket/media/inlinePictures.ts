@@ -1,16 +1,24 @@
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import type { Message } from "@/types/message";
-import { toB64 } from "@/utils/encoding";
+import { equalBytes, toB64, utf8 } from "@/utils/encoding";
 
 type Media = Pick<Message, "type" | "mediaUri" | "attachments">;
 
 const WIDTH = 480;
 const QUALITY = 0.5;
 
-/** As it is when it isn't a picture of this phone. */
+const GIF_START = utf8("GIF8");
+
+async function isGif(uri: string): Promise<boolean> {
+  const start = await files.readBytes(uri, 0, GIF_START.length).catch(() => new Uint8Array());
+  return equalBytes(start, GIF_START);
+}
+
+/** As it is when it isn't a picture of this phone, or moves. */
 async function inline(uri: string): Promise<string> {
   try {
+    if (await isGif(uri)) return uri;
     const small = await pictures.edit(uri, [{ resizeToWidth: WIDTH }], { quality: QUALITY });
     const content = toB64(await files.readBytes(small.uri));
     await Promise.all([small.uri, uri].map(files.remove));
