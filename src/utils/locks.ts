@@ -56,6 +56,8 @@ export const locks = {
    * slower one is refused. Whoever holds it still waits for the `item` of that database's key.
    */
   openingOf: (slot: string) => lock("opening of", slot),
+  /** While an item and its copy are read or written. */
+  copyOf: (name: string) => lock("copy of", name),
   torTransport: lock("tor transport"),
   mediaSealing: lock("media sealing"),
   microphone: lock("microphone"),

@@ -10,6 +10,9 @@ export const itemOfSlot = (name: string, slot: string): string =>
 export const secretKeySlot = (slot: string): string => slotItem(slot, "secretKey.b64");
 export const signSecretKeySlot = (slot: string): string => slotItem(slot, "signSecretKey.b64");
 export const dbEncKeySlot = (slot: string): string => slotItem(slot, "dbEncKey.b64");
+/** One of these three, of any slot. */
+export const isProfileKey = (item: string): boolean =>
+  /^orvel\.(.+\.)?(secretKey|signSecretKey|dbEncKey)\.b64$/.test(item);
 
 export const databaseFileOf = (slot: string): string =>
   slot === "self" ? "corvane.db" : `corvane_${slot}.db`;

@@ -230,6 +230,18 @@ test("an answer given in a notification counts for its own call only, also of a 
   for (const phone of [dora, ben]) await statusOf(phone, "in-call");
 });
 
+test("the caller hears of a call that is declined in the notification of an app that was closed", async () => {
+  const [anna, ben] = await startFriends(await startRelays());
+  await ben.background();
+  await anna.app.startCall(ben.orvelId, "audio");
+  await until(() => rungBy(ben));
+  await pause(500); // the invite isn't handed over again
+  const rung = rungBy(ben);
+  await ben.kill();
+  await ben.press(rung, "DECLINE_CALL");
+  await until(async () => (await callLines(anna, ben))[0] === "[call:declined:audio:0s]");
+});
+
 test("who hides the IP address names none but the relay's", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);

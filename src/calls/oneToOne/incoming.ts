@@ -1,5 +1,6 @@
 import type { Identity } from "@/crypto/identity";
-import { getSocket } from "@/socket/relaySocket";
+import { guardProfile } from "@/db/local";
+import { getSocket, isConnected, nextLogin } from "@/socket/relaySocket";
 import { type CallMedia, isCallRunning, useCall } from "@/store/call";
 import { isAcquaintance, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { createAnswer, setRemoteOffer } from "@/webrtc/callPeer";
@@ -134,6 +135,14 @@ export async function acceptCall(): Promise<void> {
   }
 }
 
+/** The app was closed while the call rang: its invite has been read, and doesn't come again. */
+async function declineUnheard(callId: string, callerId: string): Promise<void> {
+  const checkProfile = guardProfile();
+  if (!isConnected()) await nextLogin();
+  checkProfile();
+  if (!hasEnded(callId) && callerMayRing(callerId)) sendHangup(callerId, callId, "declined");
+}
+
 /**
  * From its notification. Gives whether the call rings now; one that doesn't yet is dealt with when it
  * comes. Without a call id it is the caller's present one.
@@ -148,6 +157,9 @@ export function settleCall(
   if (isRinging && action === "decline") endCall("declined");
   else if (callId ?? (isRinging && current.callId)) {
     current.setPendingAction(action, callId ?? current.callId ?? "");
+    if (action === "decline" && callId && callerId) {
+      void declineUnheard(callId, callerId).catch(() => {});
+    }
   }
   return Boolean(isRinging);
 }
