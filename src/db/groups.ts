@@ -4,7 +4,7 @@ import type { Group, GroupCounts, GroupPermissions, OwnersList } from "@/types/g
 import { toAbsoluteMediaUri, toRelativeMediaPath } from "@/utils/mediaPaths";
 import { inTransaction } from "./connection/transaction";
 import { withDb } from "./core";
-import { type JobBatch, writeOutboxBatch } from "./outbox";
+import { dropTextsTo, type JobBatch, writeOutboxBatch } from "./outbox";
 import { flag, insertNewRow, replaceRow } from "./rows";
 
 const AVATAR_EXTENSIONS = ["jpg", "jpeg", "png", "webp"];
@@ -94,13 +94,22 @@ const toRow = (group: Group): SqlRow => ({
   counts: group.counts ? JSON.stringify(group.counts) : null,
 });
 
-/** Together with what tells the others of the change: all of it or nothing. */
-export const saveGroup = (group: Group, jobs?: JobBatch | null): Promise<void> =>
+/**
+ * Together with what tells the others of the change: all of it or nothing. `removes`: whom the user removes
+ * with it. They don't get what still waits; gives the messages that have ended with that.
+ */
+export const saveGroup = (
+  group: Group,
+  jobs?: JobBatch | null,
+  removes: readonly string[] = [],
+): Promise<string[]> =>
   withDb((db) =>
     inTransaction(db, async () => {
       await replaceRow(db, "groups", toRow(group));
       await noteMembers(db, group);
+      const ended = removes.length > 0 ? await dropTextsTo(db, group.id, removes) : [];
       if (jobs) await writeOutboxBatch(db, jobs);
+      return ended;
     }),
   );
 

@@ -279,6 +279,27 @@ export async function dropJobsOfChat(db: SqliteConnection, chatId: string): Prom
   );
 }
 
+/** What still waits of a group's texts for these people. Gives the messages that wait for nobody else. */
+export async function dropTextsTo(
+  db: SqliteConnection,
+  groupId: string,
+  orvelIds: readonly string[],
+): Promise<string[]> {
+  const rows = await db.all<{ id: string }>(
+    `DELETE FROM outbox WHERE group_id = ? AND recipient_orvel_id IN (SELECT value FROM json_each(?))
+       AND EXISTS (SELECT 1 FROM messages WHERE id = bubble_id AND chat_id = group_id)
+     RETURNING bubble_id AS id`,
+    [groupId, JSON.stringify(orvelIds)],
+  );
+  const ended: string[] = [];
+  for (const { id } of rows) {
+    if ((await countJobs(db, id)) > 0) continue;
+    await advanceDelivery(db, id, "sent");
+    ended.push(id);
+  }
+  return ended;
+}
+
 /** The messages that wait for the network fail, and never leave by themselves. Gives their ids. */
 export const failWaitingMessages = (chatId: string): Promise<string[]> =>
   withDb((db) =>

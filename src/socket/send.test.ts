@@ -14,8 +14,10 @@ import {
   saveGroup,
   withDb,
 } from "@/db/local";
+import { forgetProfile } from "@/db/perProfile";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
 import { secureStore } from "@/platform/secureStore";
+import { endEarlierWork } from "@/runtime/profileGuard";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { resetMessages, useMessages } from "@/store/messages";
@@ -385,6 +387,27 @@ describe("the form and the way of an envelope", () => {
     );
     const told = new Set(put.flatMap(({ id, ciphertext }) => [id, ciphertext]));
     expect(byName.filter(({ id, ciphertext }) => told.has(id) || told.has(ciphertext))).toEqual([]);
+  });
+
+  test("what a relay has refused by name tells it no mailbox, also after the app has ended", async () => {
+    const ben = await addPeer({ caps: [CAP_INNER_IDS] });
+    const { envelopes } = logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+    await expect(send("named", {}, ben)).rejects.toThrow("busy");
+    expect(envelopes()).toMatchObject([{ id: "named", to: ben.orvelId }]);
+
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+    forgetProfile("self"); // as a new process
+    endEarlierWork();
+    await setContactMailboxRoot(ben.orvelId, toB64(new Uint8Array(32)));
+    const put: WireEnvelope[] = [];
+    relays.mailbox = (envelope) => {
+      put.push(envelope);
+      return { ok: true };
+    };
+    await flushOutbox(me);
+    vi.useRealTimers();
+    expect(put).toHaveLength(1);
+    expect(put[0]?.id).not.toBe("named");
   });
 
   test("no member of a group can tell a relay whose mailboxes the others have", async () => {

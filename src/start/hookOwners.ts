@@ -26,6 +26,7 @@ import { channelRequests } from "@/socket/channels/requests";
 import { connect, disconnect, relayForPreKeys } from "@/socket/client";
 import { unregisterPushForActiveIdentity } from "@/socket/connection/pushWithdrawal";
 import { repeatLeaving } from "@/socket/groups/leaving";
+import { returnToOwner } from "@/socket/groups/ownersList";
 import { receiveGroupMessage } from "@/socket/groups/receive";
 import { rekeyGroupAfterRemoval } from "@/socket/groups/rekey";
 import {
@@ -130,9 +131,10 @@ announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);
 handleGroupMessage.register(receiveGroupMessage);
 sendGroupHook.register(resendToGroup);
 sendWaitingInGroup.register(sendOnceAnswered);
-repeatInGroups.register(async (identity, memberId, ...since) => {
+repeatInGroups.register(async (identity, memberId, since, createdAt) => {
   await repeatLeaving(identity, memberId);
-  await repeatToMember(identity, memberId, ...since);
+  if (!since.leftIn) await returnToOwner(identity, memberId);
+  await repeatToMember(identity, memberId, since, createdAt);
 });
 engine.emptyGroups.register(emptyGroups);
 engine.hydrateGroups.register(() => useGroups.getState().hydrate());

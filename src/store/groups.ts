@@ -147,9 +147,16 @@ export const useGroups = create<GroupsState>()((set, get) => {
       identity && announcement && !isDuress()
         ? await announcementOf(identity, group, announcement)
         : null;
+    const removes = announcement?.kind === "metadata" ? announcement.removes : undefined;
+    let ended: string[] = [];
     await storeThenShow(
-      () => saveGroup(group, jobs),
-      () => showGroup(group),
+      async () => {
+        ended = await saveGroup(group, jobs, removes);
+      },
+      () => {
+        showGroup(group);
+        for (const id of ended) useMessages.getState().showDelivery(group.id, id, "sent");
+      },
     );
     if (identity && jobs) sendAnnouncements(identity);
   }

@@ -51,3 +51,63 @@ test.each(["deleted for everyone", "left"] as const)(
     expect(heard.find((text) => text.includes('"left":true'))).not.toContain("Sig");
   },
 );
+
+/** Nobody has them, and no relay knows them. */
+const strangers = Array.from({ length: 70 }, (_, i) => `AAA-AAAA-${String(i).padStart(4, "0")}`);
+
+test.each([
+  ["a small group", []],
+  ["a large one, whose texts name no members", strangers],
+])(
+  "an owner who has nothing left but the words gets %s back, though it has no admins",
+  async (_, others) => {
+    const relays = await startRelays();
+    const [lost, ben, carla, dora] = await startPhones(relays, "Anna", "Ben", "Carla", "Dora");
+    const friends = [ben, carla, dora];
+    for (const phone of friends) await lost.scan(phone);
+    const ids = friends.map(({ orvelId }) => orvelId);
+    const groupId = await lost.app.makeGroup("Friends", [...ids, ...others]);
+    await hears(friends, groupId, lost.orvelId, true);
+    await lost.app.groups.removeMember(groupId, dora.orvelId);
+    await hears([ben, carla], groupId, dora.orvelId, false);
+    const phrase = await lost.app.recoveryPhrase();
+    await lost.stop();
+
+    const anna = await startPhone({ relays });
+    anna.orvelId = await anna.app.restoreFromPhrase(phrase);
+    await anna.isOnline();
+    await anna.scan(ben);
+    await anna.app.write(ben.orvelId, "I am back");
+    await hears([anna], groupId, ben.orvelId, true);
+    await hears([anna], groupId, dora.orvelId, false);
+    await anna.app.groups.removeMember(groupId, carla.orvelId);
+    await hears([ben], groupId, carla.orvelId, false);
+  },
+);
+
+test("an old list from somebody removed since holds until the owner has met another member again", async () => {
+  const relays = await startRelays();
+  const [lost, ben, dora] = await startPhones(relays, "Anna", "Ben", "Dora");
+  for (const phone of [ben, dora]) await lost.scan(phone);
+  const groupId = await lost.app.makeGroup("Friends", [ben.orvelId, dora.orvelId]);
+  await hears([ben, dora], groupId, lost.orvelId, true);
+  const { adminSig, countsSig } = await until(() => dora.app.db.loadOwnersList(groupId));
+  const content = { body: "[group:meta]" };
+  const { metaSignerId: _, ...payload } = await dora.app.groupPayloadOf(groupId, content);
+  const counts = { ...payload.counts, ownerSig: countsSig };
+  await lost.app.groups.removeMember(groupId, dora.orvelId);
+  await hears([ben], groupId, dora.orvelId, false);
+  const phrase = await lost.app.recoveryPhrase();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restoreFromPhrase(phrase);
+  await anna.isOnline();
+  await anna.scan(dora);
+  await anna.app.write(dora.orvelId, "I am back");
+  await until(async () => (await dora.app.texts(anna.orvelId)).includes("I am back"));
+  await dora.app.sendPayload(anna.orvelId, { ...payload, adminSig, counts });
+  await hears([anna], groupId, dora.orvelId, true);
+  await anna.scan(ben);
+  await hears([anna], groupId, dora.orvelId, false);
+});

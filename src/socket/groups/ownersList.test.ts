@@ -1,13 +1,14 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { loadOutboxJobs, loadOwnersList, withDb } from "@/db/local";
+import { getGroup, loadOutboxJobs, loadOwnersList, withDb } from "@/db/local";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
 import { applyClaim } from "./metadata";
-import { compareWithOwner } from "./ownersList";
+import { compareWithOwner, takeOwnGroup } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, groupPayload, parseGroupClaim } from "./payload";
+import { removalNotice } from "./removalNotice";
 import { isOwnersNewerList } from "./signedList";
 
 let created = 0;
@@ -94,4 +95,37 @@ test.each([
   const healed = await applyClaim(owner, restored, answer, asSender(member));
   expect(healed).toMatchObject({ name: "Hikers", members: restored.members });
   expect(await answerTo(healed, "another text")).toBeNull();
+});
+
+test("an owner who knows no group any more takes from a member what the owner has signed, and nothing else", async () => {
+  await vault.unlock("self");
+  const [owner, member, removed] = [1, 2, 3].map(() => createIdentity("self"));
+  if (!owner || !member || !removed) throw new Error("nobody");
+  const all = [owner, member, removed].map(({ orvelId }) => orvelId);
+  const first = { id: "group_own", name: "Hikers", members: all, createdAt: 1 };
+  const founded: Group = { ...first, ...signMetadata(owner, first) };
+  const fewer = { ...founded, members: all.slice(0, 2) };
+  const counted = { ...fewer, counts: countChange(founded, fewer) };
+  const newest: Group = { ...counted, ...signMetadata(owner, counted) };
+  const notice = removalNotice(owner, newest, removed.orvelId);
+  if (!notice) throw new Error("no notice");
+  const told = async (group: Group, by: Identity) => {
+    const payload = await groupPayload(by, group, { body: GROUP_META_BODY }, false);
+    const claim = parseGroupClaim(JSON.parse(payload), by.orvelId);
+    const sender = { orvelId: by.orvelId, signingKeyB64: null };
+    return claim && (await takeOwnGroup(owner, claim, sender));
+  };
+  const people = { ...newest.counts?.people, [removed.orvelId]: 3 };
+  for (const [group, by] of [
+    [newest, removed],
+    [notice, removed],
+    [{ ...newest, members: all, counts: { people, info: 0 } }, removed],
+    [{ ...newest, name: "Climbers" }, member],
+    [{ ...newest, ...signMetadata(member, newest) }, member],
+  ] as const) {
+    expect(await told(group, by)).toBeNull();
+  }
+  expect(await getGroup(first.id)).toBeNull();
+  await told(newest, member);
+  expect(await getGroup(first.id)).toMatchObject({ name: "Hikers", members: newest.members });
 });

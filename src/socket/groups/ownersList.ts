@@ -6,6 +6,7 @@ import {
   enqueueOutboxJob,
   loadGroups,
   loadOwnersList,
+  mayRepeat,
   perProfile,
   saveGroup,
   saveOwnersList,
@@ -16,7 +17,13 @@ import { isNameTooLong } from "@/store/groups/name";
 import { isMember, resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
-import { formerRolesOf, isFoundingList, type Sender, withOwnSignature } from "./metadata";
+import {
+  applyClaim,
+  formerRolesOf,
+  isFoundingList,
+  type Sender,
+  withOwnSignature,
+} from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { isRemovalNotice } from "./removalNotice";
 import { announce, sendAnnouncementsSoon } from "./send";
@@ -190,6 +197,38 @@ async function giveBack(
     groupId,
   });
   sendAnnouncementsSoon(identity);
+}
+
+/**
+ * To the owner, whose phone may be a new one with the identity alone. Where the group has no admins, nobody
+ * else has signed a list that could bring it back.
+ */
+export async function returnToOwner(identity: Identity, ownerId: string): Promise<void> {
+  for (const group of await loadGroups()) {
+    const { id, adminId, members, removed, pending } = group;
+    if (removed || pending || adminId !== ownerId || !members.includes(ownerId)) continue;
+    const list = await loadOwnersList(id);
+    if (!list || !(await mayRepeat(ownerId, `owner's list ${id}`))) continue;
+    await giveBack(identity, group, list, ownerId);
+  }
+}
+
+/**
+ * The user's own group, which isn't on this phone: a member may bring what the user has signed. Null for all
+ * else. It may be an old list, from somebody removed since: so no stranger's is taken, and the others are told
+ * of it, and answer with what they know.
+ */
+export async function takeOwnGroup(
+  identity: Identity,
+  claim: GroupClaim,
+  sender: Sender,
+): Promise<Group | null> {
+  const { orvelId, signingPublicKeyB64: signingKeyB64 } = identity;
+  const { groupId: id, adminId, createdAt, members } = claim;
+  if (adminId !== orvelId || createdAt === null || !members?.includes(sender.orvelId)) return null;
+  const unknown: Group = { id, name: "", members: [], createdAt, adminId };
+  if (!listIn(unknown, claim, { orvelId, signingKeyB64 }, orvelId)) return null;
+  return applyClaim(identity, unknown, claim, sender);
 }
 
 /**

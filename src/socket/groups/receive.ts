@@ -37,7 +37,7 @@ import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
 import { answerAsLeft } from "./leaving";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
-import { compareWithOwner } from "./ownersList";
+import { compareWithOwner, takeOwnGroup } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
@@ -216,6 +216,9 @@ async function joinGroup(
     await answerAsLeft(received.identity, claim, sender.orvelId, countWhenLeft);
     return "ignore";
   }
+  const mayBeOwn = !isIdTaken && !received.contact.pending;
+  const ownGroup = mayBeOwn ? await takeOwnGroup(received.identity, claim, sender) : null;
+  if (ownGroup) return ownGroup;
   const canBringGroup = members !== null && adminId !== null && signerId === sender.orvelId;
   // A session has room for few unread messages: only what can bring the group waits for its ID.
   if (!canBringGroup) return isIdTaken ? "ignore" : "wait";

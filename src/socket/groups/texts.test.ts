@@ -3,6 +3,7 @@ import { loadMirroredOpk, mirrorPreKeys } from "@/crypto/prekeyMirror";
 import * as db from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { countChange } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import { useIdentity } from "@/store/identity";
@@ -21,7 +22,7 @@ import {
 } from "../../../test/people";
 import { flushOutbox, sendInterrupted } from "../outbox";
 import { setLoggedIn } from "../relaySocket";
-import { type GroupContent, groupPayload } from "./payload";
+import { type GroupContent, groupMessageId, groupPayload } from "./payload";
 import { noteAnswer, repeatToMember, sendGroupMessage } from "./send";
 
 let own: Person;
@@ -162,6 +163,50 @@ it.each([0, 70])(
     expect(await texts()).toHaveLength(3);
   },
 );
+
+it("a group of the user's own that this phone doesn't know comes back with a friend's text, and no stranger's", async () => {
+  const { orvelId } = member.identity;
+  const members = [own.identity.orvelId, orvelId];
+  const mine = { id: "group_mine", name: "Mine", members, createdAt: 1 };
+  group = { ...mine, ...signMetadata(own.identity, mine) };
+  const changeContact = async (fields: { pending: boolean }) => {
+    await use(own);
+    await useContacts.getState().changeContact(orvelId, () => fields);
+  };
+  await changeContact({ pending: true });
+  await write(member, "one");
+  expect(await receive(own)).toEqual(["retry"]);
+  expect(await db.getGroup(mine.id)).toBeNull();
+  await changeContact({ pending: false });
+  await write(member, "two");
+  expect(await receive(own)).toEqual(["persisted"]);
+  expect(await db.getGroup(mine.id)).toMatchObject({ name: "Mine", members });
+  await expect.poll(texts).toEqual(["one", "two"]);
+});
+
+it.each([
+  ["goes to the others alone", () => [owner, member]],
+  ["counts as sent, where nobody else is in the group", () => [member]],
+])("a text that still waits when the user removes somebody %s", async (_, others) => {
+  await use(own);
+  setLoggedIn(false);
+  const { identity } = own;
+  useIdentity.setState({ identity });
+  const { createGroup, removeMember } = useGroups.getState();
+  const members = [own, ...others()].map((person) => person.identity.orvelId);
+  const { id: groupId } = await createGroup("Own", members, "");
+  const bubbleId = `about her, to ${members.length}`;
+  await sendGroupMessage({ identity, groupId, plaintext: "about her", bubbleId });
+  await removeMember(groupId, member.identity.orvelId);
+  const statusBefore = (await db.getMessage(bubbleId))?.deliveryStatus;
+  expect(statusBefore).toBe(others().length > 1 ? "pending" : "sent");
+  setLoggedIn(true);
+  await flushOutbox(identity);
+  const got = ({ identity, waiting }: Person) =>
+    waiting.some(({ id }) => id === groupMessageId(bubbleId, identity.orvelId));
+  expect([owner, member].map(got)).toEqual([others().length > 1, false]);
+  expect(await db.getMessage(bubbleId)).toMatchObject({ deliveryStatus: "sent" });
+});
 
 it("what is written to somebody who is back is read, though the list comes later", async () => {
   const { members } = group;

@@ -2,6 +2,7 @@ import { needRoomFor, PayloadTooLargeError } from "@/crypto/envelope";
 import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import {
+  activeSince,
   DECRYPTION_ERROR,
   enqueueOutboxJob,
   guardProfile,
@@ -335,6 +336,7 @@ async function deliverAsOfNow(
     marksOpening: true,
     isUnasked: isUnaskedProfile(job.payload),
     isRepeat: job.isRepeat,
+    isFromBefore: job.createdAt < activeSince(),
     isWanted,
   };
   await deliverAndEnd({ ...job, payload }, message, identity, how);

@@ -131,7 +131,10 @@ const mayGoByName = ({ payload, failingSince }: NewJob): boolean =>
   isCallSignal(payload) ||
   (failingSince !== undefined && Math.abs(Date.now() - failingSince) >= BY_NAME_AFTER_MS);
 
-type Manner = Pick<Transmission, "hints" | "marksOpening" | "isUnasked" | "isRepeat" | "isWanted">;
+type Manner = Pick<
+  Transmission,
+  "hints" | "marksOpening" | "isUnasked" | "isRepeat" | "isFromBefore" | "isWanted"
+>;
 
 /**
  * Counts the job's failure, and lets the others wait as long; null when they may overtake it. False

@@ -41,6 +41,8 @@ export interface Transmission {
   isUnasked?: boolean;
   /** A relay has had it before, maybe on another way. */
   isRepeat?: boolean;
+  /** It has waited since before this start, and may have gone by name then. */
+  isFromBefore?: boolean;
   /** Asked once the session is ours: what was read there meanwhile may have changed that. */
   isWanted?: () => Promise<boolean>;
   /** Also to somebody whose mailbox is known, if that can't be reached. */
@@ -101,7 +103,8 @@ export const encryptAndDeliver = (transmission: Transmission, identity: Identity
     const attempt = async (toMailbox: boolean): Promise<Route> => {
       // One id in a mailbox and by name would tell the relay whose mailbox that is. In a group a member
       // could tell it that of the others: all know from what their ids are made.
-      const isElsewhere = toMailbox ? unanswered.has(named) : isForMailbox;
+      const mayBeNamed = unanswered.has(named) || transmission.isFromBefore === true;
+      const isElsewhere = toMailbox ? mayBeNamed : isForMailbox;
       const isTelling = isGroupMessage(payload) || isElsewhere || transmission.isRepeat === true;
       const mayDiffer = isTelling && (await readsInnerIds(peerId));
       const build = async (session: RatchetSession) => {
