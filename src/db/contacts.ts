@@ -109,7 +109,8 @@ export const saveContact = (contact: Contact): Promise<void> =>
 
 /**
  * Of a backup: who is a contact already stays as they are, and only a request becomes what the backup
- * knows. Gives the Orvel IDs of those that were written.
+ * knows, but for its relay: whoever has written since has told where they live by now. Gives the Orvel IDs of
+ * those that were written.
  */
 export async function addMissingContacts(
   db: SqliteConnection,
@@ -118,12 +119,13 @@ export async function addMissingContacts(
   const written: string[] = [];
   for (const contact of contacts) {
     const { orvelId } = contact;
-    const known = await db.first<Pick<ContactRow, "pending" | "blocked">>(
-      "SELECT pending, blocked FROM contacts WHERE orvel_id = ?",
-      [orvelId],
-    );
+    const known = await db.first<
+      Pick<ContactRow, "pending" | "blocked" | "hidden" | "relay_onion">
+    >("SELECT pending, blocked, hidden, relay_onion FROM contacts WHERE orvel_id = ?", [orvelId]);
     if (known && (!known.pending || known.blocked || contact.pending)) continue;
-    await replaceRow(db, "contacts", toRow(contact));
+    const hasWritten = known !== null && !known.hidden;
+    const row = { ...toRow(contact), ...(hasWritten && { relay_onion: known.relay_onion }) };
+    await replaceRow(db, "contacts", row);
     await forgetRemoved(db, orvelId);
     written.push(orvelId);
   }

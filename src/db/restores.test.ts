@@ -3,11 +3,13 @@ import { createIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import {
   endRestore,
+  getContact,
   loadGaps,
   loadTakenBack,
   loadUnfinishedRestore,
   loadUnheard,
   noteItemsStored,
+  saveContact,
   saveReceipt,
   saveRestored,
 } from "@/db/local";
@@ -36,6 +38,14 @@ test("what a lost phone had got since its backup is asked for, and nothing befor
   const named = { chatId: "ana", names: ["first"], sentAt: backupAt + 2 * DAY_MS };
   await saveReceipt({ senderId: "ana", envelopeId: "second", missingTexts: [named] });
   expect(await loadGaps("ana", true)).toMatchObject({ since: backupAt });
+});
+
+test("a contact who has moved, and written before the backup came back, still lives at the new relay", async () => {
+  const ben = { orvelId: "ben", publicKeyB64: "", name: "Ben", verified: false, addedAt: 1 };
+  const relayOnion = `${"a".repeat(56)}.onion`;
+  await saveContact({ ...ben, pending: true, relayOnion });
+  await saveRestored(null, { ...NOTHING, contacts: [{ ...ben, nickname: "Benny" }] }, "");
+  expect(await getContact("ben")).toMatchObject({ name: "Benny", pending: false, relayOnion });
 });
 
 test("who takes another one's place brings what is still to be told, and tells nothing of the other's", async () => {

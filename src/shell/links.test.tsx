@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, waitFor, waitForElementToBeRemoved } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
-import { getContact } from "@/db/local";
+import { getContact, loadOutboxJobs } from "@/db/local";
 import { encodeIdentityLink } from "@/net/inviteLinks";
 import { useContacts } from "@/store/contacts";
 import { buildInviteLink } from "@/utils/channelInvite";
@@ -25,6 +25,27 @@ test("a tapped link verifies nobody, and leaves who is verified as they are", as
   expect(await add()).toBe(false);
   await useContacts.getState().markVerified(ben.orvelId, true);
   expect(await add()).toBe(true);
+});
+
+test("who has asked to write, and is accepted by a tapped link, hears of it", async () => {
+  await renderScreen(<div />);
+  const ben = createIdentity("self");
+  releaseIdentity(ben);
+  const { orvelId, publicKeyB64 } = ben;
+  const request = {
+    orvelId,
+    publicKeyB64,
+    name: "Ben",
+    verified: false,
+    addedAt: 1,
+    pending: true,
+  };
+  await useContacts.getState().addContact(request);
+  await act(() => openLink(encodeIdentityLink(ben)));
+  fireEvent.click(await screen.findByRole("button", { name: "Add" }));
+  await waitFor(async () =>
+    expect(await loadOutboxJobs()).toMatchObject([{ recipientOrvelId: orvelId }]),
+  );
 });
 
 test("a channel's link joins only when the user says so, and tells why it can't", async () => {

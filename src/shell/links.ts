@@ -11,7 +11,7 @@ import {
 import { incomingLinks } from "@/platform/incomingLinks";
 import { pause } from "@/platform/time/pause";
 import { joinByLink } from "@/screens/channels/alerts";
-import { useContacts } from "@/store/contacts";
+import { findContact, isAccepted, useContacts, welcomeContact } from "@/store/contacts";
 import { handlePanicDeepLink, PANIC_LINK } from "@/store/remoteWipe";
 import { rememberShownData } from "@/store/shownData";
 import { CHANNEL_LINK, parseInviteLink } from "@/utils/channelInvite";
@@ -99,6 +99,7 @@ function askToAdd(link: string, address: ParsedIdentityQR): void {
 
 async function add(address: ParsedIdentityQR): Promise<void> {
   const isStillShown = rememberShownData();
+  const before = await findContact(address.orvelId);
   const result = await useContacts.getState().addFromLink(address);
   if (!isStillShown()) return;
   if (result.kind === "mitm_detected") {
@@ -106,5 +107,7 @@ async function add(address: ParsedIdentityQR): Promise<void> {
     return;
   }
   const { contact } = result;
+  // Who has only asked to write, or was blocked, doesn't know yet how the user is reached.
+  if (before && !isAccepted(before) && isAccepted(contact)) welcomeContact(contact);
   push({ name: "contact", contact });
 }

@@ -48,6 +48,13 @@ async function writeToMany(): Promise<boolean> {
   return outcomes.join() === "true";
 }
 
+test("who was removed and asks to write again gets nothing that goes to many", async () => {
+  const { orvelId } = await addPeer({ pending: true });
+  const onSettled = vi.fn();
+  await sendToMany({ identity, members: [orvelId], text: "at my place", onSettled });
+  expect(onSettled.mock.calls).toEqual([[false]]);
+});
+
 test.each([
   ["a text", write],
   ["a text to many", writeToMany],

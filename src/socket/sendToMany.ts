@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { runForProfile } from "@/db/profileWork";
-import { findContact, useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { findContact, isAccepted, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
@@ -18,7 +18,8 @@ interface TextToMany {
 
 /**
  * The same text to each, in a chat of its own. What waits in the outbox counts as sent. Nothing is
- * sent to those who aren't contacts any more or are blocked, or whose changed key isn't trusted.
+ * sent to those who aren't contacts any more, also when they have asked to write again, nor to those who
+ * are blocked, or whose changed key isn't trusted.
  */
 export async function sendToMany(toMany: TextToMany): Promise<void> {
   const { identity, members, onSettled } = toMany;
@@ -41,7 +42,7 @@ async function messageTo(
 ): Promise<OutgoingMessage | null> {
   const known = useContacts.getState().contacts.find(({ orvelId }) => orvelId === member);
   const contact = known ?? (await findContact(member).catch(() => null));
-  if (!contact || contact.blocked || zeroTrustBlocks(member)) return null;
+  if (!contact || !isAccepted(contact) || zeroTrustBlocks(member)) return null;
   const recipientPublicKey = fromB64(contact.publicKeyB64);
   return { identity, recipientOrvelId: member, recipientPublicKey, plaintext: text };
 }

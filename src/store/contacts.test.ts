@@ -360,6 +360,17 @@ describe("changes", () => {
   });
 });
 
+test("who was removed, and has moved since, is added at the new relay by an old link too", async () => {
+  const { orvelId, identity } = ana;
+  const { onion } = network.selfHosted;
+  await stored(contactOf(ana));
+  await store().removeContact(orvelId);
+  await store().updateContactRelay(orvelId, onion);
+  const link = { orvelId, publicKeyB64: identity().publicKey, relay: null, mailboxRootB64: null };
+  await store().addFromLink(link);
+  expect(await getContact(orvelId)).toMatchObject({ pending: false, relayOnion: onion });
+});
+
 test("what is asked for in one profile is never done in the next one", async () => {
   const { orvelId } = ana;
   setActiveDbSlot("next");

@@ -48,3 +48,19 @@ test("a stranger's text is shown soon after a look-up that has failed", async ()
     return bubble?.deliveryStatus === "delivered";
   });
 });
+
+test("two who have read each other's codes without a network hear each other once they have one", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  for (const phone of [anna, ben]) {
+    await phone.cut();
+    await until(async () => !(await phone.app.client.isConnected()));
+  }
+  await Promise.all([anna.scan(ben), ben.scan(anna)]);
+  await ben.restore();
+  await until(async () => (await ben.app.db.countOutboxJobs()) === 0); // she hears of him first
+  await anna.restore();
+  await until(() => ben.app.knowsMailboxes(anna.orvelId));
+  await ben.app.write(anna.orvelId, "hello");
+  await until(async () => (await anna.app.texts(ben.orvelId)).includes("hello"));
+});

@@ -1,5 +1,6 @@
-import { screen } from "@testing-library/react";
+import { act, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { ShownContext } from "@/components/shown";
 import { resetHomeRelay, setHomeRelay } from "@/net/homeRelay";
 import { encodeIdentityQR, parseIdentityQR } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
@@ -39,6 +40,25 @@ test("the link of somebody with a relay of their own waits until it names relay 
   expect(links.slice(1).map(parseIdentityQR)).toEqual([
     { orvelId, publicKeyB64, relay, mailboxRootB64 },
   ]);
+});
+
+test("a tab that stays open has the link of today after a move, and that of another profile after a change", async () => {
+  const tab = (isShown: boolean) => (
+    <ShownContext value={isShown}>
+      <OwnLink />
+    </ShownContext>
+  );
+  const { rerender, identity } = await renderScreen(tab(true));
+  rerender(tab(false));
+  await moveHome();
+  rerender(tab(true));
+  await waitFor(() => expect(parseIdentityQR(links.at(-1))?.relay).toEqual(relay));
+
+  const { createSlot, switchSlot } = useIdentity.getState();
+  await act(async () => switchSlot(await createSlot()));
+  const told = links.map(parseIdentityQR);
+  const ofOther = told.filter((one) => one && one.orvelId !== identity.orvelId);
+  expect(ofOther).toMatchObject([{ relay: null, mailboxRootB64: null }]);
 });
 
 test("the page with such a link says what else it allows", async () => {

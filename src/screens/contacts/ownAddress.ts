@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
+import { useIsShown } from "@/components/shown";
 import { getHomeRelay } from "@/net/homeRelay";
 import type { IdentityAddress } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
+import { sameRelay } from "@/net/relay";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 
@@ -13,27 +15,30 @@ const OFFICIAL: OwnAddressParts = { relay: null, mailboxRootB64: null };
 /** The decoy has no relay of its own, and must not give away the real one. */
 const homeRelay = () => (isDuress() ? null : getHomeRelay());
 
-export async function ownAddressParts(): Promise<OwnAddressParts> {
-  const relay = homeRelay();
+export async function ownAddressParts(relay = homeRelay()): Promise<OwnAddressParts> {
   return relay ? { relay, mailboxRootB64: await getOwnMailboxRootB64() } : OFFICIAL;
 }
 
-/** Ready at once on the official relay. */
+/**
+ * Ready at once on the official relay. A tab stays where it is while its user moves to another relay, or
+ * opens another profile: its link must not name the one of before.
+ */
 export function useOwnAddressParts(): OwnAddressParts & { ready: boolean } {
-  const [parts, setParts] = useState(() => ({ ...OFFICIAL, ready: homeRelay() === null }));
+  useIsShown(); // drawn anew when it comes back
+  useIdentity((s) => s.identity);
+  const relay = homeRelay();
+  const [parts, setParts] = useState(OFFICIAL);
   useEffect(() => {
-    let mounted = true;
-    const show = (ready: boolean, read?: OwnAddressParts) =>
-      mounted && setParts((before) => ({ ...before, ...read, ready }));
-    ownAddressParts().then(
-      (read) => show(true, read),
-      () => show(false),
+    let isWanted = true;
+    ownAddressParts(relay).then(
+      (read) => isWanted && setParts(read),
+      () => {}, // there is no link then
     );
     return () => {
-      mounted = false;
+      isWanted = false;
     };
-  }, []);
-  return parts;
+  }, [relay]);
+  return sameRelay(parts.relay, relay) ? { ...parts, ready: true } : { ...OFFICIAL, ready: false };
 }
 
 /** The user's own link in the form that `encode` gives it; empty until it is known. */

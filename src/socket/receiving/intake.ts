@@ -9,7 +9,13 @@ import type { Identity } from "@/crypto/identity";
 import { carriesMessage } from "@/crypto/innerEnvelope";
 import { deriveOrvelId, keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
 import { VaultKeyUnavailableError } from "@/crypto/vault";
-import { guardProfile, membershipsOf, perProfile, replacedSigningKeys } from "@/db/local";
+import {
+  guardProfile,
+  membershipsOf,
+  perProfile,
+  replacedSigningKeys,
+  tryForProfile,
+} from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
 import { relayNow } from "@/net/relayClock";
 import { pause } from "@/platform/time/pause";
@@ -27,6 +33,7 @@ import { fromB64, tryFromB64 } from "@/utils/encoding";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { sharedWork } from "@/utils/sharedWork";
+import { resolveSigningKey } from "../groups/signers";
 import { fetchMailboxOverTor } from "../mailboxSocket";
 import { handleSelfCopy } from "../sending/selfCopies";
 import { decryptAndAppend } from "./decryptAndAppend";
@@ -71,6 +78,7 @@ const shareReceiving = sharedWork<ReceiveOutcome>();
 
 /** Of one sender much may come at once. */
 const shareLookUps = sharedWork<Contact | null>();
+const shareKeyLookUps = sharedWork<string | null>();
 
 /** For sealed envelopes, whichever way they came. */
 export function handleIncomingV2(
@@ -120,9 +128,11 @@ async function openSealed(
   const opened = named && !isShown ? open(() => named.signingPublicKeyB64) : shown;
   if (opened || !named) return { opened, named };
 
-  // The relay may have lied about the stored key.
-  for (const other of [otherSigningKeys[from], ...(await replacedSigningKeys(from))]) {
-    const openedWithOther = other ? open(() => other) : null;
+  // No relay may have told one yet, or it has lied about the stored one.
+  const missing = named.signingPublicKeyB64 ? null : await findMissingKey(named, identity);
+  for (const other of [missing, otherSigningKeys[from], ...(await replacedSigningKeys(from))]) {
+    if (!other) continue;
+    const openedWithOther = open(() => other);
     if (openedWithOther) return { opened: { ...openedWithOther, tofuSigningKeyB64: other }, named };
   }
   return { opened, named };
@@ -141,6 +151,15 @@ const findForgotten = (orvelId: string, identity: Identity): Promise<Contact | n
       throw error;
     });
   });
+
+/**
+ * Of a contact whose code was read without a network: a code doesn't name it. Without an answer the envelope
+ * stays, and its next delivery asks again.
+ */
+const findMissingKey = (contact: Contact, identity: Identity): Promise<string | null> =>
+  tryForProfile(
+    shareKeyLookUps(`${identity.orvelId} ${contact.orvelId}`, () => resolveSigningKey(contact)),
+  );
 
 /** The sender's contact, if need be one that isn't stored yet; or what becomes of the envelope. */
 async function admit(opened: OpenedMessage): Promise<Contact | "dropped" | "retry"> {

@@ -1,5 +1,5 @@
 import { keyMatchesOrvelId, normalizeOrvelId } from "@/crypto/orvelId";
-import { getContact, guardProfile, setSessionAside } from "@/db/local";
+import { getContact, getRemovedContact, guardProfile, setSessionAside } from "@/db/local";
 import type { ParsedIdentityQR } from "@/net/inviteLinks";
 import { getContactMailboxRoot, setContactMailboxRoot } from "@/net/mailboxId";
 import { saveToldMailboxes } from "@/net/mailboxList";
@@ -143,6 +143,8 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
     }
 
     const relayOnion = canonicalRelay(relay)?.onion ?? null;
+    // A link that names no relay may be from before a move; the other's own phone is up to date.
+    const isUpToDate = isSeen || mailboxRootB64 !== null;
     const stored = await getContact(orvelId);
     if (stored && stored.publicKeyB64 !== publicKeyB64) {
       const { publicKeyB64: oldKey } = stored;
@@ -160,7 +162,9 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
       }));
       return { kind: "already_exists", contact: changed ?? stored };
     }
-    const contact = makeContact({ orvelId, publicKeyB64, verified: isSeen, relayOnion }, nickname);
+    const told = isUpToDate ? null : await getRemovedContact(orvelId);
+    const facts = { orvelId, publicKeyB64, verified: isSeen };
+    const contact = makeContact({ ...facts, relayOnion: told?.relayOnion ?? relayOnion }, nickname);
     if (!(await get().addContact(contact))) {
       return addWithKey({ orvelId, publicKeyB64, relay, mailboxRootB64 }, nickname, { isSeen });
     }
