@@ -25,20 +25,21 @@ export async function ownAddressParts(relay = homeRelay()): Promise<OwnAddressPa
  */
 export function useOwnAddressParts(): OwnAddressParts & { ready: boolean } {
   useIsShown(); // drawn anew when it comes back
-  useIdentity((s) => s.identity);
+  const orvelId = useIdentity((s) => s.identity?.orvelId);
   const relay = homeRelay();
-  const [parts, setParts] = useState(OFFICIAL);
+  const [read, setRead] = useState({ parts: OFFICIAL, orvelId });
   useEffect(() => {
     let isWanted = true;
     ownAddressParts(relay).then(
-      (read) => isWanted && setParts(read),
+      (parts) => isWanted && setRead({ parts, orvelId }),
       () => {}, // there is no link then
     );
     return () => {
       isWanted = false;
     };
-  }, [relay]);
-  return sameRelay(parts.relay, relay) ? { ...parts, ready: true } : { ...OFFICIAL, ready: false };
+  }, [relay, orvelId]);
+  const isOfNow = sameRelay(read.parts.relay, relay) && (!relay || read.orvelId === orvelId);
+  return isOfNow ? { ...read.parts, ready: true } : { ...OFFICIAL, ready: false };
 }
 
 /** The user's own link in the form that `encode` gives it; empty until it is known. */

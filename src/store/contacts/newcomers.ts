@@ -153,7 +153,6 @@ export const newcomerActions: ActionsCreator<NewcomerActions> = (set, get) => {
     // First: on another relay, who has no such root can't be written to.
     if (mailboxRootB64) await keepMailboxRoot(orvelId, mailboxRootB64);
     if (stored) {
-      const isUpToDate = isSeen || Boolean(mailboxRootB64); // the other's own phone is
       const leftRelay = isUpToDate ? null : await relayLeftBy(stored);
       const changed = await get().changeContact(orvelId, (known) => ({
         ...revival(known, leftRelay),
