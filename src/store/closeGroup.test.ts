@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { loadAllScheduled } from "@/db/local";
 import { files } from "@/platform/files";
 import { closeGroup } from "./groups";
+import { usePreferences } from "./preferences";
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "./scheduledMessages";
 
 test("posts that were to go to a group that is gone leave neither words nor pictures", async () => {
@@ -20,4 +21,15 @@ test("posts that were to go to a group that is gone leave neither words nor pict
   await closeGroup("group_gone");
   expect((await loadAllScheduled()).map(({ groupId }) => groupId)).toEqual(["group_kept"]);
   expect(await files.list(folder)).toEqual(["group_kept.jpg"]);
+});
+
+test("a group that is gone is no longer among what is muted", async () => {
+  const { set } = usePreferences.getState();
+  await set("mutedChats", ["group_gone", "group_kept"]);
+  await set("mutedChatsUntil", { group_gone: 1, group_kept: 2 });
+  await closeGroup("group_gone");
+  expect(usePreferences.getState()).toMatchObject({
+    mutedChats: ["group_kept"],
+    mutedChatsUntil: { group_kept: 2 },
+  });
 });

@@ -15,6 +15,7 @@ import {
 import type { Group, GroupPermissions } from "@/types/group";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
+import { without } from "@/utils/without";
 import {
   type Announcement,
   announcementOf,
@@ -380,4 +381,16 @@ export async function closeGroup(groupId: string): Promise<void> {
   );
   await useMessages.getState().clearChat(groupId, { keepsTimer: false });
   if (!isDuress()) groupIsGone(groupId);
+  await forgetMute(groupId);
+}
+
+/** The settings would go on listing it, under an ID that tells nobody anything. */
+async function forgetMute(groupId: string): Promise<void> {
+  const { mutedChats, mutedChatsUntil, set } = usePreferences.getState();
+  if (!mutedChats.includes(groupId)) return;
+  const others = mutedChats.filter((id) => id !== groupId);
+  await Promise.allSettled([
+    set("mutedChats", others),
+    set("mutedChatsUntil", without(mutedChatsUntil, groupId)),
+  ]);
 }

@@ -39,6 +39,7 @@ export const chats = {
     pinA11y: "Pin conversation",
     unpinA11y: "Unpin conversation",
     archiveA11y: "Archive conversation",
+    chatOptions: "Chat options",
     ephemeralTag: "ephemeral",
   },
   chat: {

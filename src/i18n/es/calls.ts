@@ -4,7 +4,7 @@ import type { Translation } from "@/i18n/table";
 export const calls: Translation<typeof english> = {
   call: {
     connecting: "Conectando…",
-    inCall: "En llamada",
+    inCall: "Llamar",
     mute: "Silenciar",
     unmute: "Reactivar",
     speaker: "Altavoz",

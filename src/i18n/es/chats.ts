@@ -44,6 +44,7 @@ export const chats: Translation<typeof english> = {
     pinA11y: "Fijar conversación",
     unpinA11y: "Desfijar conversación",
     archiveA11y: "Archivar conversación",
+    chatOptions: "Opciones del chat",
     ephemeralTag: "temporal",
   },
   chat: {

@@ -4,7 +4,7 @@ import type { Translation } from "@/i18n/table";
 export const calls: Translation<typeof english> = {
   call: {
     connecting: "Connessione…",
-    inCall: "In chiamata",
+    inCall: "Chiama",
     mute: "Silenzia",
     unmute: "Riattiva",
     speaker: "Vivavoce",

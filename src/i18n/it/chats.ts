@@ -44,6 +44,7 @@ export const chats: Translation<typeof english> = {
     pinA11y: "Fissa conversazione",
     unpinA11y: "Stacca conversazione",
     archiveA11y: "Archivia conversazione",
+    chatOptions: "Opzioni della chat",
     ephemeralTag: "effimero",
   },
   chat: {

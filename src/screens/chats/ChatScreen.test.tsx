@@ -172,12 +172,14 @@ test("a text that still waits in the outbox counts as sent", async () => {
 });
 
 test("with zero trust and another key nothing is sent, and the text stays", async () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
   await openChat(async (chatId) => {
     const { get, setZeroTrust } = useContacts.getState();
     await setZeroTrust(chatId, true);
     const ben = get(chatId);
     if (ben) useContacts.setState({ changedKeys: { [chatId]: otherKeyOf(ben) } });
   });
+  expect(announce).toHaveBeenCalledWith(expect.stringMatching(/^CRITICAL WARNING.*MITM attack/));
   send("secret");
   await dismiss(/^Zero-Trust blocked/);
   expect(field().value).toBe("secret");
@@ -358,6 +360,24 @@ test("a screen reader says who has written a message, and tells of a new one", a
     useMessages.getState().append({ ...news, direction: "in", createdAt: Date.now() }),
   );
   await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Are you there?"));
+});
+
+test("a screen reader tells of the first message of an empty chat, and not of older ones", async () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
+  const chatId = await openChat();
+  await screen.findByText("No messages yet. Everything is end-to-end encrypted.");
+  const first = { id: "first", chatId, senderId: chatId, body: "Hello", createdAt: 5 } as const;
+  await act(() => useMessages.getState().append({ ...first, direction: "in" }));
+  await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Hello"));
+
+  const show = (messages: Message[], hasOlder: boolean) =>
+    act(async () =>
+      useMessages.setState({ byChat: { [chatId]: messages }, hasOlder: { [chatId]: hasOlder } }),
+    );
+  await show([], true); // all that was loaded has expired
+  await show([{ ...first, id: "older", direction: "in", body: "Long ago" }], false);
+  await screen.findByText("Long ago");
+  expect(announce).toHaveBeenCalledOnce();
 });
 
 test("a screen reader hears of a long text what the chat shows, and can open the rest", async () => {

@@ -1,8 +1,10 @@
-import { screen } from "@testing-library/react";
+import { fireEvent, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
+import { useContacts } from "@/store/contacts";
+import { useMessages } from "@/store/messages";
 import { homeLeads } from "../../../test/homeLeads";
-import { renderScreen } from "../../../test/renderScreen";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { HomeScreen } from "./HomeScreen";
 
 test.each([280, 360])("on a phone of %i px the app's name keeps off the buttons", async (width) => {
@@ -15,4 +17,28 @@ test.each([280, 360])("on a phone of %i px the app's name keeps off the buttons"
   const isBeside = name.top < button.bottom;
   expect(isBeside).toBe(width === 360);
   if (isBeside) expect(name.right).toBeLessThanOrEqual(button.left);
+});
+
+test("unread messages that the tab counts show in the list, also those of archived chats", async () => {
+  await renderScreen(async () => {
+    for (const name of ["Ben", "Eve"]) {
+      const { orvelId: chatId } = await addPerson(name);
+      const message = { id: name, chatId, senderId: chatId, body: "hi", createdAt: 1 } as const;
+      await useMessages.getState().append({ ...message, direction: "in" });
+      if (name === "Eve") await useContacts.getState().archiveContact(chatId, true);
+    }
+    return <HomeScreen showArchived={false} {...homeLeads} />;
+  });
+  screen.getByRole("tab", { name: "CHATS, 2" });
+  expect(screen.getByRole("button", { name: /Ben/ }).textContent).toMatch(/1$/);
+  expect(screen.getByRole("button", { name: /^ARCHIVED/ }).textContent).toMatch(/conversation1$/);
+});
+
+test("the menu of a chat opens without a long press, by the key for menus", async () => {
+  await renderScreen(async () => {
+    await addPerson("Ben");
+    return <HomeScreen showArchived={false} {...homeLeads} />;
+  });
+  fireEvent.contextMenu(screen.getByRole("button", { name: /Ben/ }));
+  await screen.findByRole("button", { name: "Delete chat" });
 });

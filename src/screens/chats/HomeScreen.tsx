@@ -8,6 +8,7 @@ import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
 import { useShown } from "@/components/shown";
 import { TabBar, type TabId } from "@/components/TabBar";
+import { UnreadBadge } from "@/components/UnreadBadge";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -116,7 +117,12 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
         )}
         ListFooterComponent={
           !showArchived && archived.length > 0 ? (
-            <ArchiveEntry t={t} count={archived.length} onPress={() => onShowArchived(true)} />
+            <ArchiveEntry
+              t={t}
+              count={archived.length}
+              unread={archived.reduce((sum, { orvelId }) => sum + (unreadCounts[orvelId] ?? 0), 0)}
+              onPress={() => onShowArchived(true)}
+            />
           ) : null
         }
         refreshControl={
@@ -240,10 +246,12 @@ function ArchiveHeader({ t, count, onBack }: ArchiveHeaderProps) {
 interface ArchiveEntryProps {
   t: ThemePalette;
   count: number;
+  /** Messages, which the tab counts as well. */
+  unread: number;
   onPress: () => void;
 }
 
-function ArchiveEntry({ t, count, onPress }: ArchiveEntryProps) {
+function ArchiveEntry({ t, count, unread, onPress }: ArchiveEntryProps) {
   const { t: translate } = useTranslation();
   return (
     <Pressable role="button" onPress={onPress} style={styles.archive}>
@@ -258,6 +266,7 @@ function ArchiveEntry({ t, count, onPress }: ArchiveEntryProps) {
           {translate("home.archivedCount", { count })}
         </AppText>
       </View>
+      <UnreadBadge t={t} count={unread} />
       <Icon name="ChevronRight" size={18} color={t.textFaint} />
     </Pressable>
   );

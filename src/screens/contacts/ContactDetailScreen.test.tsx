@@ -1,5 +1,5 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
-import { Linking } from "react-native";
+import { AccessibilityInfo, Linking } from "react-native";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getContact, saveMessage } from "@/db/local";
 import { removeAllIdItems } from "@/platform/secureStore/idItems";
@@ -109,11 +109,15 @@ test("a contact that can't be removed stays, with the reason", async () => {
 
 test("only a changed key that fits the Orvel ID can be trusted", async () => {
   let newKey = "";
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
   const orvelId = await openPage((ben) => {
     newKey = otherKeyOf(ben);
     useContacts.getState().noteDirectoryKey(ben.orvelId, btoa("a".repeat(32)));
   });
   screen.getByText("CHANGED · KEY MISMATCH");
+  expect(announce).toHaveBeenCalledWith(
+    expect.stringMatching(/^This contact's key changed\. They/),
+  );
   expect(screen.queryByRole("button", { name: "Trust anyway" })).toBeNull();
 
   useContacts.getState().noteDirectoryKey(orvelId, newKey);

@@ -92,12 +92,19 @@ function Result({ sent, failed }: { sent: number; failed: number }) {
   const isComplete = failed === 0;
   return (
     <Card t={t}>
-      <View role="status" style={styles.summary}>
+      <View style={styles.summary}>
         <Icon
           name={isComplete ? "CheckCircle" : "Warning"}
           color={isComplete ? t.accent : t.warn}
         />
-        <AppText t={t} kind="strong" color={isComplete ? t.accent : t.warn} style={styles.texts}>
+        <AppText
+          t={t}
+          kind="strong"
+          role="status"
+          aria-live="polite"
+          color={isComplete ? t.accent : t.warn}
+          style={styles.texts}
+        >
           {isComplete
             ? translate("broadcast.sent", { count: sent })
             : translate("broadcast.partlySent", { sent, all: sent + failed, failed })}

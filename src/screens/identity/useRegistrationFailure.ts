@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useIdentity } from "@/store/identity";
 import { isKeyMismatch } from "@/store/identity/registration";
@@ -16,4 +17,13 @@ export function useRegistrationFailure(): string | null {
     return translate("home.registrationRateLimited", { minutes });
   }
   return translate(isMismatch ? "onboarding.registrationRefused" : "onboarding.registrationHint");
+}
+
+/** For a screen reader, which would hear it anew with every attempt: the same until another reason comes. */
+export function useFailureToTell(): string {
+  const { t: translate } = useTranslation();
+  const reason = useRegistrationFailure();
+  const last = useRef("");
+  if (reason) last.current = `${translate("home.registrationFailed")}. ${reason}`;
+  return last.current;
 }

@@ -3,8 +3,12 @@ import { Pressable, StyleSheet, View } from "react-native";
 import Svg, { Circle, Line, Path } from "react-native-svg";
 import { AppText } from "@/components/AppText";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { Told } from "@/components/Told";
 import { themedAlert } from "@/components/themedAlert";
-import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailure";
+import {
+  useFailureToTell,
+  useRegistrationFailure,
+} from "@/screens/identity/useRegistrationFailure";
 import { type ThemePalette, useTheme } from "@/theme";
 import { Notice } from "./Notice";
 import { type RelayProbe, useRelayProbe } from "./useRelayProbe";
@@ -27,7 +31,9 @@ export function NetworkErrorScreen({ onRetry }: { onRetry: () => void }) {
       title={translate("networkError.title")}
       texts={[translate("networkError.desc")]}
     >
-      <RegistrationFailure t={t} />
+      <Told words={useFailureToTell()}>
+        <RegistrationFailure t={t} />
+      </Told>
       <View style={[styles.relays, { borderColor: t.border, backgroundColor: t.surface }]}>
         <RelayRow t={t} label={translate("networkError.relayLabel")} {...probe} last />
       </View>

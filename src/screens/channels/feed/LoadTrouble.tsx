@@ -16,8 +16,8 @@ interface LoadTroubleProps {
 export function LoadTrouble({ t, trouble, isRetrying, onRetry }: LoadTroubleProps) {
   const { t: translate } = useTranslation();
   return (
-    <View role="status" style={styles.box}>
-      <AppText t={t} color={t.textDim} style={styles.text}>
+    <View style={styles.box}>
+      <AppText t={t} role="status" aria-live="polite" color={t.textDim} style={styles.text}>
         {`${translate("channels.notLoaded")} ${channelReasonOf(trouble)}`}
       </AppText>
       {isRetrying ? (

@@ -30,7 +30,7 @@ export function VoiceNotes({ t, notes, onSendAgain, onRemove }: VoiceNotesProps)
         </>
       ) : (
         <>
-          <AppText t={t} color={t.danger} style={styles.text}>
+          <AppText t={t} role="alert" color={t.danger} style={styles.text}>
             {translate("channels.voiceNotSent")}
           </AppText>
           <IconButton

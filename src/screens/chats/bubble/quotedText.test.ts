@@ -21,6 +21,9 @@ test.each<[Partial<Message>, string]>([
   [{ body: "gone", deleted: true }, "Deleted message"],
   [{ chatId: GROUP, body: "Emil: [poll:Lunch?|Pizza|Pasta]" }, "Emil: 📊 Lunch?"],
   [{ chatId: GROUP, body: "[post:p]hello", direction: "out" }, "📣 hello"],
+  [{ chatId: GROUP, body: "Emil: ", type: "image", mediaUri: "blob:a" }, "Emil: 📷 Image"],
+  [{ chatId: GROUP, body: "Emil: ", type: "video", mediaUri: "blob:a" }, "Emil: 📹 Video"],
+  [{ chatId: GROUP, body: "Emil: ", attachments: [file("file", "a.txt")] }, "Emil: a.txt"],
 ])("what is answered is told in words: %#", (fields, text) => {
   const message: Message = { id: "a", chatId: "b", direction: "in", body: "", createdAt: 1 };
   expect(quotedText({ ...message, ...fields }, i18n.t)).toBe(text);

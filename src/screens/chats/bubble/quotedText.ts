@@ -29,33 +29,34 @@ export function nameInPlaceOfWords(message: Message, translate: Translate): stri
 
 export const pictureName = (translate: Translate): string => `📷 ${translate("attachSheet.image")}`;
 
-/** What others wrote begins with their name. */
-function groupText({ body, direction }: Message, translate: Translate): string {
-  const textAt = direction === "in" ? body.indexOf(": ") + 1 : 0;
-  const text = body.slice(textAt).trimStart();
-  return `${body.slice(0, textAt)} ${groupPreviewLabel(text, translate) || "…"}`.trimStart();
-}
-
 /** A message that is answered, in short: its words or, where it has none, what it is. */
 export function quotedText(message: Message, translate: Translate): string {
   const name = nameInPlaceOfWords(message, translate);
   if (name) return name;
-  const { body, attachments } = message;
+  const { chatId, direction, body } = message;
+  // In a group, what others wrote begins with their name.
+  const textAt = isGroupId(chatId) && direction === "in" ? body.indexOf(": ") + 1 : 0;
+  if (textAt === 0) return wordsOf(message, translate).slice(0, MAX_LENGTH);
+  const words = wordsOf({ ...message, body: body.slice(textAt).trimStart() }, translate);
+  return `${body.slice(0, textAt)} ${words}`.slice(0, MAX_LENGTH);
+}
+
+function wordsOf(message: Message, translate: Translate): string {
+  const { chatId, body, attachments } = message;
   switch (bubbleKind(message).kind) {
     case "text":
-      if (isGroupId(message.chatId)) return groupText(message, translate).slice(0, MAX_LENGTH);
-      return body.slice(0, MAX_LENGTH) || "…";
+      return (isGroupId(chatId) ? groupPreviewLabel(body, translate) : body) || "…";
     case "file":
-      return body.slice(0, MAX_LENGTH) || "…";
+      return body || "…";
     case "image":
-      return body.slice(0, MAX_LENGTH) || pictureName(translate);
+      return body || pictureName(translate);
     case "video":
-      return body.slice(0, MAX_LENGTH) || `📹 ${translate("attachSheet.video")}`;
+      return body || `📹 ${translate("attachSheet.video")}`;
     case "attachments": {
       const names = attachments?.flatMap(({ fileName }) => plainLabel(fileName) || []).join(", ");
-      return (captionOf(message) || names || pictureName(translate)).slice(0, MAX_LENGTH);
+      return captionOf(message) || names || pictureName(translate);
     }
     default:
-      return lineLabel(body, translate).slice(0, MAX_LENGTH);
+      return lineLabel(body, translate);
   }
 }

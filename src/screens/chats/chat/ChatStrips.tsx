@@ -4,6 +4,7 @@ import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from "reac
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { Told } from "@/components/Told";
 import { themedAlert } from "@/components/themedAlert";
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
 import { getSocket } from "@/socket/client";
@@ -144,25 +145,29 @@ function KeyChange({ t, contact, changedKey, onVerify }: KeyChangeProps) {
     ]);
   // A relay can name any key. One that doesn't fit the contact's ID isn't offered at all.
   const canTrust = !zeroTrust && keyMatchesOrvelId(changedKey, orvelId);
+  const title = translate(zeroTrust ? "chat.zeroTrustWarning" : "chat.keyChangedWarning");
+  const text = translate(zeroTrust ? "chat.zeroTrustDesc" : "chat.keyChangedDesc");
   return (
-    <View role="alert" style={[styles.card, { borderColor: ink, backgroundColor: `${ink}1a` }]}>
-      <AppText t={t} kind="label" color={ink}>
-        {`⚠️ ${translate(zeroTrust ? "chat.zeroTrustWarning" : "chat.keyChangedWarning")}`}
-      </AppText>
-      <AppText t={t} kind="secondary" color={t.text}>
-        {translate(zeroTrust ? "chat.zeroTrustDesc" : "chat.keyChangedDesc")}
-      </AppText>
-      <View style={styles.buttons}>
-        <StripButton
-          t={t}
-          label={translate(zeroTrust ? "chat.verifyIdentity" : "chat.reverify")}
-          onPress={onVerify}
-        />
-        {canTrust ? (
-          <StripButton t={t} label={translate("chat.trustAnyway")} onPress={trust} />
-        ) : null}
+    <Told words={`${title}. ${text}`}>
+      <View role="alert" style={[styles.card, { borderColor: ink, backgroundColor: `${ink}1a` }]}>
+        <AppText t={t} kind="label" color={ink}>
+          {`⚠️ ${title}`}
+        </AppText>
+        <AppText t={t} kind="secondary" color={t.text}>
+          {text}
+        </AppText>
+        <View style={styles.buttons}>
+          <StripButton
+            t={t}
+            label={translate(zeroTrust ? "chat.verifyIdentity" : "chat.reverify")}
+            onPress={onVerify}
+          />
+          {canTrust ? (
+            <StripButton t={t} label={translate("chat.trustAnyway")} onPress={trust} />
+          ) : null}
+        </View>
       </View>
-    </View>
+    </Told>
   );
 }
 

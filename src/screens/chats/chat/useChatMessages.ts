@@ -4,6 +4,7 @@ import { useIsSeen } from "@/components/shown";
 import i18n from "@/i18n";
 import { SoundFX } from "@/sound/soundFX";
 import { useMessages } from "@/store/messages";
+import { hasOnlyUnloaded } from "@/store/messages/pages";
 import type { Message } from "@/types/message";
 import { spokenArrival } from "../bubble/spokenMessage";
 
@@ -17,15 +18,14 @@ function useArrivals(messages: readonly Message[], isAtNewest: boolean): void {
   const newest = messages.at(-1);
   const isSeen = useIsSeen();
   useEffect(() => {
-    const before = last.current;
-    const isNews = isSeen && before !== undefined && wasAtNewest.current && isAtNewest;
+    const before = last.current; // none: the chat was empty, or not loaded yet
+    const isNews = isSeen && wasAtNewest.current && isAtNewest;
     last.current = newest;
     wasAtNewest.current = isAtNewest;
-    if (isNews && newest && newest.id !== before.id && newest.createdAt > before.createdAt) {
-      if (newest.direction !== "in") return;
-      void SoundFX.msgReceived();
-      AccessibilityInfo.announceForAccessibility(spokenArrival(newest, i18n.t));
-    }
+    if (!isNews || newest?.direction !== "in") return;
+    if (before && (newest.id === before.id || newest.createdAt <= before.createdAt)) return;
+    void SoundFX.msgReceived();
+    AccessibilityInfo.announceForAccessibility(spokenArrival(newest, i18n.t));
   }, [newest, isAtNewest, isSeen]);
 }
 
@@ -36,7 +36,9 @@ export function useChatMessages(chatId: string, messages: readonly Message[]) {
   const hasNewer = useDeferredValue(useMessages((s) => s.hasNewer[chatId] ?? false));
   // As it was when the chat was opened.
   const [firstNewId] = useState(() => useMessages.getState().firstUnread[chatId] ?? null);
-  useArrivals(messages, isLoaded && !hasNewer);
+  // Those above come once all that was loaded has expired, and are no news either.
+  const hasOthers = useDeferredValue(useMessages((s) => hasOnlyUnloaded(s, chatId)));
+  useArrivals(messages, isLoaded && !hasNewer && !hasOthers);
   const aside = useMessages((s) => s.aside[chatId]);
   const find = useMemo(() => {
     const byId = new Map(messages.map((message) => [message.id, message]));

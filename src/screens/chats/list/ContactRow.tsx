@@ -13,6 +13,7 @@ import { AppText } from "@/components/AppText";
 import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { longPress } from "@/components/longPress";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { VerifiedTick } from "@/components/VerifiedTick";
 import { ORVEL_ID_RE } from "@/net/relay";
@@ -86,7 +87,7 @@ function Conversation(props: ContactRowProps) {
           <Pressable
             role="button"
             onPress={isOpen ? close : onPress}
-            onLongPress={onLongPress}
+            {...longPress(translate("home.chatOptions"), onLongPress)}
             android_ripple={{ color: t.surface2 }}
             style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
           >

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { AccessibilityInfo } from "react-native";
+import { expect, test, vi } from "vitest";
 import { useAppVersion } from "@/store/appVersion";
 import { noteRestored, useRestoredIdentity } from "@/store/backup/restoredIdentity";
 import { useIdentity } from "@/store/identity";
@@ -24,6 +25,17 @@ test("only the most urgent notice shows, also above the chats, and without progr
   screen.getByRole("button", { name: "Add my first contact" });
   await act(() => addPerson("Ben"));
   expect(shown()).toEqual(["IDENTITY REGISTRATION FAILED"]);
+});
+
+test("a screen reader hears of a failed registration, but not with every attempt", async () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
+  await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
+  for (const publishStatus of ["failed", "publishing", "failed"] as const) {
+    await act(async () => useIdentity.setState({ publishStatus }));
+  }
+  expect(announce).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/^IDENTITY REGISTRATION FAILED\. ./),
+  );
 });
 
 test.each([

@@ -3,21 +3,36 @@ import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useIsShown } from "@/components/shown";
+import { Told } from "@/components/Told";
 import { areNotificationsBlocked, requestNotificationPermission } from "@/notifications/push";
 import { appState } from "@/platform/appState";
 import { withPickingGuard } from "@/platform/pickers/picking";
-import { useRegistrationFailure } from "@/screens/identity/useRegistrationFailure";
+import {
+  useFailureToTell,
+  useRegistrationFailure,
+} from "@/screens/identity/useRegistrationFailure";
 import { useIdentity } from "@/store/identity";
 import { type ThemePalette, useTheme } from "@/theme";
 import { NotifPreviewPrompt, useAsksForPreview } from "./NotifPreviewPrompt";
 import { RestoredNotice, useRestored } from "./RestoredNotice";
 import { UpdateBanner, useNewVersion } from "./UpdateBanner";
 
+interface MostUrgentNoticeProps {
+  /** What stands there when there is none. */
+  children?: ReactNode;
+}
+
 /**
  * Of what the user should know, the one thing that can wait least: more would leave the chats no room on
- * a small phone. `children`: what stands there when there is none.
+ * a small phone.
  */
-export function MostUrgentNotice({ children }: { children?: ReactNode }) {
+export const MostUrgentNotice = (props: MostUrgentNoticeProps) => (
+  <Told words={useFailureToTell()}>
+    <Notice {...props} />
+  </Told>
+);
+
+function Notice({ children }: MostUrgentNoticeProps) {
   const { t } = useTheme();
   const hasFailed = useRegistrationFailure() !== null;
   const isRestored = useRestored() !== null;

@@ -11,11 +11,16 @@ const BY_TYPE: Record<string, { icon: string; key: string }> = {
   file: { icon: "📎", key: "attachSheet.file" },
 };
 
-/** A message in one line. */
-export function messageLine({ body, type }: MessagePreview, translate: Translate): string {
+export function kindLine({ type }: Pick<MessagePreview, "type">, translate: Translate): string {
   const kind = BY_TYPE[type ?? ""];
+  return kind ? `${kind.icon} ${translate(kind.key)}` : "...";
+}
+
+/** A message in one line. */
+export function messageLine(message: MessagePreview, translate: Translate): string {
+  const { body, type } = message;
   const words = type === "file" ? asWords(body) : body; // its name is up to whoever has sent it
-  return lineLabel(words, translate) || (kind ? `${kind.icon} ${translate(kind.key)}` : "...");
+  return lineLabel(words, translate) || kindLine(message, translate);
 }
 
 /** What a row says of the newest message of its chat. */

@@ -3,6 +3,7 @@ import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
 import { GhostButton } from "@/components/GhostButton";
+import { Told } from "@/components/Told";
 import { themedAlert } from "@/components/themedAlert";
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
 import { useContacts } from "@/store/contacts";
@@ -36,47 +37,51 @@ export function KeyChangeBanner({ contact, changedKey, onVerify }: KeyChangeBann
         },
       ],
     );
+  const title = translate("contactDetail.keyChangedTitle");
+  const text = translate("contactDetail.keyChangedDesc");
   return (
-    <View
-      role="alert"
-      style={[
-        styles.banner,
-        { borderColor: t.danger, backgroundColor: `${t.danger}1a`, borderRadius: t.radius },
-      ]}
-    >
-      <View style={styles.title}>
-        <View style={[styles.badge, { backgroundColor: t.danger }]}>
-          <AppText t={t} kind="strong" color="#ffffff">
-            !
+    <Told words={`${title}. ${text}`}>
+      <View
+        role="alert"
+        style={[
+          styles.banner,
+          { borderColor: t.danger, backgroundColor: `${t.danger}1a`, borderRadius: t.radius },
+        ]}
+      >
+        <View style={styles.title}>
+          <View style={[styles.badge, { backgroundColor: t.danger }]}>
+            <AppText t={t} kind="strong" color="#ffffff">
+              !
+            </AppText>
+          </View>
+          <AppText t={t} kind="strong" color={t.danger} style={styles.grow}>
+            {title}
           </AppText>
         </View>
-        <AppText t={t} kind="strong" color={t.danger} style={styles.grow}>
-          {translate("contactDetail.keyChangedTitle")}
+        <AppText t={t} kind="secondary" color={t.text}>
+          {text}
         </AppText>
-      </View>
-      <AppText t={t} kind="secondary" color={t.text}>
-        {translate("contactDetail.keyChangedDesc")}
-      </AppText>
-      <View style={styles.buttons}>
-        <Button
-          t={t}
-          label={translate("contactDetail.reVerify")}
-          ink="#ffffff"
-          look={{ backgroundColor: t.danger }}
-          onPress={onVerify}
-          style={styles.button}
-        />
-        {/* A relay can name any key. One that doesn't fit the contact's ID isn't offered at all. */}
-        {keyMatchesOrvelId(changedKey, orvelId) ? (
-          <GhostButton
+        <View style={styles.buttons}>
+          <Button
             t={t}
-            label={translate("contactDetail.trustAnyway")}
-            onPress={trust}
+            label={translate("contactDetail.reVerify")}
+            ink="#ffffff"
+            look={{ backgroundColor: t.danger }}
+            onPress={onVerify}
             style={styles.button}
           />
-        ) : null}
+          {/* A relay can name any key. One that doesn't fit the contact's ID isn't offered at all. */}
+          {keyMatchesOrvelId(changedKey, orvelId) ? (
+            <GhostButton
+              t={t}
+              label={translate("contactDetail.trustAnyway")}
+              onPress={trust}
+              style={styles.button}
+            />
+          ) : null}
+        </View>
       </View>
-    </View>
+    </Told>
   );
 }
 

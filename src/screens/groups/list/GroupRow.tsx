@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { GroupAvatar } from "@/components/GroupAvatar";
 import { Icon } from "@/components/Icon";
+import { longPress } from "@/components/longPress";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { timeOfDay } from "@/screens/chats/bubble/dayLabel";
 import { useContacts } from "@/store/contacts";
@@ -31,7 +32,7 @@ export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: Gr
     <Pressable
       role="button"
       onPress={onPress}
-      onLongPress={onLongPress}
+      {...longPress(translate("home.chatOptions"), onLongPress)}
       android_ripple={{ color: t.surface2 }}
       style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface }]}
     >

@@ -1,4 +1,5 @@
 import { groupPreviewLabel } from "@/notifications/previewLabel";
+import { kindLine } from "@/screens/chats/list/previewLine";
 import type { MessagePreview } from "@/types/message";
 
 const SHOWN_NAME_LENGTH = 8;
@@ -14,10 +15,13 @@ export function groupPreviewLine(
   translate: (key: string) => string,
 ): string {
   if (!preview) return translate("groups.noMessagesPreview");
-  const { body, direction, senderId } = preview;
+  const { body, direction, senderId, deleted } = preview;
+  if (deleted) return "";
+  const labelOf = (text: string) =>
+    groupPreviewLabel(text, translate) || kindLine(preview, translate);
   const nameEnd = direction === "in" ? body.indexOf(": ") : -1;
-  if (nameEnd < 0) return groupPreviewLabel(body, translate);
+  if (nameEnd < 0) return labelOf(body);
   const name = (senderName || body.slice(0, nameEnd)).slice(0, SHOWN_NAME_LENGTH);
   const sender = hasNamesake ? `${name} (${senderId})` : name;
-  return `${sender}: ${groupPreviewLabel(body.slice(nameEnd + 2), translate)}`;
+  return `${sender}: ${labelOf(body.slice(nameEnd + 2))}`;
 }
