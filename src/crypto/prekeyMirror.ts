@@ -73,7 +73,10 @@ export const mirrorPreKeys = (slot: string, secrets: PreKeySecrets): Promise<voi
     await inLanes([...secrets.opkSecrets], LANES, ([id, secret]) => ss.set(items.opk(id), secret));
   }).catch(() => {});
 
-/** Drops the copies of the sets before `oldestSet`; `spkIds` are those of their signed prekeys. */
+/**
+ * Drops the copies of the sets before `oldestSet`; `spkIds` are those of their signed prekeys that are still
+ * known. Others went before the phone died: an item that the list no longer tells of would outlast a wipe.
+ */
 export const dropMirroredBefore = (
   slot: string,
   oldestSet: number,
@@ -84,7 +87,8 @@ export const dropMirroredBefore = (
     const mirrored = await mirroredOpkIds(slot);
     const isKept = (id: number) => id >= firstOpkId(oldestSet);
     const expired = mirrored.filter((id) => !isKept(id));
-    await deleteItems([...spkIds.map(items.spk), ...expired.map(items.opk)]);
+    const allSpkIds = new Set([...spkIds, ...expired.map(setOfOpk)]);
+    await deleteItems([...[...allSpkIds].map(items.spk), ...expired.map(items.opk)]);
     await ss.set(items.opkIds, JSON.stringify(mirrored.filter(isKept)));
   }).catch(() => {});
 

@@ -128,6 +128,22 @@ describe("an upload", () => {
     }
   });
 
+  it("leaves no copy of old keys for good, though the phone has died while they were deleted", async () => {
+    for (let set = 1; set <= 6; set++) await uploadPreKeys(own, "phone");
+    await db.withDb((connection) =>
+      connection.execute(
+        `CREATE TEMP TRIGGER killed BEFORE DELETE ON prekey_secrets
+         WHEN OLD.kind = 'pqspk' BEGIN SELECT RAISE(ABORT, 'killed'); END`,
+      ),
+    );
+    await uploadPreKeys(own, "phone");
+    await db.withDb((connection) => connection.execute("DROP TRIGGER killed"));
+    expect(await db.prekeyIds("spk")).not.toContain(1);
+    expect(await secureStore.getItem("orvel.spkSecret.1")).not.toBeNull();
+    await uploadPreKeys(own, "phone");
+    expect(await secureStore.getItem("orvel.spkSecret.1")).toBeNull();
+  });
+
   it("that the relay refuses is repeated, and costs no new keys", async () => {
     await uploadPreKeys(own, "phone");
     answer = { ok: false };
@@ -181,6 +197,21 @@ describe("an upload", () => {
     expect(await preKeyWaitMs()).toBe(0);
     expect(await db.prekeyIds("spk")).toEqual([9, 8, 7, 6, 5, 4, 3, 2, 1]); // any may be in use
     expect(await db.getAcceptedSpkKeyId()).toBe(9);
+  });
+
+  it("is followed by the next one though the phone has died while its answer was noted", async () => {
+    await db.withDb((connection) =>
+      connection.execute(
+        `CREATE TEMP TRIGGER killed BEFORE INSERT ON prekey_secrets
+         WHEN NEW.kind = 'spkcreated' BEGIN SELECT RAISE(ABORT, 'killed'); END`,
+      ),
+    );
+    await uploadPreKeys(own, "phone");
+    await db.withDb((connection) => connection.execute("DROP TRIGGER killed"));
+    answer = { ok: true, bundle: { signedPreKey: uploads[0]?.signedPreKey } };
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + DAY_MS);
+    await uploadPreKeys(own, "phone");
+    expect(uploads.map(({ signedPreKey }) => signedPreKey.keyId)).toEqual([1, 2]);
   });
 
   it("counts as the newest, whatever was made after it", async () => {

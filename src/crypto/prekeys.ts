@@ -181,7 +181,11 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
 async function settleUnanswered(relay: PreKeyRelay, identity: Identity): Promise<boolean> {
   const { slot } = identity.secretKey;
   const checkProfile = db.guardProfile(slot);
-  const unanswered = [...(await db.loadUnansweredSets()).keys()];
+  const accepted = await db.getAcceptedSpkKeyId();
+  // One that was accepted may still stand there, if the phone has died while that was noted.
+  const unanswered = [...(await db.loadUnansweredSets()).keys()].filter((id) =>
+    mayPublish(id, accepted),
+  );
   if (unanswered.length === 0) return false;
   const { ok, error, bundle } = await relay.request("prekeys:fetch", { orvelId: identity.orvelId });
   checkProfile();

@@ -84,29 +84,42 @@ async function deleteSecrets(slot: string): Promise<void> {
   await ss.delete(signSecretKeySlot(slot));
 }
 
-export async function saveIdentity(
-  identity: StoredIdentity,
-  slot: string = getActiveDbSlot(),
-): Promise<void> {
-  await inSlot(slot, (db) =>
+const saveRow = (slot: string, identity: StoredIdentity): Promise<void> =>
+  inSlot(slot, (db) =>
     inTransaction(db, async () => {
       // Cut off here, the profile has no identity, and not half of each.
       if (await writeIdentityRow(db, slot, identity)) await deleteSecrets(slot);
     }),
   );
+
+export async function saveIdentity(
+  identity: StoredIdentity,
+  slot: string = getActiveDbSlot(),
+): Promise<void> {
+  await saveRow(slot, identity);
   await saveSecrets(slot, identity);
 }
 
+/**
+ * For one that is stored, and whose secrets were sealed anew. Until these have taken their place, those of
+ * before are all that there is of it.
+ */
+export async function saveResealed(identity: StoredIdentity, slot: string): Promise<void> {
+  await saveRow(slot, identity);
+  await writeSecrets(slot, identity);
+}
+
+async function writeSecrets(slot: string, identity: SealedSecrets): Promise<void> {
+  await ss.set(secretKeySlot(slot), identity.secretKeyStored);
+  await ss.set(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
+}
+
 export async function saveSecrets(slot: string, identity: SealedSecrets): Promise<void> {
-  const save = async () => {
-    await ss.set(secretKeySlot(slot), identity.secretKeyStored);
-    await ss.set(signSecretKeySlot(slot), identity.signingSecretKeyStored ?? "");
-  };
   try {
-    await save();
+    await writeSecrets(slot, identity);
   } catch {
     await deleteSecrets(slot).catch(() => {});
-    await save();
+    await writeSecrets(slot, identity);
   }
 }
 

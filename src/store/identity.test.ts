@@ -238,6 +238,24 @@ test("an identity whose keys were missed once isn't replaced by a new one", asyn
   expect(app.identity()).toMatchObject({ identity: { orvelId }, status: "ready" });
 });
 
+test("an identity of an earlier version outlasts a key store that takes nothing for a while", async () => {
+  const { orvelId, secretKey, signingSecretKey } = await app.identity().generate();
+  const { vault } = await import("@/crypto/vault");
+  for (const [name, key] of [
+    ["secretKey", secretKey],
+    ["signSecretKey", signingSecretKey],
+  ] as const) {
+    await app.secureStore.setItem(`orvel.${name}.b64`, toB64(vault.exportSecret(key)));
+  }
+  for (const fault of ["fail", null] as const) {
+    app = await startProcess();
+    app.setFault("secureStore.setItem", fault);
+    await app.identity().hydrate();
+    expect(app.identity()).toMatchObject({ identity: { orvelId }, status: "ready" });
+  }
+  expect(await app.secureStore.getItem("orvel.signSecretKey.b64")).toMatch(/^vault1:/);
+});
+
 test("an identity that is asked for twice at once is made once", async () => {
   const [one, two] = await Promise.all([app.identity().generate(), app.identity().generate()]);
   expect(two.orvelId).toBe(one.orvelId);

@@ -141,11 +141,13 @@ async function take(
   const endsSession = asksForOtherSession(payload, received);
   if (endsSession) await repeatUnheard(contact, identity);
   if (endsSession || Number.isFinite(since)) askSoon(contact.orvelId, identity);
+  // Older apps, which don't tell what they miss, may ask in the very session that they can't read any more.
+  const isReadByPeer = !isLate && (opened !== null || Number.isFinite(missedSinceOf(payload)));
   const isAnswered = endsSession || (opened && !contact.blocked);
   const answer = answerTo(contact, PROFILE_FOR_LATER);
   const receipt = {
     ...reading.receipt,
-    ...(endsSession && sessionAfterEnd(reading.receipt, opened !== null && !isLate)),
+    ...(endsSession && sessionAfterEnd(reading.receipt, isReadByPeer)),
     ...(isAnswered && { answer }),
   };
   if (endsSession) await saveReceipt(receipt);
@@ -175,14 +177,14 @@ const asksForOtherSession = (
   amInitiatorFor(identity.orvelId, contact.orvelId);
 
 /**
- * The peer surely reads the session that it has opened for its request, unless that comes late: its phone may
- * be lost since. One of ours may be made for keys that it has lost, for a relay can go back to those.
+ * The peer surely reads the session that it asks in, unless that comes late: its phone may be lost since. A new
+ * one of ours may be made for keys that it has lost, for a relay can go back to those.
  */
 const sessionAfterEnd = (
   { session }: Receipt,
-  isOpened: boolean,
+  isReadByPeer: boolean,
 ): Pick<Receipt, "session" | "endsSession"> =>
-  session && isOpened
+  session && isReadByPeer && session.from !== "current"
     ? { session: { ...session, becomesCurrent: true } }
     : { session, endsSession: true };
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { stripAndPad } from "@/crypto/envelope";
+import { boxInner, stripAndPad } from "@/crypto/envelope";
 import { MAX_SKIPPED_KEYS } from "@/crypto/ratchet";
 import { sealEnvelope } from "@/crypto/sealedSender";
 import * as db from "@/db/local";
@@ -157,4 +157,20 @@ it("a request that names hundreds of thousands of chats doesn't come again at ev
   const contact = (await useContacts.getState().get(own.identity.orvelId)) ?? expect.fail();
   const missedIn = Object.fromEntries(Array.from({ length: 200_000 }, (_, i) => [`chat${i}`, 1]));
   await expect(repeatMissing(contact, peer.identity, missedIn)).resolves.toBeUndefined();
+});
+
+it.each([
+  ["has no key", "", undefined],
+  ["has a key that gives everybody the same secret", toB64(new Uint8Array(32)), undefined],
+  ["has post-quantum material of no use", toB64(new Uint8Array(32).fill(9)), "AAAA"],
+])("an opening that %s doesn't come again at every start", async (_, aliceEKB64, pqCtB64) => {
+  const { orvelId: from, secretKey } = peer.identity;
+  const key = toB64(new Uint8Array(32).fill(9));
+  const nonceB64 = toB64(crypto.getRandomValues(new Uint8Array(24)));
+  const ratchet = { ratchetKeyB64: key, n: 0, pn: 0, ciphertextB64: key, nonceB64 };
+  const x3dh = { aliceEKB64, pqCtB64, spkId: 1, opkId: null };
+  const box = boxInner({ v: 2, from, ratchet, x3dh }, own.identity.publicKey, secretKey);
+  const wire = { ciphertext: box.ciphertextB64, nonce: box.nonceB64 };
+  const envelope = { ...wire, id: "opening", to: own.identity.orvelId, from };
+  expect(await receive(own, [envelope])).toEqual(["dropped"]);
 });

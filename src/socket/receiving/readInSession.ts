@@ -210,7 +210,7 @@ async function findSession(
   const peerId = contact.orvelId;
   const inCurrent = current && trial.in(current);
   if (inCurrent) return { ...inCurrent, from: "current" };
-  if (trial.isTooFarAhead) return null;
+  if (trial.isOfTriedSession) return null;
   for (const { id, text } of await loadFormerSessions(peerId)) {
     const inFormer = trial.in(reviveRatchetState(text, identity.secretKey.slot));
     if (inFormer) return { ...inFormer, from: id };

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
+import { encryptWithRatchet, parseRatchetHeader } from "@/crypto/envelope";
+import { generatePreKeys } from "@/crypto/prekeySet";
 import { ensureDevicePreKeys, notePreKeysAccepted } from "@/crypto/prekeys";
+import { ratchetDecrypt } from "@/crypto/ratchet";
 import { vault } from "@/crypto/vault";
 import * as db from "@/db/local";
 import { setContactMailboxRoot } from "@/net/mailboxId";
@@ -25,6 +28,7 @@ import {
   use,
 } from "../../../test/people";
 import { flushOutbox } from "../outbox";
+import { getOrCreateSession, saveSessionState } from "../sessions";
 import { resetEnvelopeDedupe } from "./intake";
 
 /** The same numbers for the same seed. */
@@ -155,6 +159,29 @@ describe("a session", () => {
     expect(await receive(a)).toEqual(["persisted"]);
     const { signingPublicKeyB64 } = b.identity;
     expect(await db.getContact(b.identity.orvelId)).toMatchObject({ signingPublicKeyB64 });
+  });
+
+  it("is read on in though another one has begun, also after thousands of messages", async () => {
+    await talk();
+    const sessionOf = async (own: Person, peer: Person) => {
+      await use(own);
+      const { orvelId, publicKeyB64 } = peer.identity;
+      return getOrCreateSession(orvelId, publicKeyB64, own.identity);
+    };
+    const writing = await sessionOf(a, b);
+    const before = Array.from({ length: 2001 }, () => encryptWithRatchet(writing, "read before"));
+    await saveSessionState(b.identity.orvelId, writing);
+    const reading = await sessionOf(b, a);
+    for (const at of [1000, 2000]) {
+      const message = before[at] ?? expect.fail();
+      const ciphertext = fromB64(message.ciphertextB64);
+      ratchetDecrypt(reading, parseRatchetHeader(message), ciphertext, fromB64(message.nonceB64));
+    }
+    await saveSessionState(a.identity.orvelId, reading);
+    await db.setSessionAside(a.identity.orvelId);
+    await send(b, a, "in a new session");
+    await send(a, b, "before that has come");
+    expect(await receive(b)).toEqual(["persisted"]);
   });
 
   it("opens with prekeys that were replaced while the message waited", async () => {
@@ -350,6 +377,32 @@ describe("a session that one side has lost", () => {
     await talk();
     expect(await texts(b, a)).toEqual([expect.stringContaining("a asks")]);
   });
+});
+
+it("whoever has lost the keys that the relay hands out reads answers also when they write on", async () => {
+  b.preKeys = generatePreKeys(b.identity, 901, 10, 10, 10);
+  await send(a, b, "unreadable");
+  expect(await receive(b)).toEqual(["dropped"]);
+  await send(b, a, "before the request has left");
+  await use(b);
+  await flushOutbox(b.identity);
+  expect(await receive(a)).toEqual(["persisted", "persisted"]);
+  await send(a, b, "answer");
+  expect(await receive(b)).toEqual(["persisted"]);
+});
+
+it("an older app that asks again and again in a session that it has lost gets no answer there", async () => {
+  await talk();
+  const ask = (id: string) =>
+    sendPayload(b, a, { type: "profile_update", senderName: "", sessionReset: true }, id);
+  await ask("once");
+  await receive(a);
+  await send(a, b, "in a new session");
+  await ask("twice");
+  await db.deleteAllSessions(a.identity.orvelId);
+  await receive(a);
+  await send(a, b, "in another one");
+  expect(await receive(b)).toEqual(["persisted", "persisted"]);
 });
 
 it.each([

@@ -1,7 +1,13 @@
 import type { Identity } from "@/crypto/identity";
 import { loadMirroredOpk, loadMirroredSpk, loadNewestMirroredSpk } from "@/crypto/prekeyMirror";
 import { initRatchet, type RatchetSession, type X3dhInit } from "@/crypto/ratchet";
-import { type StoredSecret, type VaultKey, type VaultKeyType, vault } from "@/crypto/vault";
+import {
+  type StoredSecret,
+  type VaultKey,
+  type VaultKeyType,
+  VaultKeyUnavailableError,
+  vault,
+} from "@/crypto/vault";
 import { performX3DHReceiver, shouldUsePqReceiver } from "@/crypto/x3dh";
 import {
   getPqSpkKeyId,
@@ -52,6 +58,19 @@ async function pqPrekeyIds(spkId: number): Promise<number[]> {
   ) as number[];
 }
 
+/**
+ * Null for keys of the peer's that are none. As an error it would keep the envelope at the relay, which
+ * sends it, and all mail of its day, at every start.
+ */
+function rootKeyFrom(agree: () => Uint8Array): Uint8Array | null {
+  try {
+    return agree();
+  } catch (error) {
+    if (error instanceof VaultKeyUnavailableError) throw error;
+    return null;
+  }
+}
+
 interface OpeningAnswer<T> {
   result: T;
   /** The peer could have used post-quantum material, and hasn't. */
@@ -82,30 +101,33 @@ export async function answerOpening<T extends object>(
   const spk = prekeyHandle(slot, "x25519prekey", spkSecret);
   const opk = opkSecret ? vault.openStored(slot, "x25519prekey", opkSecret).key : null;
   const pairOf = (key: VaultKey) => ({ publicKey: key.publicKey, secretKey: key });
-  const begin = (pq: VaultKey | null): RatchetSession => {
-    const rootKey = performX3DHReceiver(
-      identity,
-      spk,
-      opk,
-      fromB64(peerPublicKeyB64),
-      fromB64(aliceEKB64),
-      pq && pqCtB64 ? { cipherText: fromB64(pqCtB64), pqSpkSecret: pq } : null,
+  const tryWith = (pq: VaultKey | null): T | null => {
+    const rootKey = rootKeyFrom(() =>
+      performX3DHReceiver(
+        identity,
+        spk,
+        opk,
+        fromB64(peerPublicKeyB64),
+        fromB64(aliceEKB64),
+        pq && pqCtB64 ? { cipherText: fromB64(pqCtB64), pqSpkSecret: pq } : null,
+      ),
     );
+    if (!rootKey) return null;
     try {
       const peerKey = fromB64(ratchetKeyB64);
-      return initRatchet(slot, rootKey, peerKey, false, pairOf(spk), pq && pairOf(pq));
+      return read(initRatchet(slot, rootKey, peerKey, false, pairOf(spk), pq && pairOf(pq)));
     } finally {
       rootKey.fill(0);
     }
   };
   try {
     if (!usesPq) {
-      const result = read(begin(null));
+      const result = tryWith(null);
       return result && { result, isDowngrade: pqIds.length > 0 };
     }
     for (const pqId of pqIds) {
       const secret = await loadPqSpkSecret(pqId);
-      const result = secret && read(begin(prekeyHandle(slot, "mlkem768", secret)));
+      const result = secret && tryWith(prekeyHandle(slot, "mlkem768", secret));
       if (result) return { result, isDowngrade: false };
     }
     return null;

@@ -18,6 +18,8 @@ const NONCE_BYTES = 24;
 export class Trial {
   /** In a session that was tried, too many would have to be passed over. */
   isTooFarAhead = false;
+  /** It opens in such a session. Else that may only seem so: its number is one of another session. */
+  isOfTriedSession = false;
   /** In a session that was tried, its number is used up: read already, or given up. */
   isSpent = false;
   private readonly header: RatchetHeader;
@@ -58,6 +60,7 @@ export class Trial {
         return { text, session, missing };
       }
       this.isTooFarAhead = true;
+      this.isOfTriedSession = true;
     } catch (error) {
       if (error instanceof VaultKeyUnavailableError) throw error;
       if (isTooFarAhead(error)) this.isTooFarAhead = true;

@@ -1,7 +1,13 @@
 import { type Identity, identityFromStored } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { getOrCreateDecoyBlob } from "@/db/decoyData";
-import { finishInterruptedWipe, getActiveDbSlot, loadIdentity, saveIdentity } from "@/db/local";
+import {
+  finishInterruptedWipe,
+  getActiveDbSlot,
+  loadIdentity,
+  saveResealed,
+  tryForProfile,
+} from "@/db/local";
 import { moveToProfile } from "@/db/profileWork";
 import { hydrateHomeRelay, resetHomeRelay } from "@/net/homeRelay";
 import { messageOf } from "@/utils/messageOf";
@@ -42,7 +48,7 @@ async function openActiveIdentity(slot: string): Promise<Identity | null> {
   const isSealedAnew =
     identity.secretKeyStored !== stored.secretKeyStored ||
     identity.signingSecretKeyStored !== stored.signingSecretKeyStored;
-  if (isSealedAnew) await saveIdentity(identity, slot);
+  if (isSealedAnew) await tryForProfile(saveResealed(identity, slot)); // or the next start does
   return identity;
 }
 
