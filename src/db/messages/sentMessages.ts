@@ -86,14 +86,21 @@ const loadSentMessages = (
     return { messages, ...(last && { last: { createdAt: last.created_at, id: last.id } }) };
   });
 
-/** The earlier one of what was noted then and what the clocks say now: a relay may have lied about its time. */
-export const writtenAt = ({ id, createdAt }: MessageKey): Promise<number> =>
+/** So close to the message before it stands what is written before a relay has told of a clock put back. */
+const UNTOLD_MS = 5 * 60_000;
+
+/**
+ * The earlier one of what was noted then and what the clocks say now: a relay may have lied about its time.
+ * But no earlier than what the user had written there before.
+ */
+export const writtenAt = ({ chatId, createdAt }: Message): Promise<number> =>
   withDb(async (db) => {
     const row = await db.first<{ time: number | null }>(
-      "SELECT written_at AS time FROM messages WHERE id = ?",
-      [id],
+      `SELECT max(min(coalesce(written_at, created_at + ?1), created_at + ?1)) AS time FROM messages
+       WHERE chat_id = ?2 AND direction = 'out' AND created_at > ?3 - ${UNTOLD_MS} AND created_at <= ?3`,
+      [inRelayTime(0), chatId, createdAt],
     );
-    return Math.min(row?.time ?? Number.POSITIVE_INFINITY, inRelayTime(createdAt));
+    return row?.time ?? inRelayTime(createdAt);
   });
 
 type SentBefore = {

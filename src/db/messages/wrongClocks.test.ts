@@ -130,6 +130,18 @@ test("a text has its time though it was written before a relay told that the clo
   expect(await db.writtenAt(text)).toBe(now);
 });
 
+test("a text isn't older than the one before it, though the clock was put back before the app started", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now);
+  tell(now);
+  const write = (id: string, createdAt: number) =>
+    db.saveMessage({ id, chatId: "lia", direction: "out", body: "", createdAt }, undefined, "end");
+  const before = await write("before", now);
+  clock.mockReturnValue(now - 5 * HOUR_MS); // a new process can't tell
+  const after = await write("after", Date.now());
+  tell(now);
+  expect(await db.writtenAt(after)).toBeGreaterThanOrEqual(await db.writtenAt(before));
+});
+
 test("what couldn't be stored isn't counted as repeated", async () => {
   tell(Date.now());
   await db.saveMessage({

@@ -44,9 +44,9 @@ test("what had come late before a backup was made stays above what was written a
 
 test("an own text keeps the time of its writing though the clock is put back before a restore", async () => {
   const createdAt = Date.now();
-  const key = { id: "own", createdAt };
-  await saveMessage({ ...key, chatId: "carla", direction: "out", body: "" });
+  const text = { id: "own", createdAt, chatId: "carla", direction: "out", body: "" } as const;
+  await saveMessage(text);
   learnRelayTime(JSON.stringify({ error: "stale_signature", now: createdAt + 300 * MINUTE_MS }));
   await restore("carla");
-  expect(await writtenAt(key)).toBe(createdAt);
+  expect(await writtenAt(text)).toBe(createdAt);
 });
