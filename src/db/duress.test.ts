@@ -32,7 +32,7 @@ const WITHOUT_ROWS = [
     "missedName",
     "deletionJobId",
   ],
-  ...["dropJobsOfMessage", "dropJobsOfChat"],
+  ...["dropJobsOfMessage", "dropJobsOfChat", "dropTextsTo"],
   ...[
     "writeOutboxJob",
     "writeOutboxBatch",
