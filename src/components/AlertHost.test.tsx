@@ -40,6 +40,22 @@ test("a double tap runs its handler once and leaves the next alert", async () =>
   await gone("Second");
 });
 
+test("an alert that follows another can be answered as soon as it is there", async () => {
+  host();
+  themedAlert("First");
+  themedAlert("Second");
+  await screen.findByText("First");
+  const observer = new MutationObserver(() => {
+    if (!screen.queryByText("Second")) return;
+    observer.disconnect();
+    screen.getByRole("button", { name: "OK" }).click();
+  });
+  observer.observe(document.body, { childList: true, subtree: true, characterData: true });
+  await press("OK");
+  await screen.findByText("Second");
+  await gone("Second");
+});
+
 test("the back key runs only what the cancel button carries", async () => {
   host();
   const remove = vi.fn();

@@ -30,7 +30,13 @@ export function AlertHost() {
       visible={entry !== answered}
       onClose={() => dismiss(entry.buttons.find((b) => b.style === "cancel")?.onPress)}
     >
-      <AlertCard t={t} entry={entry} onButton={(button) => dismiss(button.onPress)} />
+      {/* With buttons of its own: those of the alert before it would still answer that one for a moment. */}
+      <AlertCard
+        key={entry.id}
+        t={t}
+        entry={entry}
+        onButton={(button) => dismiss(button.onPress)}
+      />
     </OverlayModal>
   );
 }

@@ -4,6 +4,7 @@ import { isDuress, rememberShownData } from "@/store/shownData";
 export type { AlertButton };
 
 export interface AlertEntry {
+  id: number;
   title: string;
   message: string | undefined;
   buttons: AlertButton[];
@@ -21,7 +22,10 @@ let showAlert: ShowAlert | null = null;
 /** The alert that was answered and is fading out. It still heads the queue. */
 let fading: AlertEntry | null = null;
 
+let lastId = 0;
+
 const entryOf = (title: string, message?: string, buttons?: AlertButton[]): AlertEntry => ({
+  id: ++lastId,
   title,
   message,
   buttons: buttons?.length ? buttons : [{ text: "OK" }],

@@ -207,10 +207,7 @@ test("an owner whose relay doesn't know the channel can leave it", async () => {
   fireEvent.click(await screen.findByRole("button", { name: "Delete forever" }));
   await screen.findByText(/live on another relay.*nobody can delete it any more/s);
   expect(onBack).not.toHaveBeenCalled();
-  await waitFor(() => {
-    const leave = screen.queryByRole("button", { name: "Leave" });
-    if (leave) fireEvent.click(leave); // a tap right after the alert before it may not count
-    expect(onBack).toHaveBeenCalled();
-  });
+  fireEvent.click(screen.getByRole("button", { name: "Leave" }));
+  await waitFor(() => expect(onBack).toHaveBeenCalled());
   screen.getByText(/^Channel not found/);
 });
