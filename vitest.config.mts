@@ -17,7 +17,9 @@ const closingLine: Reporter = {
     const counts = { passed: count("passed"), failed: count("failed") };
     const describe = (test: TestCase) => [
       `${test.module.relativeModuleId} > ${test.fullName}`,
-      ...(test.result().errors ?? []).map(({ stack }) => stack ?? ""),
+      ...(test.result().errors ?? []).flatMap(({ stack = "", cause }) =>
+        cause?.message ? [stack, `The last time: ${cause.message}`] : stack,
+      ),
     ];
     const unsteady = tests.filter((test) => test.diagnostic()?.flaky).flatMap(describe);
     const failures = tests.filter((test) => test.result().state === "failed").flatMap(describe);
