@@ -143,6 +143,38 @@ test.each(ways)(
   },
 );
 
+test.each(ways)(
+  "what was written before the storage went back stands above what is read first: %s",
+  async (_, isGreater) => {
+    const relays = await startRelays();
+    const [writer, reader] = await startFriends(relays, isGreater);
+    await hasCalmedDown(relays, writer, reader);
+    const putBack = await copyStorage(writer);
+    await reader.app.write(writer.orvelId, "and?");
+    await seesTexts(writer, reader, ["hello", "hi", "and?"]);
+    await reader.stop();
+    await writer.app.write(reader.orvelId, "one"); // to the mailbox
+    await writer.app.write(reader.orvelId, "two");
+    await putBack();
+    const busy = { answer: { ok: false, error: "busy" }, times: Number.POSITIVE_INFINITY };
+    relays.official.spoil("envelope:mb", busy);
+    void writer.app.write(reader.orvelId, "three").catch(() => {});
+    await passPatience(relays); // it goes by name
+    await passUntil(relays, async () => (await writer.app.db.countOutboxJobs()) === 0);
+    const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
+    for (const name of mailboxes) relays.official.spoil(name, { dropped: true, times: 1000 });
+    await reader.start();
+    const arrived = async () =>
+      (await reader.app.texts(writer.orvelId)).filter((text) => /^(one|two|three)$/.test(text));
+    await until(async () => (await arrived()).length === 1);
+    expect(await arrived()).toEqual(["three"]);
+    for (const name of mailboxes) relays.official.spoil(name, { delayMs: 0 });
+    await reader.restart();
+    await until(async () => (await arrived()).length === 3);
+    expect(await arrived()).toEqual(["one", "two", "three"]);
+  },
+);
+
 test.each(["a chat", "a group"])(
   "what a reader had lost stands above what came before it was repeated: %s",
   async (where) => {

@@ -103,7 +103,7 @@ export async function readInSession(
     ? reviveRatchetState(stored.current.text, identity.secretKey.slot)
     : null;
   const sentAt = sentAtOf(envelope);
-  const found = await findSession(received, trial, current);
+  const found = await findSession(received, trial, current, readAt);
   if (!found) {
     if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
     const createdAt = current?.createdAtMs ?? 0;
@@ -162,7 +162,7 @@ export function readNext(
   session: RatchetSession,
 ): Pick<OpenedText, "text" | "session"> | null {
   const read = startTrial(inner, false)?.in(session);
-  return read?.missing === 0 ? read : null;
+  return read?.missing === 0 && !read.isOfOtherCopy ? read : null;
 }
 
 /**
@@ -201,20 +201,27 @@ interface Found extends OpenedText {
   usedOpening?: X3dhInit;
 }
 
-/** The session that the message was written in: the current one, one before it, or a new one. */
+/**
+ * The session that the message was written in: the current one, one before it, or a new one. `readAt`: when
+ * the latest message of the current one was sent.
+ */
 async function findSession(
-  { inner, contact, identity }: ReceivedEnvelope,
+  { envelope, inner, contact, identity }: ReceivedEnvelope,
   trial: Trial,
   current: RatchetSession | null,
+  readAt: number | null,
 ): Promise<Found | null> {
   const peerId = contact.orvelId;
   const inCurrent = current && trial.in(current);
-  if (inCurrent) return { ...inCurrent, from: "current" };
+  // What the peer wrote before its storage was put back belongs to a session that it doesn't have any more.
+  const isGivenUp = inCurrent?.isOfOtherCopy && readAt !== null && sentAtOf(envelope) < readAt;
+  if (inCurrent && !isGivenUp) return { ...inCurrent, from: "current" };
   if (trial.isOfTriedSession) return null;
   for (const { id, text } of await loadFormerSessions(peerId)) {
     const inFormer = trial.in(reviveRatchetState(text, identity.secretKey.slot));
     if (inFormer) return { ...inFormer, from: id };
   }
+  if (inCurrent) return { ...inCurrent, from: null };
 
   const { x3dh, ratchet } = inner;
   if (!x3dh || trial.isSpent) return null;

@@ -10,6 +10,11 @@ export interface OpenedText {
   session: RatchetSession;
   /** How many messages were passed over to read this one; -1 when it was one of those itself. */
   missing: number;
+  /**
+   * More has been read of the chain before than there was when this one was written: the peer's storage was put
+   * back since, or in between.
+   */
+  isOfOtherCopy: boolean;
 }
 
 const NONCE_BYTES = 24;
@@ -57,7 +62,7 @@ export class Trial {
       const missing = changeOfMissing(stored, session, header);
       if (missing <= this.maxMissing) {
         delete session.x3dhInit; // the peer has answered it
-        return { text, session, missing };
+        return { text, session, missing, isOfOtherCopy: isOfOtherCopy(stored, session, header) };
       }
       this.isTooFarAhead = true;
       this.isOfTriedSession = true;
@@ -69,13 +74,23 @@ export class Trial {
   }
 }
 
+const isSameChain = ({ info: before }: RatchetSession, { info: after }: RatchetSession): boolean =>
+  before.dhr !== undefined && after.dhr !== undefined && equalBytes(before.dhr, after.dhr);
+
+const isOfOtherCopy = (
+  before: RatchetSession,
+  after: RatchetSession,
+  { pn }: RatchetHeader,
+): boolean => before.info.hasCKr && pn < before.info.Nr && !isSameChain(before, after);
+
 function changeOfMissing(
-  { info: before }: RatchetSession,
-  { info: after }: RatchetSession,
+  stored: RatchetSession,
+  session: RatchetSession,
   { pn }: RatchetHeader,
 ): number {
-  const isSameChain = before.dhr && after.dhr && equalBytes(before.dhr, after.dhr);
-  if (isSameChain) return after.Nr - before.Nr - 1;
+  const { info: before } = stored;
+  const { info: after } = session;
+  if (isSameChain(stored, session)) return after.Nr - before.Nr - 1;
   const leftInFormerChain = before.hasCKr ? Math.max(0, pn - before.Nr) : 0;
   return leftInFormerChain + after.Nr - 1;
 }
