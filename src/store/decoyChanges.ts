@@ -57,45 +57,72 @@ lasts("messages", useMessages, [
 ]);
 
 usePreferences.subscribe(({ duressActive }, before) => {
-  if (duressActive !== before.duressActive) isShown = false;
+  if (duressActive === before.duressActive) return;
+  isShown = false;
+  if (!duressActive) noteReached();
 });
 
 /** Once the invented profile is open. */
 export async function showDecoyChanges(): Promise<void> {
   await Promise.all(showing.map((show) => show()));
   isShown = isDuress();
+  if (isShown) sendUnseen();
   useMessages.getState().pruneExpired(); // what has disappeared while the app was closed
   tickSoon();
 }
 
 /** Nobody sends what is written there. It gets its tick when it would have reached a relay through Tor. */
 const SENDING_MS = { least: 500, most: 1_500 };
+const sendingMs = (): number =>
+  SENDING_MS.least + Math.random() * (SENDING_MS.most - SENDING_MS.least);
 
 const timers = namedTimers<"tick">();
 
-const nextWaiting = (): Message | undefined =>
-  isShown && isDuress() && isRelayUp()
+const waiting = (): Message[] =>
+  isShown && isDuress()
     ? Object.values(useMessages.getState().byChat)
         .flat()
-        .find(({ deliveryStatus }) => deliveryStatus === "pending")
-    : undefined;
+        .filter(({ deliveryStatus }) => deliveryStatus === "pending")
+    : [];
+
+function showSent(message: Message, leftAtMs: number): void {
+  const { chatId, id } = message;
+  const { showDelivery, showExpiry } = useMessages.getState();
+  const expiresAt = endOf(message, leftAtMs);
+  if (expiresAt) showExpiry(chatId, id, expiresAt);
+  showDelivery(chatId, id, "sent");
+}
 
 function tickSoon(): void {
-  if (timers.isSet("tick") || !nextWaiting()) return;
-  const { least, most } = SENDING_MS;
-  timers.set("tick", least + Math.random() * (most - least), tick);
+  if (timers.isSet("tick") || !isRelayUp() || waiting().length === 0) return;
+  timers.set("tick", sendingMs(), tick);
 }
 
 function tick(): void {
-  const message = nextWaiting();
-  if (!message) return;
-  const { chatId, id } = message;
-  const { showDelivery, showExpiry } = useMessages.getState();
-  const expiresAt = endOf(message);
-  if (expiresAt) showExpiry(chatId, id, expiresAt);
-  showDelivery(chatId, id, "sent");
+  const [message] = waiting();
+  if (!message || !isRelayUp()) return;
+  showSent(message, Date.now());
   tickSoon();
+}
+
+/** When a relay was reached first while the decoy wasn't open. */
+let reachedAtMs: number | null = null;
+
+function noteReached(): void {
+  if (!isShown && isRelayUp()) reachedAtMs ??= Date.now();
+}
+
+/** On any phone, what waits leaves with the connection, though only the lock is there. */
+function sendUnseen(): void {
+  let leftAtMs = reachedAtMs ?? Number.POSITIVE_INFINITY;
+  reachedAtMs = null;
+  for (const message of waiting()) {
+    leftAtMs += sendingMs();
+    if (leftAtMs > Date.now()) return;
+    showSent(message, leftAtMs);
+  }
 }
 
 useMessages.subscribe(tickSoon);
 useConnectionDiag.subscribe(tickSoon);
+useConnectionDiag.subscribe(noteReached);

@@ -158,6 +158,32 @@ test("a text that waits for a network in the decoy keeps its whole time", async 
   await until(async () => (await newest())?.body !== "are you there?");
 });
 
+test("a text that waits in the decoy leaves with the connection, though the decoy isn't open", async () => {
+  const [anna] = await startPhones(await startRelays(), "Anna");
+  await anna.app.lock.showDecoy();
+  await anna.cut();
+  await until(async () => !(await anna.app.connection.online()));
+  const [marco = "", lucia = ""] = (await anna.app.contacts.contacts()).map((one) => one.orvelId);
+  const newest = async (chatId: string) => (await anna.app.messages.loadChat(chatId)).at(-1);
+  await anna.app.messages.setChatEphemeralTimer(lucia, 3600);
+  for (const chatId of [marco, lucia]) await anna.app.write(chatId, "are you there?");
+  await anna.kill();
+  await anna.restore();
+  await anna.start();
+  await anna.isOnline();
+  await anna.jump(2 * 3_600_000);
+  await anna.app.lock.showDecoy();
+  expect(await newest(marco)).toMatchObject({ body: "are you there?", deliveryStatus: "sent" });
+  expect(await newest(lucia)).not.toMatchObject({ body: "are you there?" });
+
+  await anna.isOnline();
+  await anna.app.write(marco, "good night");
+  await anna.app.lock.showReal(); // before it has its tick
+  await anna.jump(10_000);
+  await anna.app.lock.showDecoy();
+  expect(await newest(marco)).toMatchObject({ body: "good night", deliveryStatus: "sent" });
+});
+
 test("the decoy shows that there is no network, however soon it was opened", async () => {
   const relays = await startRelays();
   const [anna] = await startPhones(relays, "Anna");

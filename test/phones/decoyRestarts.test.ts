@@ -223,10 +223,12 @@ test.each(seeds)("for a day nothing tells that the decoy isn't all there is: %i"
     if (to === sources) await ben.app.writeToGroup(sources, text);
     else await ben.app.write(to, text);
   };
-  const isSame = () =>
+  /** Nothing waits then: ended a moment later, one phone would have sent it and the other one not. */
+  const isSame = (mayWait = false) =>
     until(async () => {
-      expect(differences(await look(anna), await look(twin))).toEqual([]);
-      return true;
+      const seen = await look(anna);
+      expect(differences(seen, await look(twin))).toEqual([]);
+      return mayWait || seen.texts.flat().every((text) => text.deliveryStatus !== "pending");
     });
 
   const startWithoutNetwork = async (phone: Phone) => {
@@ -279,8 +281,11 @@ test.each(seeds)("for a day nothing tells that the decoy isn't all there is: %i"
     if (round !== lonelyRound) continue;
     await Promise.all([anna, twin].map(startWithoutNetwork));
     await until(async () => !(await twin.app.connection.online()));
-    await isSame();
+    await isSame(true);
+    if (random() < 0.5) await Promise.all([anna.kill(), twin.kill()]);
     await Promise.all([anna.restore(), twin.restore()]);
+    await Promise.all([anna.start(), twin.start()]);
+    await anna.app.lock.showDecoy();
     await isSame();
   }
 

@@ -66,8 +66,8 @@ export const INITIAL_DATA: MessagesData = {
 };
 
 /** Of a message that leaves now; null when it stays. One that has left before keeps its end. */
-export const endOf = ({ expiresAt, lifetimeMs }: Message): number | null =>
-  expiresAt ?? (lifetimeMs ? Date.now() + lifetimeMs : null);
+export const endOf = ({ expiresAt, lifetimeMs }: Message, leavesAtMs = Date.now()): number | null =>
+  expiresAt ?? (lifetimeMs ? leavesAtMs + lifetimeMs : null);
 
 export const asSent = (message: Message): Message => ({
   ...message,
