@@ -267,14 +267,25 @@ export async function writeToGroup(
   await sendGroupMessage({ identity, groupId, plaintext, pollId, bubbleId });
 }
 
-/** Of a peer's messages, those that couldn't be read here. `ids`: as they are at the peer. */
-export async function unreadable(peerId: string, ids: readonly string[]): Promise<string[]> {
+/** Of a peer's messages, those that were noted here by one of these names. `ids`: as they are at the peer. */
+async function findNoted(
+  peerId: string,
+  ids: readonly string[],
+  nameOf: (envelopeId: string) => string,
+): Promise<string[]> {
   const { identity } = useIdentity.getState();
-  const namesOf = (id: string) =>
-    [id, groupMessageId(id, identity?.orvelId ?? "")].map((envelopeId) => missedName(envelopeId));
+  const namesOf = (id: string) => [id, groupMessageId(id, identity?.orvelId ?? "")].map(nameOf);
   const { handled } = await loadPeerStateForAll(peerId, ids.flatMap(namesOf));
   return ids.filter((id) => namesOf(id).some((name) => handled.has(name)));
 }
+
+/** Those that couldn't be read here. */
+export const unreadable = (peerId: string, ids: readonly string[]): Promise<string[]> =>
+  findNoted(peerId, ids, missedName);
+
+/** Those that have come, also where they have disappeared since. */
+export const handled = (peerId: string, ids: readonly string[]): Promise<string[]> =>
+  findNoted(peerId, ids, (envelopeId) => envelopeId);
 
 /** As a tap on an option of a poll. */
 export async function vote(groupId: string, pollMessageId: string, optionIndex: number) {

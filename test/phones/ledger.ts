@@ -73,6 +73,8 @@ export class Ledger {
   private readonly losses: Loss[] = [];
   private readonly chatIds = new Map<Phone, Set<string>>();
   private readonly faultsOnTheWay: string[] = [];
+  /** Texts with a timer that were read. They may have come under other ids than their own. */
+  private readonly arrived = new Map<Phone, Set<string>>();
   /** From writers to those readers whose mailboxes they knew after the last text. */
   private readonly waysToMailboxes = new Set<string>();
 
@@ -161,6 +163,7 @@ export class Ledger {
     await phone.app.profiles.switchProfile(FIRST_PROFILE);
     const before = await this.read(phone);
     const unasked = await this.findUnasked(phone);
+    await this.noteArrived(phone);
     const written = this.texts.length;
     const at = this.now();
     await phone.kill();
@@ -194,6 +197,18 @@ export class Ledger {
     return unasked;
   }
 
+  private async noteArrived(phone: Phone): Promise<void> {
+    const arrived = this.arrived.get(phone) ?? new Set();
+    this.arrived.set(phone, arrived);
+    const open = this.texts.filter(
+      ({ id, hasTimer, readers }) => hasTimer && readers.includes(phone) && !arrived.has(id),
+    );
+    for (const writer of new Set(open.map((text) => text.writer))) {
+      const ids = open.filter((text) => text.writer === writer).map(({ id }) => id);
+      for (const id of await phone.app.handled(writer.orvelId, ids)) arrived.add(id);
+    }
+  }
+
   /** As someone does who sees that texts have failed. */
   async retryFailed(phone: Phone): Promise<void> {
     for (const [chatId, messages] of await this.read(phone)) {
@@ -219,7 +234,10 @@ export class Ledger {
   async faults(): Promise<string[]> {
     const phones = [...this.chatIds.keys()];
     const chats = new Map<Phone, Chats>();
-    for (const phone of phones) chats.set(phone, await this.read(phone));
+    for (const phone of phones) {
+      chats.set(phone, await this.read(phone));
+      await this.noteArrived(phone);
+    }
     const faults: string[] = [];
     for (const text of this.texts) {
       const own = this.copies(chats, text, text.writer)[0];
@@ -363,6 +381,7 @@ export class Ledger {
     const { orvelId } = reader;
     return (
       this.isTaken(text, reader) ||
+      (this.arrived.get(reader)?.has(text.id) ?? false) ||
       this.relays.all.some((relay) => relay.hasNamed(orvelId, text.writtenAt))
     );
   }

@@ -137,22 +137,30 @@ const MAX_ERROR_MS = 30_000;
 const maxEarlyMs = (): number => DAY_MS + Math.max(0, inRelayTime(0));
 
 type Gap = {
-  /** When its sender wrote the text before it that is here. */
+  /** When its sender wrote the text before it that is here; 0 where that isn't known. */
   since: number;
   /** When its sender wrote the text that told us of it. */
   namedAt: number;
 };
 
-/** In relay time. Without ends when nobody has named it. */
+/**
+ * In relay time. Without ends when nobody has named it. A text names the one that left last: that may have been
+ * sent once more by then, and be older than others that are here.
+ */
 async function gapOf(
   db: SqliteConnection,
   { id, chatId, senderId = null }: ArrivingMessage,
+  after: string | null,
+  missedAt: number | null,
 ): Promise<Gap> {
   const row = await db.first<Gap>(
-    `SELECT since, named_at AS namedAt FROM text_gaps, json_each(names)
-     WHERE chat_id = ? AND sender_id = ? AND value = ? AND named_at IS NOT NULL
+    `SELECT named_at AS namedAt, CASE WHEN since > ?4 OR EXISTS (SELECT 1 FROM messages
+         WHERE id = ?5 AND chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < since - ${MAX_ERROR_MS})
+       THEN 0 ELSE since END AS since
+     FROM text_gaps, json_each(names)
+     WHERE chat_id = ?1 AND sender_id = ?2 AND value = ?3 AND named_at IS NOT NULL
      ORDER BY named_at LIMIT 1`,
-    [chatId, senderId, id],
+    [chatId, senderId, id, missedAt, after],
   );
   return row ?? { since: 0, namedAt: Number.POSITIVE_INFINITY };
 }
@@ -170,7 +178,7 @@ export async function firstSentAt(
 ): Promise<number | null> {
   const { chatId, senderId = null } = message;
   const sentAgainAt = relayTimeOf(message);
-  const gap = await gapOf(db, message);
+  const gap = await gapOf(db, message, after, missedAt);
   const sentFirstAt = Math.min(
     Math.max(writtenAt, gap.since), // a relay may have told the writer an earlier time
     sentAgainAt,

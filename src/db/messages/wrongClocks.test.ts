@@ -99,6 +99,26 @@ test.each([3 * HOUR_MS, 11 * HOUR_MS, DAY_MS, 70 * DAY_MS])(
   },
 );
 
+test.each(["the one before it is here", "it came once, and couldn't be read"])(
+  "a text that a much later one has named stands where it was written: %s",
+  async (known) => {
+    tell(now);
+    const at = (days: number) => now - days * DAY_MS;
+    const repeat = (id: string, after: string, days: number) =>
+      arrive("hal", id, now, now, { formerPlace: { writtenAt: at(days), after } });
+    if (known.includes("is here")) await arrive("hal", "1", at(10), at(10));
+    else await db.saveReceipt({ senderId: "hal", missed: { id: "2", sentAt: at(7) } });
+    await arrive("hal", "4", at(6), at(6));
+    await arrive("hal", "5", at(5), at(5));
+    const missingTexts = [{ chatId: "hal", names: ["2"], sentAt: at(1) }]; // it was the last to leave
+    await db.saveReceipt({ senderId: "hal", missingTexts });
+    await arrive("hal", "6", at(1), at(1));
+    await repeat("2", "1", 9);
+    await repeat("3", "2", 8);
+    expect((await ids("hal")).filter((id) => id !== "1")).toEqual(["2", "3", "4", "5", "6"]);
+  },
+);
+
 test("a text fails after a day though something has waited since the clock was ahead", async () => {
   tell(Date.now());
   const job = {
