@@ -1,8 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { createIdentity } from "@/crypto/identity";
+import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
-import { loadOutboxJobs, withDb } from "@/db/local";
+import { hurryFailingJobs, loadOutboxJobs, withDb } from "@/db/local";
+import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
 import {
@@ -11,13 +13,15 @@ import {
   sendReadReceipts,
   shouldSendSealedTyping,
 } from "./controlMessages";
-import { cancelOutboxScheduler } from "./outbox";
+import { cancelOutboxScheduler, flushOutbox } from "./outbox";
 
+let me: Identity;
 let ana: Contact;
 
 beforeAll(async () => {
   await vault.unlock("self");
-  useIdentity.setState({ identity: createIdentity(), status: "ready" });
+  me = createIdentity();
+  useIdentity.setState({ identity: me, status: "ready" });
 });
 beforeEach(async () => {
   await withDb((db) => db.execute("DELETE FROM outbox"));
@@ -60,4 +64,24 @@ test("typing and receipts need a connection, and a deletion waits for one", asyn
   sendReadReceipts(ana.orvelId, ["one"]);
   await vi.waitFor(() => expect(envelopes()).toHaveLength(3)); // with the deletion
   expect(new Set(envelopes().map(({ wakeHint }) => wakeHint))).toEqual(new Set(["silent"]));
+});
+
+test.each([
+  ["has blocked the writer", () => useContacts.getState().setBlocked(ana.orvelId, true)],
+  ["no longer tells it", () => usePreferences.getState().set("readReceipts", false)],
+])("what was read in a bad network stays a secret once the user %s", async (_, decide) => {
+  await usePreferences.getState().hydrate();
+  await usePreferences.getState().set("readReceipts", true);
+  logInToFakeRelay(() => ({ ok: false, error: "busy" }));
+  sendReadReceipts(ana.orvelId, ["one"]);
+  await vi.waitFor(async () => expect((await loadOutboxJobs())[0]?.attempts).toBeGreaterThan(0));
+  goOffline();
+  await flushOutbox(me); // ends once no attempt is under way
+
+  await decide();
+  const { envelopes } = logInToFakeRelay();
+  await hurryFailingJobs(0);
+  await flushOutbox(me);
+  expect(envelopes()).toHaveLength(0);
+  expect(await loadOutboxJobs()).toEqual([]);
 });

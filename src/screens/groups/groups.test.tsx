@@ -3,10 +3,12 @@ import { useEffect } from "react";
 import { expect, test, vi } from "vitest";
 import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
 import { encodeGroupInviteLink } from "@/net/inviteLinks";
+import { relayFetch } from "@/net/relayFetch";
 import { clipboard } from "@/platform/clipboard";
 import { sendText } from "@/socket/sendText";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
+import { usePreferences } from "@/store/preferences";
 import { VAULT_DARK } from "@/theme/palettes";
 import type { Group } from "@/types/group";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
@@ -17,6 +19,7 @@ import { GroupRow } from "./list/GroupRow";
 import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
 
+vi.mock("@/net/relayFetch", { spy: true });
 vi.mock("@/socket/sendText", { spy: true });
 
 const LEADS = {
@@ -129,6 +132,39 @@ test("announcements and polls are read out, copied and forwarded in their words"
   await choose("Forward");
   fireEvent.click(await screen.findByRole("button", { name: "Forward to: Ben" }));
   await waitFor(() => expect(forward.mock.calls).toMatchObject([[{ text: "News" }]]));
+});
+
+test("who is blocked isn't told by a link of theirs that a group is being read", async () => {
+  await renderScreen(async () => {
+    usePreferences.setState({ readReceipts: true });
+    const { orvelId: senderId } = await addPerson("Ben");
+    const group = await useGroups.getState().createGroup("Friends", [senderId], "#05b875");
+    const body = "Ben: https://ben.example/for-you";
+    const message = { id: "link", chatId: group.id, createdAt: 1, senderId, body } as const;
+    await saveMessage({ ...message, direction: "in" });
+    await useContacts.getState().setBlocked(senderId, true);
+    return <GroupChatScreen group={group} {...LEADS} />;
+  });
+  await screen.findByRole("button", { name: "Show preview" });
+  const asked = vi.mocked(relayFetch).mock.calls.filter(([url]) => /linkpreview/.test(url));
+  expect(asked).toEqual([]);
+  usePreferences.setState({ readReceipts: false });
+});
+
+test("a stranger's picture waits for a tap where the group's owner is blocked", async () => {
+  await renderScreen(async () => {
+    const { orvelId: adminId } = await addPerson("Ben");
+    const own = await useGroups.getState().createGroup("Friends", [adminId], "#05b875");
+    const group = { ...own, id: "group_1", adminId };
+    await saveGroup(group);
+    await useGroups.getState().hydrate();
+    const mediaUri = `blob:${"0".repeat(32)}:${"A".repeat(43)}=:${"A".repeat(32)}:token`;
+    const picture = { id: "picture", chatId: group.id, createdAt: 1, type: "image", mediaUri };
+    await saveMessage({ ...picture, direction: "in", senderId: "AAA-AAAA-AAAA", body: "Tom: " });
+    await useContacts.getState().setBlocked(adminId, true);
+    return <GroupChatScreen group={group} {...LEADS} />;
+  });
+  await screen.findByText(/^show image$/i);
 });
 
 test("the group gets the name that a member has chosen, and not the user's own for them", async () => {

@@ -27,6 +27,7 @@ import {
   zeroTrustBlocks,
 } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import type { NewJob, OutboxJob } from "@/types/queue";
@@ -35,7 +36,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { onMailboxLogin } from "../mailboxSocket";
 import { isUnaskedProfile, noteProfileSent, withCurrentProfile } from "../profile/ownProfile";
-import { isDeletion, silentWakeHintFor } from "../sending/payload";
+import { isDeletion, isReadReceipt, silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
 import { endJob, setJobMessageStatus, settleOrphanedPendingOnce } from "./bubbles";
@@ -248,6 +249,13 @@ const isForNobody = async ({ kind, payload, recipientOrvelId }: OutboxJob): Prom
 const isForBlocked = async (message: Message | null): Promise<boolean> =>
   message !== null && (await findContact(message.chatId))?.blocked === true;
 
+/** It has waited, and since then the user has blocked its recipient, or tells nobody any more. */
+async function isUnwantedReceipt(payload: string, recipientId: string): Promise<boolean> {
+  if (!isReadReceipt(payload)) return false;
+  const { hydrated, readReceipts } = usePreferences.getState();
+  return (hydrated && !readReceipts) || (await findContact(recipientId))?.blocked === true;
+}
+
 /** Peers are judged by what is stored of them. */
 async function loadContactsFirst(): Promise<void> {
   const { contacts, hydrate } = useContacts.getState();
@@ -290,6 +298,10 @@ async function runPass(
     const message = await messageOfJob(job);
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
+    if (await isUnwantedReceipt(payload, job.recipientOrvelId)) {
+      await endJob(job, "failed");
+      continue;
+    }
     const own = awaited.get(job.jobId);
     if (await isForBlocked(message)) {
       await endJob(job, "failed");

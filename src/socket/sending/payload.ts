@@ -88,6 +88,8 @@ export const isGroupMessage = (payload: string): boolean => hasType(payload, "gr
 
 export const isDeletion = (payload: string): boolean => hasType(payload, "msg_delete");
 
+export const isReadReceipt = (payload: string): boolean => hasType(payload, "read_receipt");
+
 /** `expiresAt`: in relay time. */
 export function withExpiry(payload: string, expiresAt: number): string {
   const fields = parseRecord(payload);

@@ -10,17 +10,18 @@ import { fetchLinkPreview, type LinkPreviewData, linkPreviewOf } from "./linkPre
 
 interface LinkPreviewProps {
   url: string;
-  chatId: string;
+  /** Who has sent it, also in a group; of an own one, to whom. */
+  peerId: string;
   t: ThemePalette;
 }
 
 /**
  * What a linked page is about, as the home relay tells it, which reads the page for that. Its owner may be
- * whoever has sent the link, and would know that the chat has been opened: who sends no read receipts there
+ * whoever has sent the link, and would know that the chat has been opened: who sends them no read receipts
  * is asked first.
  */
-export function LinkPreview({ url, chatId, t }: LinkPreviewProps) {
-  const isBlocked = useContacts((s) => s.get(chatId)?.blocked === true);
+export function LinkPreview({ url, peerId, t }: LinkPreviewProps) {
+  const isBlocked = useContacts((s) => s.get(peerId)?.blocked === true);
   const tellsReading = usePreferences((s) => s.readReceipts) && !isBlocked;
   const [askedFor, setAskedFor] = useState("");
   const [fetched, setFetched] = useState<{ url: string; data: LinkPreviewData | null } | null>(

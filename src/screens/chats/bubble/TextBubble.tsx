@@ -31,7 +31,7 @@ export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBu
         <Quote context={context} quoted={quoted} onPress={() => onQuotePress(quoted)} />
       ) : null}
       <FormattedText t={t} body={m.body} onAccent={me} style={[styles.body, { color: ink }]} />
-      {link ? <LinkPreview url={link} chatId={m.chatId} t={t} /> : null}
+      {link ? <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} /> : null}
     </Frame>
   );
 }
