@@ -237,7 +237,10 @@ export function mediaWireText({
   mediaUri,
 }: Pick<Message, "type" | "body" | "mediaUri">): string {
   if (!mediaUri || !isMediaMessage(type)) return body;
-  if (type === "image") return `[image:${mediaUri}]${markerCaption(body)}`;
+  if (type === "image") {
+    const isPost = parseGroupPostMarker(body).isPost; // what somebody types never begins like one
+    return `[image:${mediaUri}]${isPost ? body : markerCaption(body)}`;
+  }
   if (type === "video") return `[video:${mediaUri}]`;
   const seconds = /^\[audio:(\d+)s/.exec(body)?.[1] ?? "0";
   return `[audio:${seconds}s:${mediaUri}]`;

@@ -181,6 +181,8 @@ test("a post with all that it can have arrives in its order, and again a week la
   await anna.start();
   await until(async () => (await posts()).length >= 3);
   expect(await posts()).toEqual(post);
+  const own = (await anna.app.db.loadMessagesByChat(groupId)).slice(1);
+  expect(own.map(({ type, body }) => [type, `Anna: ${body}`])).toEqual(post);
   await anna.kill();
   await relays.jump(7 * 24 * HOUR_MS);
   await anna.start();

@@ -63,6 +63,8 @@ export interface OutgoingGroupMessage {
   identity: Identity;
   groupId: string;
   plaintext: string;
+  /** In the bubble, where `plaintext` also names the media that stand there beside it. */
+  bubbleText?: string;
   /** The caller shows the bubble, under `bubbleId`, or there is none. */
   skipLocalAppend?: boolean;
   bubbleId?: string;
@@ -170,7 +172,7 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
   id,
   chatId: message.groupId,
   direction: "out",
-  body: message.plaintext,
+  body: message.bubbleText ?? message.plaintext,
   createdAt: Date.now(),
   type: message.msgType ?? "text",
   mediaUri: message.mediaUri ?? null,
@@ -180,7 +182,8 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
 
 const contentOf = (message: OutgoingGroupMessage): GroupContent => {
   const { plaintext, msgType, mediaUri, pollId } = message;
-  return { body: toGroupText(plaintext), msgType, mediaUri, pollId };
+  const isInline = mediaUri?.startsWith("data:"); // stands in the text: twice it may be too large to leave
+  return { body: toGroupText(plaintext), msgType, mediaUri: isInline ? null : mediaUri, pollId };
 };
 
 const newContentOf = async (
@@ -286,7 +289,9 @@ export async function sendToGroup(
   if (isConnected()) await flushOutbox(identity);
 }
 
-const asSent = ({ text, ...message }: GroupResend): OutgoingGroupMessage => ({
+type PostPart = GroupResend & Pick<OutgoingGroupMessage, "bubbleText">;
+
+const asSent = ({ text, ...message }: PostPart): OutgoingGroupMessage => ({
   ...message,
   plaintext: text,
   ...(message.msgType === "poll" && { pollId: message.bubbleId }),
@@ -364,7 +369,7 @@ export async function repeatToMember(
 }
 
 /** A part of a post that was written before. One that comes again under the same id shows nowhere twice. */
-export const sendPostToGroup = (part: GroupResend): Promise<void> => sendGroupMessage(asSent(part));
+export const sendPostToGroup = (part: PostPart): Promise<void> => sendGroupMessage(asSent(part));
 
 /** To be stored together with the change that it tells of. */
 export async function announce(

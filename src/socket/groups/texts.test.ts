@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import { needRoomFor } from "@/crypto/envelope";
 import { loadMirroredOpk, mirrorPreKeys } from "@/crypto/prekeyMirror";
 import * as db from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
@@ -20,10 +21,10 @@ import {
   startFakeRelay,
   use,
 } from "../../../test/people";
-import { flushOutbox, sendInterrupted } from "../outbox";
+import { flushOutbox, retryFailedMessage, sendInterrupted } from "../outbox";
 import { setLoggedIn } from "../relaySocket";
 import { type GroupContent, groupMessageId, groupPayload } from "./payload";
-import { noteAnswer, repeatToMember, sendGroupMessage } from "./send";
+import { noteAnswer, repeatToMember, sendGroupMessage, sendPostToGroup } from "./send";
 
 let own: Person;
 let owner: Person;
@@ -123,6 +124,20 @@ it("nobody passes for another one, in the list and in notifications", async () =
   await write(member, "which one?");
   await receive(own);
   expect(names[1]).toBe(`Ben (careful!) (${member.identity.orvelId})`);
+});
+
+it("of posts that are to notify nobody none does, with a picture or without", async () => {
+  const notified: string[] = [];
+  showIncomingNotifications.register(async (_, __, news) => {
+    notified.push(...news.map(({ message }) => message.id));
+  });
+  const picture = "[image:data:image/jpeg;base64,AQID]";
+  for (const flags of ["gs", "g"]) {
+    await write(owner, `[post:${flags}]news`, {}, `text-${flags}`);
+    await write(owner, `${picture}[post:${flags}]news`, { msgType: "image" }, `picture-${flags}`);
+  }
+  await receive(own);
+  expect(notified).toEqual(["text-g", "picture-g"]);
 });
 
 it("texts of one member that have waited together are stored at once", async () => {
@@ -269,13 +284,18 @@ it("what a member gets once more names the text before it as that member knows i
     const poll = plaintext === "two" && { msgType: "poll", pollId: "poll", bubbleId: "poll" };
     await sendGroupMessage({ identity, groupId: group.id, plaintext, ...poll });
   }
+  const mediaUri = "data:image/jpeg;base64,AQID";
+  const picture = { text: `[image:${mediaUri}][post:g]`, msgType: "image", mediaUri };
+  await sendPostToGroup({ ...picture, identity, groupId: group.id, bubbleId: "picture" });
   await flushOutbox(identity);
   const since = { written: 0, left: 0 };
   await repeatToMember(identity, member.identity.orvelId, since, 1);
   const jobs = await db.loadOutboxJobs();
   const payloads = await Promise.all(jobs.map(db.loadJobPayload));
-  const places = payloads.map((payload) => JSON.parse(payload ?? "").formerPlace.after);
-  expect(places).toEqual([null, jobs[0]?.msgId, "poll"]);
+  const repeated = payloads.map((payload) => JSON.parse(payload ?? ""));
+  const places = repeated.map(({ formerPlace }) => formerPlace.after);
+  expect(places).toEqual([null, jobs[0]?.msgId, "poll", jobs[2]?.msgId]);
+  expect(repeated.at(-1).body).toBe(picture.text);
 });
 
 it("a member who asks for everything all the time isn't sent the group's list and picture each time", async () => {
@@ -345,4 +365,26 @@ it("what an ended app has kept back goes first, though nobody waits for the answ
       groupId === restored.id && recipientOrvelId === owner.identity.orvelId,
   );
   expect(jobs.map(({ bubbleId }) => bubbleId)).toEqual(texts);
+});
+
+it("the picture of a post takes no more room than it has to, and can be sent once more", async () => {
+  await use(own);
+  setLoggedIn(false);
+  const mediaUri = `data:image/jpeg;base64,${"A".repeat(2_000_000)}`;
+  const [text, bubbleText] = [`[image:${mediaUri}][post:g]news`, "[post:g]news"];
+  const post = { text, bubbleText, msgType: "image", mediaUri, bubbleId: "post" };
+  const { identity } = own;
+  const waiting = async () => {
+    const job = (await db.loadOutboxJobs()).find(({ bubbleId }) => bubbleId === "post");
+    return (job && (await db.loadJobPayload(job))) ?? "";
+  };
+  await sendPostToGroup({ ...post, identity, groupId: group.id });
+  const payload = await waiting();
+  expect(() => needRoomFor(payload)).not.toThrow();
+
+  await db.failWaitingMessages(group.id);
+  expect(await waiting()).toBe("");
+  useMessages.getState().showDelivery(group.id, "post", "failed");
+  expect(await retryFailedMessage(identity, group.id, "post")).toBe(true);
+  expect(JSON.parse(await waiting()).body === JSON.parse(payload).body).toBe(true);
 });

@@ -79,9 +79,10 @@ export interface GroupArrival {
 /** Of texts that one member has sent together. */
 export function notifyOf(senderId: string, arrivals: readonly Omit<GroupArrival, "named">[]): void {
   const last = arrivals.at(-1);
-  const texts = arrivals.flatMap(({ text: written, message }) => {
-    const { silent, text } = parseGroupPostMarker(written);
-    return silent ? [] : [{ text, message }];
+  const texts = arrivals.flatMap(({ text, message, senderName }) => {
+    const shown = message.body.slice(`${senderName}: `.length); // a picture came before it
+    if (parseGroupPostMarker(shown).silent) return [];
+    return [{ text: parseGroupPostMarker(text).text, message }];
   });
   if (!last || texts.length === 0) return;
   showIncomingNotifications(senderId, last.senderName, texts, last.group).catch(() => {});

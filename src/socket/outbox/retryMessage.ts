@@ -6,7 +6,6 @@ import {
   refuseTooLarge,
   resolveMedia,
 } from "@/crypto/media";
-import { parseBlobUri } from "@/crypto/media/blobUri";
 import {
   enqueueJobOfMessage,
   getMessage,
@@ -33,6 +32,7 @@ import {
   buildMultiPayload,
   captionOf,
   isMediaMessage,
+  isPeerMediaRef,
   mediaExtFor,
   mediaMimeFor,
   mediaWireText,
@@ -77,6 +77,7 @@ const fileOf = (uri: string, type: string | undefined): Promise<string | null> =
 /** Uploads the media again: the relay may have forgotten them. Null when they can't be had. */
 async function uploadAgain({ type, body, mediaUri, attachments }: Message): Promise<Media | null> {
   const checkProfile = guardProfile(); // the next one may have another relay
+  if (mediaUri?.startsWith("data:")) return {}; // travels in its message
   if (mediaUri) {
     const path = await fileOf(mediaUri, type);
     if (path && type === "file") await refuseTooLarge([{ uri: path, fileName: body }]);
@@ -107,6 +108,8 @@ async function showUploaded({ id, chatId }: Message, { mediaUri, attachments }: 
 
 function wireTextOf(message: Message): string {
   const { type, body, mediaUri, attachments } = message;
+  // Earlier versions stored an own announcement as it had left.
+  if (mediaUri && body.startsWith("[") && body.includes(`:${mediaUri}]`)) return body;
   if (attachments?.length) return buildMultiPayload(attachments, captionOf(message));
   if (type === "file" && mediaUri) return attachmentMarker({ type, uri: mediaUri, fileName: body });
   return mediaWireText({ type, body, mediaUri });
@@ -144,7 +147,7 @@ async function limitLifetime({ id, chatId, expiresAt, lifetimeMs }: Message): Pr
 export function textOfSent(message: Message): string | null {
   const { mediaUri, attachments } = message;
   const uris = [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)];
-  const canLeave = !isCall(message) && !isViewOnce(message) && uris.every(parseBlobUri);
+  const canLeave = !isCall(message) && !isViewOnce(message) && uris.every(isPeerMediaRef);
   return canLeave ? wireTextOf(message) : null;
 }
 

@@ -392,6 +392,19 @@ describe("a group's post", () => {
     expect(await loadAllScheduled()).toEqual([]);
   });
 
+  test("fails at once for a moderator who is out of the group, and uploads nothing", async () => {
+    const moderators = [me.orvelId]; // another admin has removed them: roles are the owner's to take
+    const group = { id: groupId, name: "G", members: [], createdAt: 1, adminId: ana.orvelId };
+    await saveGroup({ ...group, moderators, removed: true });
+    logInToFakeRelay();
+    const options = { ...DEFAULT_POST_OPTIONS, filePath: await stage("plan.pdf") };
+    const before = await files.list(mediaDirectory());
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "hi", sendAt: NOON, options });
+    await sendDueMessages();
+    expect(row()).toMatchObject({ status: "failed", retryCount: 0 });
+    expect(await files.list(mediaDirectory())).toEqual(before);
+  });
+
   test("keeps its weekday and time of day, and skips the weeks that have passed", () => {
     const monday = new Date(2026, 2, 23, 9);
     const later = new Date(nextWeeklyTime(monday.getTime(), new Date(2026, 10, 4).getTime()));

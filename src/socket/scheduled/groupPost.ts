@@ -11,14 +11,16 @@ import {
 import type { ScheduledMessage } from "@/types/queue";
 import { attachmentMarker, buildGroupPostBody, pollBody } from "../bodyMarkers";
 import { sendPostToGroup } from "../groups/send";
-import type { GroupResend } from "../outbox";
 import { isConnected } from "../relaySocket";
 import { isCurrent } from "./isCurrent";
 import type { Outcome } from "./outcome";
 
 /** A scheduled post of a group, when it is due: up to three messages. */
 
-type Part = Pick<GroupResend, "text" | "msgType" | "mediaUri">;
+type Part = Pick<
+  Parameters<typeof sendPostToGroup>[0],
+  "text" | "bubbleText" | "msgType" | "mediaUri"
+>;
 
 interface PostMedia {
   /** Data: the staged file is deleted once the post is out, and the bubble stays. */
@@ -35,11 +37,13 @@ export function partsOfPost(text: string, options: GroupPostOptions, media: Post
   const flags = { asGroup, pinned, silent: !notify, repliesOff: !replies };
   const post = buildGroupPostBody(written, flags);
   const parts: Part[] = [];
-  if (image) parts.push({ text: `[image:${image}]${post}`, msgType: "image", mediaUri: image });
-  else if (written) parts.push({ text: post, msgType: undefined, mediaUri: null });
+  if (image) {
+    const text = `[image:${image}]${post}`;
+    parts.push({ text, bubbleText: post, msgType: "image", mediaUri: image });
+  } else if (written) parts.push({ text: post, msgType: undefined, mediaUri: null });
   if (file) {
     const marker = attachmentMarker({ type: "file", uri: file, fileName });
-    parts.push({ text: marker, msgType: "file", mediaUri: file });
+    parts.push({ text: marker, bubbleText: fileName || "file", msgType: "file", mediaUri: file });
   }
   if (poll && poll.options.length >= 2) {
     parts.push({ text: pollBody(poll), msgType: "poll", mediaUri: null });
@@ -53,8 +57,8 @@ export async function sendGroupPost(
   identity: Identity,
   checkProfile: () => void,
 ): Promise<Outcome> {
-  if (!canScheduleGroupPost(await getGroup(row.recipientOrvelId), identity.orvelId))
-    return "failed";
+  const group = await getGroup(row.recipientOrvelId);
+  if (group?.removed || !canScheduleGroupPost(group, identity.orvelId)) return "failed";
   const text = await decryptBody(row.encryptedPayload);
   const options = await decryptPostOptions(row.postMeta);
   checkProfile();

@@ -62,3 +62,10 @@ test("a message is its sender's, whatever the sender is called now", () => {
   expect(senderOf(from("BBB-BBBB-BBBB", "x: y"), group, () => undefined)?.name).toBe("BBB-BBBB");
   expect(writtenText({ ...poll, direction: "out", body: "a: b" })).toBe("a: b");
 });
+
+test.each([
+  ["[image:data:image/jpeg;base64,AQID][post:gp]News", "[post:gp]News"],
+  ["[file:plan.txt:blob:a_1:a2V5:bm9uY2U=:token]", "plan.txt"],
+])("of an own announcement from an earlier version its words are shown: %s", (body, text) => {
+  expect(writtenText({ ...from("AAA-AAAA-AAAA", body), direction: "out" })).toBe(text);
+});

@@ -49,9 +49,13 @@ export interface Sender {
   badge: "ADMIN" | "mod" | null;
 }
 
+/** Earlier versions stored an own announcement as it had left, with its picture or the key of its file. */
+const SENT_MEDIA = /^\[image:data:[^\]]*\]|^\[file:([^\]]*?):blob:[^\]]*\]$/;
+
 /** A message's text as it was written: received ones are stored behind their sender's name. */
 export function writtenText({ direction, body, deleted }: Message): string {
-  if (direction === "out" || deleted) return body;
+  if (deleted) return body;
+  if (direction === "out") return body.replace(SENT_MEDIA, (_, fileName = "") => fileName);
   const nameEnd = body.indexOf(": ");
   return nameEnd < 0 ? body : body.slice(nameEnd + 2);
 }
