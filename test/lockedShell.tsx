@@ -27,26 +27,31 @@ export async function renderLocked(prepare: (identity: Identity) => Promise<unkn
   await screen.findByText(QUESTION);
 }
 
-export async function unlock(pin: string): Promise<void> {
+export async function typePin(pin: string): Promise<void> {
   for (const digit of pin) {
     await act(async () => fireEvent.click(screen.getByRole("button", { name: digit })));
   }
+}
+
+export async function unlock(pin: string): Promise<void> {
+  await typePin(pin);
   await waitFor(() => {
     if (screen.queryByText(QUESTION)) throw new Error("still locked");
   });
 }
 
+/** The user leaves the app, or returns to it. */
+export function showApp(isShown: boolean): void {
+  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  if (isShown) isHidden.mockRestore();
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+}
+
 /** The user leaves the app, comes back after `away`, and finds it locked. */
 export async function leaveAndReturn(away: () => unknown = () => {}): Promise<void> {
   await act(() => usePreferences.getState().set("lockTimeoutMin", 0));
-  const isHidden = vi.spyOn(document, "hidden", "get");
-  const show = (isShown: boolean) => {
-    isHidden.mockReturnValue(!isShown);
-    document.dispatchEvent(new Event("visibilitychange"));
-  };
-  act(() => show(false));
+  showApp(false);
   await act(async () => void (await away()));
-  act(() => show(true));
-  isHidden.mockRestore();
+  showApp(true);
   await screen.findByText(QUESTION);
 }

@@ -3,7 +3,16 @@ import { expect, test } from "vitest";
 import { pause } from "@/platform/time/pause";
 import { loadAttemptsState } from "@/store/lock/attempts";
 import { updatePanicConfig } from "@/store/lock/panicConfig";
-import { DECOY_PIN, PIN, renderLocked, unlock } from "../../test/lockedShell";
+import { usePreferences } from "@/store/preferences";
+import {
+  DECOY_PIN,
+  leaveAndReturn,
+  PIN,
+  renderLocked,
+  showApp,
+  typePin,
+  unlock,
+} from "../../test/lockedShell";
 import { push } from "./navigation";
 
 const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
@@ -45,4 +54,24 @@ test("who guesses the PIN in the open app finds it locked, and nothing is wiped"
   await unlock(PIN);
   await screen.findByText("Change PIN"); // where they were
   expect(screen.queryByText("Confirm it's you")).toBeNull();
+});
+
+test("who leaves while the PIN still leads from the decoy to the rest finds the app locked", async () => {
+  await renderLocked(() => usePreferences.getState().set("hideRecents", false));
+  await unlock(DECOY_PIN);
+  await leaveAndReturn();
+  await typePin(PIN);
+  showApp(false);
+  await waitFor(() => expect(screen.queryByText("Enter your PIN")).toBeNull());
+  expect(usePreferences.getState().duressActive).toBe(false);
+  showApp(true);
+  await screen.findByText("Enter your PIN");
+});
+
+test("a PIN that was still being checked when the app locked anew doesn't open it", async () => {
+  await renderLocked(() => usePreferences.getState().set("hideRecents", false));
+  await typePin(PIN);
+  showApp(false);
+  showApp(true);
+  await screen.findByLabelText("0/6"); // it has been checked, and the next one can be typed
 });

@@ -15,12 +15,14 @@ export function useLock() {
   const isIdle = useIdentity((s) => s.status === "idle");
   const prefsHydrated = usePreferences((s) => s.hydrated);
   const appLockEnabled = usePreferences((s) => s.appLockEnabled);
-  const lockTimeoutMin = usePreferences((s) => s.lockTimeoutMin);
-  const [isLocked, setLocked] = useState(false);
+  /** A new one each time: what was to open the app before it locked anew doesn't open it any more. */
+  const [lock, setLock] = useState<symbol | null>(null);
+  const isLocked = lock !== null;
   const [isDecided, setDecided] = useState(false);
 
+  const hasProfile = hasIdentity || !isIdle; // while another one loads, nothing is decided anew
   const action = coldLockAction({
-    hasIdentity: hasIdentity || !isIdle, // while another profile loads, nothing is decided anew
+    hasIdentity: hasProfile,
     identityReady,
     prefsHydrated,
     appLockEnabled,
@@ -28,13 +30,13 @@ export function useLock() {
   });
   if (action === "reset" && (isDecided || isLocked)) {
     setDecided(false);
-    setLocked(false);
+    setLock(null);
   } else if (!isDecided && (action === "lock" || action === "keep")) {
     setDecided(true);
-    setLocked(action === "lock");
+    setLock(action === "lock" ? Symbol() : null);
   }
 
-  const relocks = appLockEnabled && hasIdentity;
+  const relocks = appLockEnabled && hasProfile;
   useEffect(() => {
     if (!relocks) return;
     // The second one can't be set, but doesn't count the phone's sleep.
@@ -43,16 +45,17 @@ export function useLock() {
     return appState.onChange((status) => {
       if (status !== "active") left ??= clocks();
       else if (left !== null) {
+        const { lockTimeoutMin } = usePreferences.getState(); // the decoy has its own
         const [time, upTime] = clocks();
         const isAway =
           locksOnReturn(left[0], time, lockTimeoutMin) ||
           locksOnReturn(left[1], upTime, lockTimeoutMin);
-        if (isAway && !isPicking()) setLocked(true);
+        if (isAway && !isPicking()) setLock(Symbol());
         left = null;
       }
     });
-  }, [relocks, lockTimeoutMin]);
-  useEffect(() => onGuessing(() => setLocked(true)), []);
+  }, [relocks]);
+  useEffect(() => onGuessing(() => setLock(Symbol())), []);
   useHiddenContent(relocks);
 
   const isDuress = usePreferences((s) => s.duressActive);
@@ -63,5 +66,5 @@ export function useLock() {
     else releaseAlerts({ isDecoy: isDuress });
   }, [isLocked, isDuress, isWiped]);
 
-  return { isLocked, isDecided, unlock: () => setLocked(false) };
+  return { isLocked, isDecided, unlock: () => setLock((now) => (now === lock ? null : now)) };
 }

@@ -1,6 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
+import { copySensitiveText } from "@/platform/clipboard/copying";
+import { paste } from "@/platform/clipboard/index.node";
 import { toB64, utf8 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { useIdentity } from "./identity";
@@ -22,9 +24,11 @@ beforeEach(async () => {
   await ss.set("orvel.panic.v1", JSON.stringify(config));
 });
 
-it("erases everything for the user's own link", async () => {
+it("erases everything for the user's own link, also what was copied a moment ago", async () => {
+  await copySensitiveText("meet me at the bridge");
   expect(await handlePanicDeepLink(linkOf(TOKEN, sign(TOKEN)))).toBe(true);
   expect(reset).toHaveBeenCalledOnce();
+  expect(paste()).toBe("");
 });
 
 it("leaves everything as it is for any other link", async () => {

@@ -2,6 +2,7 @@ import { verifyDetached } from "@/crypto/primitives";
 import { fromB64, utf8 } from "@/utils/encoding";
 import { useIdentity } from "./identity";
 import { PANIC_LINK, readUsablePanicConfig } from "./lock/panicConfig";
+import { wipeEverything } from "./lock/wiping";
 
 /** The link with which users erase a phone that is out of their hands. */
 
@@ -41,13 +42,9 @@ export async function handlePanicDeepLink(link: string): Promise<boolean> {
   const parameters = parseQuery(link);
   const token = parameters.get("token");
   const signature = parameters.get("sig");
-  const { identity, reset } = useIdentity.getState();
+  const { identity } = useIdentity.getState();
   if (!token || !signature || !identity) return false;
   if (token !== (await storedToken())) return false;
   if (!isSignedBy(identity.signingPublicKey, token, signature)) return false;
-  try {
-    return await reset();
-  } catch {
-    return false;
-  }
+  return wipeEverything();
 }

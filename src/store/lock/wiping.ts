@@ -1,4 +1,5 @@
 import { beginWipe } from "@/db/local";
+import { clipboard } from "@/platform/clipboard";
 import { pause } from "@/platform/time/pause";
 import { useIdentity } from "../identity";
 
@@ -9,6 +10,7 @@ import { useIdentity } from "../identity";
 export async function wipeEverything(delayMs = 0, announce = () => {}): Promise<boolean> {
   await beginWipe();
   announce();
+  void clipboard.emptyOwn().catch(() => {}); // it may have to wait until the lock is gone
   await pause(delayMs).catch(() => {}); // another wipe has begun
   return useIdentity
     .getState()
