@@ -8,6 +8,7 @@ import type { useGroups } from "@/store/groups";
 import type { useIdentity } from "@/store/identity";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 import { reachInside } from "./inside";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
 
@@ -24,7 +25,7 @@ beforeAll(async () => {
   const fakes = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   browser = await chromium.launch({ ...options, args: [...args, ...fakes] });
   const open = async (port: number) => {
-    const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+    const context = await openContext(browser, { viewport: { width: 412, height: 915 } });
     await reachInside(context);
     const page = await context.newPage();
     await page.goto(network.addresses[port] ?? "");

@@ -13,6 +13,7 @@ import type { useProfiles } from "@/store/profiles";
 import type { useSecurityDiagnostics } from "@/store/securityDiagnostics";
 import { type Network, SELF_HOSTED_ONION, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 import { reachInside } from "./inside";
 import { pressEverything, type Walk } from "./pressAll";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
@@ -40,7 +41,7 @@ afterAll(async () => {
 });
 
 async function openPhone(address = ""): Promise<Page> {
-  const context = await browser.newContext({
+  const context = await openContext(browser, {
     viewport: { width: 412, height: 915 },
     permissions: ["notifications"],
   });

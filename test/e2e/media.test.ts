@@ -16,6 +16,7 @@ import { chromiumOptions } from "../../scripts/setup.mjs";
 import { film } from "../media/film";
 import { asPhoto, tellsPlace } from "../media/photo";
 import { until } from "../phones/until";
+import { openContext } from "./context";
 import { reachInside } from "./inside";
 import { acceptRequest, addFirstContact, message, press, takeIdentity, write } from "./steps";
 
@@ -28,7 +29,7 @@ beforeAll(async () => {
   network = await startNetwork({ app: { appFolder: "dist/web" }, ports: [0, 0] });
   browser = await chromium.launch(chromiumOptions());
   const open = async (port: number) => {
-    const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+    const context = await openContext(browser, { viewport: { width: 412, height: 915 } });
     await reachInside(context);
     const page = await context.newPage();
     await page.goto(network.addresses[port] ?? "");

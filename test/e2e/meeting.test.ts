@@ -7,6 +7,7 @@ import { encodeIdentityLink, parseIdentityQR } from "@/net/inviteLinks";
 import { fromB64, toB64 } from "@/utils/encoding";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 import { filmCode } from "./film";
 import { message, press, takeIdentity, write } from "./steps";
 
@@ -38,7 +39,7 @@ async function newPhone(port: number, codeInView?: string): Promise<Page> {
   }
   const browser = await chromium.launch({ ...options, args });
   browsers.push(browser);
-  const context = await browser.newContext({
+  const context = await openContext(browser, {
     viewport: { width: 412, height: 915 },
     permissions: ["camera"],
   });

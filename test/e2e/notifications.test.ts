@@ -2,6 +2,7 @@ import { type Browser, type BrowserContext, chromium, type Page, type Worker } f
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 import {
   acceptRequest,
   addFirstContact,
@@ -32,7 +33,7 @@ afterAll(async () => {
 
 async function openPhone(port: number): Promise<{ page: Page; context: BrowserContext }> {
   const origin = network.addresses[port] ?? "";
-  const context = await browser.newContext({ viewport: PHONE, baseURL: origin });
+  const context = await openContext(browser, { viewport: PHONE, baseURL: origin });
   await context.grantPermissions(["notifications"], { origin }); // nobody answers the question here
   await context.addInitScript(countShown);
   const page = await context.newPage();

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { OFFICIAL_ONION } from "@/config";
 import { createGateway } from "../../relay/gateway";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 
 /** What a page of someone else can do while the app is open, with the help of a hostile relay. */
 
@@ -50,7 +51,7 @@ afterAll(async () => {
 });
 
 test("another page reaches neither the relays nor what the app has stored", async () => {
-  const context = await browser.newContext();
+  const context = await openContext(browser);
   const phone = await context.newPage();
   await phone.goto(app);
   await phone.evaluate("localStorage.kept = 'yes'");

@@ -2,6 +2,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from "p
 import { afterAll, beforeAll } from "vitest";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 
 /** Serves the built app until the test file ends: each address is a phone of its own. */
 export function servePhones(count: number) {
@@ -23,7 +24,7 @@ export function servePhones(count: number) {
     relay: () => network.official,
     openPhone: async (index: number, options?: BrowserContextOptions): Promise<Page> => {
       const viewport = { width: 412, height: 915 };
-      const context = await browser.newContext({ viewport, ...options });
+      const context = await openContext(browser, { viewport, ...options });
       const page = await context.newPage();
       page.on("pageerror", (error) => problems.push(error.message));
       await page.goto(network.addresses[index] ?? "");

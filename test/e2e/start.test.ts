@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { VAULT_DARK, VAULT_LIGHT } from "@/theme/palettes";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 
 vi.mock("@/theme/fonts", () => ({ FONTS: {} })); // Node can't load them
 
@@ -52,7 +53,7 @@ const storePreferences = (page: Page, preferences: object) =>
   }, JSON.stringify(preferences));
 
 test("the page has the colour of the user's palette before the app runs", async () => {
-  const context = await browser.newContext({ colorScheme: "light", locale: "it-IT" });
+  const context = await openContext(browser, { colorScheme: "light", locale: "it-IT" });
   expect(await firstColour(context)).toBe(VAULT_DARK.bg);
 
   const page = await start(context);

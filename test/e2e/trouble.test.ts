@@ -6,6 +6,7 @@ import { toB64, utf8 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
 import { type Network, startNetwork } from "../../relay/network";
 import { chromiumOptions } from "../../scripts/setup.mjs";
+import { openContext } from "./context";
 import { reachInside } from "./inside";
 import { press, takeIdentity } from "./steps";
 
@@ -28,7 +29,7 @@ afterAll(async () => {
 
 /** With an identity, on the list of chats. */
 async function newPhone(): Promise<{ page: Page }> {
-  const context = await browser.newContext({ viewport: { width: 360, height: 740 } });
+  const context = await openContext(browser, { viewport: { width: 360, height: 740 } });
   await reachInside(context);
   const page = await context.newPage();
   await page.goto(network.addresses[0] ?? "");
