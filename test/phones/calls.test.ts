@@ -292,13 +292,16 @@ test("two who call each other at once talk, a third one is told that the line is
 test("a set-up that is cut off opens no microphone, and a profile takes its call along", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
-  relays.official.spoil("GET /turn/credentials", { delayMs: 400, times: 1000 });
+  const credentials = "GET /turn/credentials";
+  relays.official.spoil(credentials, { delayMs: 400, times: 1000 });
   await anna.restart();
   await anna.isOnline();
+  relays.official.spoil(credentials, { delayMs: 8_000, times: 1000 });
   const starting = anna.app.startCall(ben.orvelId, "video");
   await statusOf(anna, "outgoing-ringing");
   await anna.app.endCall();
   await starting;
+  relays.official.spoil(credentials, {});
   await isQuiet(anna);
   expect(await ben.app.call.status()).toBe("idle");
 
