@@ -17,6 +17,7 @@ import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 
+export { historyIsWritten } from "@/calls/oneToOne/ending";
 export { addById } from "@/screens/contacts/adding";
 
 /** Calls, as the phone of a test makes them. */

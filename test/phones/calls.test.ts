@@ -358,6 +358,25 @@ test("who is blocked in a call is out of it", async () => {
   for (const phone of [anna, ben]) await isQuiet(phone);
 });
 
+test.each([
+  ["deleted", false],
+  ["deleted and blocked", true],
+])("who is %s in a call isn't back in the list once it is over", async (_, block) => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.acceptCall();
+  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await anna.app.contacts.removeContact(ben.orvelId, { block });
+  if (!block) await anna.app.endCall();
+  await statusOf(anna, "idle");
+  await anna.app.historyIsWritten();
+  expect(await anna.app.texts(ben.orvelId)).toEqual([]);
+  const contacts = await anna.app.db.loadContacts();
+  expect(contacts.filter(({ hidden }) => !hidden)).toEqual([]);
+});
+
 test("two who have added each other from a contact card can call each other at once", async () => {
   const relays = await startRelays();
   const [anna, ben] = (await Promise.all(

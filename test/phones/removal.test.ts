@@ -64,3 +64,14 @@ test("who was removed is in no list until it writes, and can be added anew", asy
   await anna.app.write(ben.orvelId, "two");
   await seesTexts(ben, anna, "hello", "hi", "one", "two");
 });
+
+test("who was removed and invites to a group is a request, in whose chat the invitation stands", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await greet(anna, ben);
+  await anna.app.preferences.set("requireGroupApproval", true);
+  await anna.app.contacts.removeContact(ben.orvelId);
+  const groupId = await ben.app.makeGroup("Hikers", [anna.orvelId]);
+  await seesTexts(anna, ben, `[group_invite:${groupId}]`);
+  expect(await anna.app.contacts.get(ben.orvelId)).toMatchObject({ name: "Ben", pending: true });
+});

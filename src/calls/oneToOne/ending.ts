@@ -5,7 +5,7 @@ import { dismissIncomingCallNotification, showMissedCallNotification } from "@/n
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { isCallRunning, useCall } from "@/store/call";
-import { findContact, useContacts } from "@/store/contacts";
+import { findContact, isRemovedAndBlocked, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import type { CallRecord } from "@/types/call";
@@ -159,6 +159,9 @@ export async function writeHistory(call: CallRecord, hasFailed = false): Promise
   const { contactId: chatId, direction, media, durationS } = call;
   const status = hasFailed && call.status === "missed" ? "failed" : call.status;
   await runForProfile(identity.secretKey.slot, async (checkProfile) => {
+    const contact = await findContact(chatId);
+    checkProfile();
+    if (!contact || isRemovedAndBlocked(contact)) return; // during the call, and the chat with them
     await saveCall(call).catch(() => {});
     checkProfile();
     const line = {

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { AccessibilityInfo } from "react-native";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { lookupIdentityAt } from "@/api/identityDirectory";
 import { resolveMediaDetailed } from "@/crypto/media/openedMedia";
 import { countOutboxJobsForBubble } from "@/db/outbox";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
@@ -18,6 +19,7 @@ import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/render
 import { ChatScreen } from "./ChatScreen";
 import { isForwardable } from "./chat/MessageActions";
 
+vi.mock("@/api/identityDirectory", { spy: true });
 vi.mock("@/crypto/media/openedMedia", { spy: true });
 vi.mock("@/db/outbox", { spy: true });
 vi.mock("@/net/relayFetch", { spy: true });
@@ -228,6 +230,21 @@ test.each([
   await screen.findByText("No preview");
   expect(askedPreviews()).toHaveLength(1);
   usePreferences.setState({ readReceipts: false });
+});
+
+const contactsNow = () => useContacts.getState();
+
+test.each<[string, Partial<Contact>, (chatId: string) => Promise<void>]>([
+  ["who only asks to write", { pending: true }, (id) => contactsNow().acceptContact(id)],
+  ["who is blocked", { blocked: true }, (id) => contactsNow().setBlocked(id, false)],
+])("%s isn't told by their own relay that the chat is open", async (_, fields, allow) => {
+  const relayOnion = `${"a".repeat(56)}.onion`;
+  const chatId = await openChat(async (id) => {
+    await contactsNow().changeContact(id, () => ({ ...fields, relayOnion }));
+  });
+  expect(lookupIdentityAt).not.toHaveBeenCalled();
+  await act(() => allow(chatId));
+  await waitFor(() => expect(lookupIdentityAt).toHaveBeenCalledWith({ onion: relayOnion }, chatId));
 });
 
 test("a text that came while the app was away is unread, and nobody is told otherwise", async () => {

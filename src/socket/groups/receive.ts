@@ -10,6 +10,7 @@ import {
 } from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
 import { showIncomingNotifications, translateOffScreen } from "@/runtime/services";
+import { useContacts } from "@/store/contacts";
 import { closeGroup, showGroup } from "@/store/groups";
 import { decideGovernanceUpdate } from "@/store/groups/decisions";
 import { shortenedName } from "@/store/groups/name";
@@ -285,17 +286,20 @@ async function joinGroup(
       leftGroupIds.filter((id) => id !== groupId),
     ).catch(() => {});
   }
-  if (needsApproval) await noticePendingInvite(received, group);
+  if (needsApproval) await noticePendingInvite(received, claim, group);
   return group;
 }
 
 async function noticePendingInvite(
   { contact }: ReceivedEnvelope,
+  { senderName }: GroupClaim,
   { id, name }: Group,
 ): Promise<void> {
   const { orvelId: chatId } = contact;
   const messageId = `group-invite-${id}`;
   try {
+    // Who was removed is in no list, and this would stand where nobody can read it.
+    await useContacts.getState().addContact({ ...contact, name: senderName });
     await useMessages.getState().append({
       id: messageId,
       chatId,
