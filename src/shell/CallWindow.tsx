@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
-import { StatusBar, StyleSheet, View } from "react-native";
+import { StatusBar, StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { acceptGroupCall, declineGroupCall } from "@/calls/group";
 import { acceptCall, endCall } from "@/calls/oneToOne";
+import { NewButtons } from "@/components/NewButtons";
 import { CallScreen } from "@/screens/calls/CallScreen";
 import { GroupCallScreen } from "@/screens/calls/group/GroupCallScreen";
 import { IncomingGroupCallScreen } from "@/screens/calls/group/IncomingGroupCallScreen";
@@ -45,7 +46,9 @@ export function CallWindow({ screen }: { screen: CallScreenName }) {
   return (
     <CoverWindow ground="#000000">
       <StatusBar barStyle="light-content" />
-      <View style={[styles.screen, { paddingBottom: bottom }]}>{SCREENS[screen]()}</View>
+      <NewButtons key={screen} style={[styles.screen, { paddingBottom: bottom }]}>
+        {SCREENS[screen]()}
+      </NewButtons>
     </CoverWindow>
   );
 }

@@ -9,6 +9,7 @@ import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useCall } from "@/store/call";
 import { useGroupCall } from "@/store/groupCall";
+import { usePreferences } from "@/store/preferences";
 import { buildInviteLink } from "@/utils/channelInvite";
 import { FakeSocket } from "../../test/fakeSocket";
 import { DECOY_PIN, leaveAndReturn, PIN, renderLocked, unlock } from "../../test/lockedShell";
@@ -119,4 +120,14 @@ test("a tap that comes just before the return, and with it the lock, waits too",
   await leaveAndReturn(() => press(GROUP_CALL));
   await act(() => pause(100));
   expect(capture).not.toHaveBeenCalled();
+});
+
+test("a call that is accepted in its notification just before the return waits for the PIN", async () => {
+  const chosen = () => useCall.getState().pendingAction;
+  await usePreferences.getState().set("hideRecents", false); // else nothing is drawn while the app is away
+  await unlock(PIN);
+  await leaveAndReturn(() => pressOfCall("ACCEPT_CALL"));
+  expect(chosen()).toBe("accept");
+  await unlock(PIN);
+  await waitFor(() => expect(chosen()).toBeNull());
 });

@@ -1,12 +1,12 @@
 import { createAudioPlayer } from "expo-audio";
-import { setAudioMode } from "../callAudio/audioMode";
+import { takeAudioMode } from "../callAudio/audioMode";
 import type { AudioPlayer } from "./types";
 
 const REPORT_MS = 100;
 
 export const audioPlayer: AudioPlayer = {
   async play(uri, { rate, onPosition, onEnd }) {
-    await setAudioMode({
+    const giveBack = await takeAudioMode({
       playsInSilentMode: true,
       allowsRecording: false,
       interruptionMode: "doNotMix",
@@ -19,6 +19,7 @@ export const audioPlayer: AudioPlayer = {
       player.pause(); // gives other apps their sound back
       player.remove(); // the package forgets it, but lets it play on
       player.release();
+      giveBack();
     };
     let isLoaded = false;
     const loaded = new Promise<void>((resolve, reject) => {

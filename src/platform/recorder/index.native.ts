@@ -5,7 +5,7 @@ import {
 } from "expo-audio";
 import type { NativeAudioModule } from "expo-audio/build/AudioModule.types";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { setAudioMode } from "../callAudio/audioMode";
+import { takeAudioMode } from "../callAudio/audioMode";
 import { guarded } from "../faults";
 import { files } from "../files";
 import { pause } from "../time/pause";
@@ -19,31 +19,28 @@ const SILENCE_DB = -60;
 /** The microphone may still be let go by whoever had it. */
 const RETRY_DELAY_MS = 150;
 
-const allowRecording = (allowsRecording: boolean): Promise<void> =>
-  setAudioMode({
-    allowsRecording,
+async function begin() {
+  const giveBack = await takeAudioMode({
+    allowsRecording: true,
     playsInSilentMode: true,
     interruptionMode: "doNotMix",
     shouldPlayInBackground: false,
     shouldRouteThroughEarpiece: false,
   });
-
-async function begin() {
-  await allowRecording(true);
   const recording = new AudioModule.AudioRecorder(OPTIONS);
   try {
     await recording.prepareToRecordAsync(OPTIONS);
     recording.record();
-    return recording;
+    return { recording, giveBack };
   } catch (error) {
     recording.release();
-    await allowRecording(false).catch(() => {});
+    giveBack();
     throw error;
   }
 }
 
 async function start(): Promise<Recording> {
-  const recording = await begin().catch(async () => {
+  const { recording, giveBack } = await begin().catch(async () => {
     await pause(RETRY_DELAY_MS);
     return begin();
   });
@@ -62,7 +59,7 @@ async function start(): Promise<Recording> {
       return await recording.stop();
     } finally {
       recording.release();
-      await allowRecording(false).catch(() => {});
+      giveBack();
     }
   };
   const remove = async () => {

@@ -1,17 +1,10 @@
 import { createAudioPlayer } from "expo-audio";
 import { AppState } from "react-native";
-import { setAudioMode } from "../callAudio/audioMode";
+import { restAudioMode } from "../callAudio/audioMode";
 import type { Sounds } from "./types";
 
 export const sounds: Sounds = {
-  setMode: () =>
-    setAudioMode({
-      playsInSilentMode: false,
-      shouldPlayInBackground: false,
-      allowsRecording: false,
-      shouldRouteThroughEarpiece: false,
-      interruptionMode: "mixWithOthers",
-    }),
+  setMode: restAudioMode,
 
   async load(file) {
     let player = createAudioPlayer(file);

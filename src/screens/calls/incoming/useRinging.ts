@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { useIsSeen } from "@/components/shown";
 import {
   dismissIncomingCallNotification,
   hideIncomingCallNotification,
@@ -64,13 +65,15 @@ export function useRinging({ onAccept, onReject }: Answers) {
     if (ringsStill(callId)) decline();
   };
 
+  // "Accept" can be pressed outside just before the return to the app, and the lock with it.
+  const isSeen = useIsSeen();
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each choice
   useEffect(() => {
-    if (!chosen) return;
+    if (!chosen || (chosen === "accept" && !isSeen)) return;
     useCall.getState().setPendingAction(null);
     if (chosen === "accept") accept();
     else decline();
-  }, [chosen]);
+  }, [chosen, isSeen]);
 
   return { accept, decline, replyAndDecline };
 }

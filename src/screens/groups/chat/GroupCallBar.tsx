@@ -6,6 +6,7 @@ import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { NewButtons } from "@/components/NewButtons";
 import { useIsShown } from "@/components/shown";
 import { useMember } from "@/screens/calls/group/member";
 import { useCallTime } from "@/screens/calls/useCallTime";
@@ -43,7 +44,7 @@ function CurrentCall({ onExpand }: { onExpand: () => void }) {
   const isConnecting = status === "connecting";
   const connected = participants.filter((one) => one.connected).map(({ orvelId }) => orvelId);
   return (
-    <View style={[styles.bar, { backgroundColor: `${t.accent}1a`, borderColor: t.divider }]}>
+    <NewButtons style={[styles.bar, { backgroundColor: `${t.accent}1a`, borderColor: t.divider }]}>
       <View style={[styles.dot, { backgroundColor: isConnecting ? t.warn : t.accent }]} />
       <View style={styles.texts}>
         <AppText t={t} kind="label" color={t.text}>
@@ -71,7 +72,7 @@ function CurrentCall({ onExpand }: { onExpand: () => void }) {
         color={t.danger}
         onPress={hangupGroupCall}
       />
-    </View>
+    </NewButtons>
   );
 }
 
