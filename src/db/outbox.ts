@@ -347,11 +347,15 @@ export const hurryFailingJobs = (since: number): Promise<void> =>
     await db.run("UPDATE outbox SET next_attempt_at = 0 WHERE failing_since > ?", [since]);
   });
 
-/** Whether one of those made since then has been tried in vain. */
-export const hasFailingJobs = (since: number): Promise<boolean> =>
+/**
+ * Whether one of those made since then could leave now, or has been tried in vain. What was written without a
+ * network was never tried.
+ */
+export const hasWaitingJobs = (since: number): Promise<boolean> =>
   withDb(async (db) => {
-    const failing = "SELECT 1 FROM outbox WHERE failing_since IS NOT NULL AND created_at > ?";
-    return (await db.first(failing, [since])) !== null;
+    const waiting = `SELECT 1 FROM outbox WHERE created_at > ?
+                     AND (failing_since IS NOT NULL OR next_attempt_at <= ?)`;
+    return (await db.first(waiting, [since, Date.now()])) !== null;
   });
 
 export const countOutboxJobs = (): Promise<number> =>

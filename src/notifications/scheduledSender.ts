@@ -1,4 +1,4 @@
-import { hasFailingJobs, loadPendingScheduled, loadWakeUps } from "@/db/local";
+import { hasWaitingJobs, loadPendingScheduled, loadWakeUps } from "@/db/local";
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { pause } from "@/platform/time/pause";
 import { untilState } from "@/platform/time/untilState";
@@ -21,7 +21,7 @@ const LOOK_MS = 1_000;
 
 /** Texts that didn't get through before the app was closed, or of which nobody has been told yet. */
 const hasRest = async (): Promise<boolean> =>
-  (await hasFailingJobs(Date.now() - OUTBOX_MAX_AGE_MS)) || (await loadWakeUps()).size > 0;
+  (await hasWaitingJobs(Date.now() - OUTBOX_MAX_AGE_MS)) || (await loadWakeUps()).size > 0;
 
 /** Sends what is due while the app is closed. */
 async function sendInBackground(): Promise<void> {

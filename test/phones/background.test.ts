@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { SCHEDULED_SENDER_TASK } from "@/notifications/scheduledTask";
 import { BG_NOTIFICATION_TASK } from "@/notifications/wakeTask";
+import { passUntil } from "./byName";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -42,6 +44,36 @@ test.each([
   await anna.app.write(ben.orvelId, "are you there?");
   void wake(ben).catch(() => {}); // goes on after the test
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("are you there?"));
+});
+
+test("a text that was written without a network leaves while the app is closed, before the system ends it", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  const { db } = anna.app;
+  const hasRest = async () => (await db.countOutboxJobs()) + (await db.loadWakeUps()).size > 0;
+  await passUntil(relays, async () => !(await hasRest()));
+  await anna.cut();
+  await until(async () => !(await anna.app.client.isConnected()));
+  await anna.app.write(ben.orvelId, "no network here");
+  await anna.kill();
+
+  relays.official.spoil("auth:response", { delayMs: 1_000 }); // as through Tor
+  const closed = await startPhone({ relays, folder: anna.folder, isIdle: true });
+  await closed.background();
+  let isOver = false; // from then on the system may end it at any moment
+  const task = closed.app.startTask(SCHEDULED_SENDER_TASK, undefined);
+  task.then(
+    () => {
+      isOver = true;
+    },
+    () => {}, // goes on after the test
+  );
+  const hasLeft = async () => {
+    const text = (await closed.app.db.loadMessagesByChat(ben.orvelId)).at(-1);
+    return text?.deliveryStatus === "sent" || text?.deliveryStatus === "delivered";
+  };
+  await until(async () => isOver || (await hasLeft()));
+  expect(await hasLeft()).toBe(true);
 });
 
 test("texts that arrive on the return aren't given up for a later one that came first", async () => {

@@ -446,6 +446,18 @@ describe("a group's post", () => {
     expect(sent.map(({ text }) => text)).toEqual(["[post:g]new"]);
   });
 
+  test("that is out already, and is corrected under its old time, reaches the others corrected", async () => {
+    const options = { ...DEFAULT_POST_OPTIONS, repeatWeekly: true };
+    const post = { groupId, sendAt: NOON, options };
+    await scheduled().scheduleGroupPost({ ...post, plaintext: "at six" });
+    await sendDueMessages(); // its editor was left open, and the phone put away
+    pass(MINUTE_MS);
+    await scheduled().scheduleGroupPost({ ...post, plaintext: "at seven", id: row()?.id });
+    await sendDueMessages();
+    expect(sent.map(({ text }) => text)).toEqual(["[post:g]at six", "[post:g]at seven"]);
+    expect(sent[1]?.bubbleId).not.toBe(sent[0]?.bubbleId); // what comes under a known id is ignored
+  });
+
   test("that replaces another one takes its place, and the file that it no longer has goes", async () => {
     const [old, next] = [await stage("old.jpg"), await stage("new.jpg")];
     const post = { groupId, plaintext: "hi", sendAt: NOON };

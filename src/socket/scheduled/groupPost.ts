@@ -79,13 +79,14 @@ export async function sendGroupPost(
 }
 
 export async function publish(
-  { id, sendAt, recipientOrvelId: groupId }: ScheduledMessage,
+  { id, createdAt, sendAt, recipientOrvelId: groupId }: ScheduledMessage,
   identity: Identity,
   parts: readonly Part[],
   checkProfile: () => void,
 ): Promise<void> {
   for (const [at, part] of parts.entries()) {
-    const bubbleId = uuidOf(`${id} ${sendAt} ${at}`); // a weekly post has new ones each time
+    // A weekly post has new ones each time, and so has one that is corrected when it is out already.
+    const bubbleId = uuidOf(`${id} ${createdAt} ${sendAt} ${at}`);
     await sendPostToGroup({ ...part, identity, groupId, bubbleId });
     checkProfile();
   }
