@@ -128,13 +128,18 @@ export const changeHomeRelay = (
   change: (setting: HomeRelaySetting) => HomeRelaySetting,
 ): Promise<void> => inTurn(locks.homeRelay(getActiveDbSlot()), () => setHomeRelay(change(current)));
 
-/** The setting after a move: mail is still fetched from the relay that was left. */
+/**
+ * The setting after a move: mail is still fetched from the relay that was left. Nothing changes where
+ * another move there was faster: it would count as a second one, and end the time of the relay before.
+ */
 export function movedTo(
   relay: RelayRef | null,
   since: number,
-  { relay: left, previous, older = [] }: HomeRelaySetting,
+  setting: HomeRelaySetting,
   emptiedDay?: number,
 ): HomeRelaySetting {
+  const { relay: left, previous, older = [] } = setting;
+  if (sameRelay(relay, left)) return setting;
   const now = Date.now();
   return {
     relay,

@@ -23,20 +23,26 @@ export interface LinkedDevice {
 }
 
 const LINK_LIMIT_MS = 8_000;
+/** The list is stored, and each start reads the whole key store: an endless one would be the last. */
 const MAX_DEVICES = 100;
+const MAX_TEXT_LENGTH = 200;
+const MAX_REST_LENGTH = 2_000;
 export const RELAY_TIMED_OUT = "relay_timed_out";
 export const INVALID_DESKTOP_KEY = "invalid_desktop_key";
 export const NO_SOCKET = "Socket not connected";
 
+const isShortText = (value: unknown): value is string =>
+  isText(value) && value.length <= MAX_TEXT_LENGTH;
+
 /** What can't be drawn is left out. */
 function parseDevice(value: unknown): LinkedDevice | null {
-  if (!isRecord(value) || !isText(value.id)) return null;
+  if (!isRecord(value) || !isShortText(value.id)) return null;
   const { id, name, linkedAt, ...rest } = value;
   return {
-    ...rest,
+    ...(JSON.stringify(rest).length <= MAX_REST_LENGTH && rest),
     id,
-    ...(isText(name) && { name }),
-    ...((isNumber(linkedAt) || isText(linkedAt)) && { linkedAt }),
+    ...(isText(name) && { name: name.slice(0, MAX_TEXT_LENGTH) }),
+    ...((isNumber(linkedAt) || isShortText(linkedAt)) && { linkedAt }),
   };
 }
 

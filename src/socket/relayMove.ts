@@ -2,8 +2,15 @@ import { ensureRegistered } from "@/api/registration";
 import { type RelayFault, verifyRelay } from "@/api/verifyRelay";
 import type { Identity } from "@/crypto/identity";
 import { guardProfile } from "@/db/local";
-import { baseUrlOf, changeHomeRelay, getHomeRelay, movedTo } from "@/net/homeRelay";
-import { getLastMailboxConnectEpoch } from "@/net/mailboxId";
+import {
+  baseUrlOf,
+  changeHomeRelay,
+  getHomeRelay,
+  getHomeRelaySetting,
+  leftRelays,
+  movedTo,
+} from "@/net/homeRelay";
+import { getLastMailboxConnectEpoch, setLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isDuress } from "@/store/shownData";
@@ -42,6 +49,10 @@ export async function migrateHomeRelay(
   await withTimeLimit(ANNOUNCEMENT_LIMIT_MS, "", announce).catch(() => {});
   const emptiedDay = (await getLastMailboxConnectEpoch(slot).catch(() => null)) ?? undefined;
 
+  checkProfile();
+  const former = leftRelays(getHomeRelaySetting()).find((left) => sameRelay(left.relay, relay));
+  // Its mailboxes were emptied up to that day, whatever the present relay has handed over since.
+  if (former) await setLastMailboxConnectEpoch(former.emptiedDay ?? 0, slot);
   checkProfile();
   await changeHomeRelay((setting) => movedTo(relay, Date.now(), setting, emptiedDay));
   checkProfile();

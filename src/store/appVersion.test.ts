@@ -33,8 +33,11 @@ it("tells of a new version by a banner, and of the end of an old one", () => {
   applyAdvertisement({ latestVersion: "99.0.1", minVersion: "99.0.0" });
   expect(updateToTell(state())).toEqual({ version: "99.0.1", isNeeded: false });
   expect(isUpdateRequired(state())).toBe(true);
-  applyAdvertisement();
-  expect([updateToTell(state()), isUpdateRequired(state())]).toEqual([null, false]);
+  const endless = `${"9".repeat(1_000)}.0.0`;
+  for (const nothing of [undefined, { latestVersion: endless, minVersion: endless }]) {
+    applyAdvertisement(nothing);
+    expect([updateToTell(state()), isUpdateRequired(state())]).toEqual([null, false]);
+  }
 });
 
 it("lets no relay of one's own lock the user out", async () => {

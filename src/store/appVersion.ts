@@ -38,6 +38,8 @@ interface AppVersion {
 }
 
 const ITEM = "orvel.appversion.v1";
+/** It is shown and stored, and a relay may say anything. */
+const MAX_VERSION_LENGTH = 40;
 
 /** Three whole numbers; anything else counts as 0.0.0. */
 const partsOf = (version: string): number[] =>
@@ -65,7 +67,8 @@ export function updateToTell(state: Advertised): { version: string; isNeeded: bo
   return isNewer && version !== dismissedFor ? { version, isNeeded } : null;
 }
 
-const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
+const versionOrNull = (value: unknown): string | null =>
+  isText(value) && value.length <= MAX_VERSION_LENGTH ? value : null;
 
 export const useAppVersion = create<AppVersion>((set, get) => ({
   latestVersion: null,
@@ -81,8 +84,8 @@ export const useAppVersion = create<AppVersion>((set, get) => ({
   },
 
   applyAdvertisement(advertisement) {
-    const latestVersion = textOrNull(advertisement?.latestVersion);
-    const minVersion = textOrNull(advertisement?.minVersion);
+    const latestVersion = versionOrNull(advertisement?.latestVersion);
+    const minVersion = versionOrNull(advertisement?.minVersion);
     set(
       isOfficialRelay(getHomeRelay())
         ? { latestVersion, minVersion, relayMinVersion: null }

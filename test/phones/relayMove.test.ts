@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
+import { passUntil } from "./byName";
 import { type Phone, startPhone } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -92,6 +93,44 @@ test("mail for the old address arrives also while the new relay lies about the t
   const { log } = relays.selfHosted;
   await until(() => log.filter(({ name }) => name === request).length > 1);
   await afterVisits(relays, () => hasText(anna, ben, "to the old address"));
+});
+
+test("mail from before the old relay was left arrives after a move back to it", async () => {
+  const { relays, anna, ben } = await startFriends();
+  const { official, selfHosted } = relays;
+  await anna.stop();
+  const id = await ben.app.write(anna.orvelId, "before the move");
+  await until(() => official.hasTaken(id));
+  await ben.stop(); // nobody repeats it
+  const mailboxes = ["mailbox:auth:response", "POST /mailbox/fetch"];
+  for (const event of mailboxes) {
+    official.spoil(event, { dropped: true, times: Number.POSITIVE_INFINITY });
+  }
+  await anna.start();
+  await anna.isOnline();
+  expect(await anna.app.moveTo(selfHosted.onion)).toEqual({ ok: true });
+  await relays.jump(4 * DAY_MS);
+  await anna.hasMailbox();
+  const lastDay = () => anna.app.mailbox.getLastMailboxConnectEpoch();
+  const today = Math.floor((Date.now() + relays.aheadMs) / DAY_MS);
+  await until(async () => {
+    await relays.jump(20_000);
+    return Number(await lastDay()) >= today; // the new relay has nothing more for her
+  });
+
+  expect(await anna.app.moveTo(null)).toEqual({ ok: true });
+  for (const event of mailboxes) official.spoil(event, { delayMs: 0 });
+  await passUntil(relays, () => hasText(anna, ben, "before the move"));
+});
+
+test("a move that is begun twice, since it takes long, leaves the old relay its week", async () => {
+  const relays = await startRelays();
+  const anna = await startPhone({ relays, name: "Anna" });
+  const { onion } = relays.selfHosted;
+  const move = () => anna.app.moveTo(onion);
+  expect(await Promise.all([move(), move()])).toEqual([{ ok: true }, { ok: true }]);
+  const { relay, previous, older = [] } = await anna.app.homeRelay.getHomeRelaySetting();
+  expect([relay, previous?.relay, older]).toEqual([{ onion }, null, []]);
 });
 
 test("a second move leaves no mail behind, and no relay can repeat a deletion at home", async () => {
