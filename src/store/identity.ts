@@ -235,13 +235,16 @@ async function makeIdentity(slot: string): Promise<Identity | null> {
 
 /**
  * The identity that the slot has by now: it was restored, or couldn't be read before. Whatever is on
- * screen stays.
+ * screen stays. `isOther`: the one that was shown is gone, also when this one doesn't open yet.
  */
-export async function openStored(): Promise<Identity> {
+export async function openStored(isOther = false): Promise<Identity> {
   const load = ++loads;
   const loaded = await loadActiveProfile();
   if (load !== loads) throw new ProfileChangedError();
-  if (!loaded.identity) throw new Error(loaded.error ?? "the stored identity can't be opened");
+  if (!loaded.identity) {
+    if (isOther) useIdentity.setState(loaded);
+    throw new Error(loaded.error ?? "the stored identity can't be opened");
+  }
   useIdentity.setState({ ...loaded, hydrated: true });
   begin();
   return loaded.identity;

@@ -34,6 +34,7 @@ export interface Message {
   expiresAt?: number | null;
   /** Of an own one: how long it is shown once a relay has it. Until then it has no end. */
   lifetimeMs?: number | null;
+  /** Empty where they stayed behind: backups hold no files. */
   attachments?: MessageAttachment[] | null;
   senderId?: string | null;
 }

@@ -229,6 +229,17 @@ test("another identity takes the place of the present one only after a yes", asy
   expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
 });
 
+test("while the keys of a restored identity can't be stored, nobody goes on as the one it replaces", async () => {
+  const [anna, ben] = [await startPhone({ name: "Anna" }), await startPhone({ name: "Ben" })];
+  const backup = await ben.app.backUp();
+  await anna.app.setFault("secureStore.setItem", "fail");
+  await expect(anna.app.restore(backup, { mayReplace: true })).rejects.toThrow("setItem");
+  expect(await anna.app.identity.identity()).toBeNull();
+  await anna.app.setFault("secureStore.setItem", null);
+  await anna.app.identity.hydrate(); // as "Retry" does
+  expect((await anna.app.identity.identity())?.orvelId).toBe(ben.orvelId);
+});
+
 test("whoever takes another one's place is in none of their groups, and tells nobody there", async () => {
   const relays = await startRelays();
   const [anna, ben, carl] = await startPhones(relays, "Anna", "Ben", "Carl");

@@ -290,3 +290,23 @@ test("a new phone hears friends though its relay has gone back to the keys of th
   await ben.app.write(anna.orvelId, "do you hear me?").catch(() => {});
   await passUntil(relays, hears("do you hear me?"));
 });
+
+test("a photo that still waited when the backup was made doesn't reach its group as words", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startFriends(relays);
+  const groupId = await lost.app.makeGroup("Hikers", [ben.orvelId]);
+  await until(async () => (await ben.app.texts(groupId)).length === 1);
+  const uri = `${await lost.app.files.documentDirectory()}photo.jpg`;
+  await lost.app.files.writeBytes(uri, new Uint8Array(1000).fill(7));
+  await lost.cut();
+  lost.app.sendFiles(groupId, [{ uri, type: "image/jpeg" }]).catch(() => {});
+  await until(async () => (await lost.app.texts(groupId)).length === 2);
+  const backup = await lost.app.backUp();
+  await lost.stop();
+
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  await anna.app.writeToGroup(groupId, "I am back");
+  await until(async () => (await ben.app.texts(groupId)).includes("Anna: I am back"));
+  expect(await ben.app.texts(groupId)).toEqual(["Anna: Group created: Hikers", "Anna: I am back"]);
+});

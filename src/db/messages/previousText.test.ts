@@ -61,3 +61,10 @@ it("a text that is sent once more doesn't seem to be from after a photo that too
   await leave(photo);
   expect(await db.sentBefore(text)).toMatchObject({ id: first.id, expectedId: first.id });
 });
+
+it("what can't be sent once more, as its files stayed behind, isn't what a reader is told to look for", async () => {
+  const first = await send("first");
+  const photo = await send("photo");
+  await db.updateMessageAttachments(photo.id, []);
+  expect(await db.previousText({ chatId, id: "new" })).toBe(first.id);
+});

@@ -14,7 +14,7 @@ import { isShown, NEWEST_FIRST } from "./rows";
  * An own message that has left or waits in the outbox, and can be had again. What disappears soon may be
  * over before it is read. A call is noted as a text that never leaves.
  */
-export const isExpected = (): string => `(deleted = 0 AND ${isShown()}
+export const isExpected = (): string => `(deleted = 0 AND ${isShown()} AND attachments IS NOT '[]'
   AND created_at > ${Date.now() - MAX_REPEAT_AGE_MS}
   AND coalesce(lifetime_ms, expires_at - created_at, ${DAY_MS} + 1) > ${DAY_MS}
   AND (EXISTS (SELECT 1 FROM outbox WHERE bubble_id = messages.id)

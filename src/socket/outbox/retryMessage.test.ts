@@ -161,6 +161,8 @@ test("a failed upload leaves the message failed", async () => {
 test("some messages are never resent", async () => {
   await failed({ body: "[viewonce:blob:old:key:nonce]" });
   expect(await retry()).toBe(false);
+  await failed({ body: "[photo not in the backup]", attachments: [] });
+  expect(await retry()).toBe(false);
   await failed({ id: "sent", deliveryStatus: "sent" });
   expect(await retryFailedMessage(me, ana.orvelId, "sent")).toBe(false);
   await failed();

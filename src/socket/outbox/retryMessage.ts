@@ -70,13 +70,18 @@ const isCall = ({ body }: Message): boolean => body.startsWith("[call:");
 
 type Media = Pick<Message, "mediaUri" | "attachments">;
 
+/** What stands in their place are the app's words, in its user's language. */
+const lacksFiles = ({ attachments }: Media): boolean => attachments?.length === 0;
+
 /** A local file with the content; null when it can't be had. */
 const fileOf = (uri: string, type: string | undefined): Promise<string | null> =>
   resolveMedia(uri, mediaExtFor(type));
 
 /** Uploads the media again: the relay may have forgotten them. Null when they can't be had. */
-async function uploadAgain({ type, body, mediaUri, attachments }: Message): Promise<Media | null> {
+async function uploadAgain(message: Message): Promise<Media | null> {
+  const { type, body, mediaUri, attachments } = message;
   const checkProfile = guardProfile(); // the next one may have another relay
+  if (lacksFiles(message)) return null;
   if (mediaUri?.startsWith("data:")) return {}; // travels in its message
   if (mediaUri) {
     const path = await fileOf(mediaUri, type);
@@ -147,8 +152,8 @@ async function limitLifetime({ id, chatId, expiresAt, lifetimeMs }: Message): Pr
 export function textOfSent(message: Message): string | null {
   const { mediaUri, attachments } = message;
   const uris = [...(mediaUri ? [mediaUri] : []), ...(attachments ?? []).map(({ uri }) => uri)];
-  const canLeave = !isCall(message) && !isViewOnce(message) && uris.every(isPeerMediaRef);
-  return canLeave ? wireTextOf(message) : null;
+  const neverLeaves = isCall(message) || isViewOnce(message) || lacksFiles(message);
+  return !neverLeaves && uris.every(isPeerMediaRef) ? wireTextOf(message) : null;
 }
 
 /** `idAtPeer`: of an own message. */

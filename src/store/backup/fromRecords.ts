@@ -161,6 +161,7 @@ export function toMessage(
     sentAt: isTime(record.sentAt) ? Math.min(record.sentAt, relayNow()) : undefined,
     writtenAt: isTime(record.writtenAt) ? record.writtenAt : undefined,
     type: hadAttachment ? "text" : textOr(record.type, "text"),
+    ...(hadAttachment && { attachments: [] }),
     senderId: textOr(record.senderId, null),
     replyToId: textOr(record.replyToId, null),
     reactions: reactionsOf(record.reactions),

@@ -190,7 +190,7 @@ async function restoreIdentity({
     await (isOther ? offline(save) : save());
     checkShown();
     const homeBefore = getHomeRelay();
-    const identity = await openStored();
+    const identity = await openStored(isOther);
     if (!isNew && !sameRelay(homeBefore, getHomeRelay())) {
       goOffline(); // the open connection leads to the relay of before
       goOnlineIfPossible(identity);
