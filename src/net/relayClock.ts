@@ -1,4 +1,4 @@
-import { isNumber, parseJson, parseRecord } from "@/utils/json";
+import { isNumber, isTime, parseJson, parseRecord } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /**
@@ -57,10 +57,13 @@ export async function recallRelayTime(): Promise<void> {
   if (isNumber(stored) && aheadMs === 0 && !isKnown) assume(stored);
 }
 
-/** From the refusal of a signed request. False when that names no other time than the one we had. */
+/**
+ * From the refusal of a signed request. False when that names no other time than the one we had, or none
+ * that a calendar has: the versions that are made of it could never be followed by a newer one.
+ */
 export function learnRelayTime(refusal: string): boolean {
   const { error, now } = parseRecord(refusal) ?? {};
-  if (error !== "stale_signature" || !isNumber(now)) return false;
+  if (error !== "stale_signature" || !isNumber(now) || !isTime(Math.round(now))) return false;
   confirmRelayTime();
   startWhenTold = startOfPhone();
   return assume(now - Date.now());
