@@ -2,6 +2,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { usePreferences } from "@/store/preferences";
 import { Phone } from "../../test/renderScreen";
+import { takesTap } from "../../test/takesTap";
 import { alertOnLock, holdAlerts, releaseAlerts, themedAlert } from "./themedAlert";
 
 const host = () => render(<Phone />);
@@ -38,6 +39,16 @@ test("a double tap runs its handler once and leaves the next alert", async () =>
   expect(onPress).toHaveBeenCalledOnce();
   await press("OK");
   await gone("Second");
+});
+
+test("a double tap on what asks first doesn't answer, too", async () => {
+  host();
+  themedAlert("Delete all messages?", undefined, [{ text: "Delete", style: "destructive" }]);
+  const button = await screen.findByRole("button", { name: "Delete" });
+  expect(takesTap(button)).toBe(false);
+  await waitFor(() => expect(takesTap(button)).toBe(true));
+  await press("Delete");
+  await gone("Delete all messages?");
 });
 
 test("an alert that follows another can be answered as soon as it is there", async () => {

@@ -6,6 +6,7 @@ import type { ThemePalette } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
+import { NewButtons } from "./NewButtons";
 import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";
 
@@ -35,29 +36,32 @@ export function BottomSheet(props: BottomSheetProps) {
       animationType={animationType}
       onRequestClose={onClose}
     >
-      <AboveKeyboard style={[styles.all, { paddingTop: top }]}>
-        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
-        <View
-          style={[
-            styles.sheet,
-            { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) + 8 },
-          ]}
-        >
-          <View style={styles.header}>
-            <AppText t={t} kind="heading" role="heading" style={styles.title}>
-              {title}
-            </AppText>
-            <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
+      <NewButtons style={styles.window}>
+        <AboveKeyboard style={[styles.all, { paddingTop: top }]}>
+          <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+          <View
+            style={[
+              styles.sheet,
+              { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) + 8 },
+            ]}
+          >
+            <View style={styles.header}>
+              <AppText t={t} kind="heading" role="heading" style={styles.title}>
+                {title}
+              </AppText>
+              <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
+            </View>
+            {children}
           </View>
-          {children}
-        </View>
-      </AboveKeyboard>
+        </AboveKeyboard>
+      </NewButtons>
       {cover}
     </Modal>
   );
 }
 
 const styles = StyleSheet.create({
+  window: { flex: 1 },
   all: { flex: 1, justifyContent: "flex-end" },
   dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
   sheet: {

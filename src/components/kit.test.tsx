@@ -1,11 +1,13 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { useState } from "react";
+import { type ReactElement, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
 import { Phone } from "../../test/renderScreen";
 import { AppText } from "./AppText";
+import { BottomSheet } from "./BottomSheet";
+import { ContactSheet } from "./ContactSheet";
 import { FloatingMenu } from "./FloatingMenu";
 import { PrimaryButton } from "./PrimaryButton";
 import { Row } from "./Row";
@@ -108,4 +110,40 @@ test("a label stands in capitals, and only headings are read out as such", () =>
   );
   expect(screen.getByText("3 RESULTS")).toBeTruthy();
   expect(screen.getAllByRole("heading").map((text) => text.textContent)).toEqual(["Search"]);
+});
+
+const nothing = () => {};
+
+test.each<[string, () => ReactElement]>([
+  ["a menu", () => <FloatingMenu t={t} visible title="Choose" onClose={nothing} items={[]} />],
+  [
+    "a sheet",
+    () => (
+      <BottomSheet t={t} visible title="Choose" onClose={nothing}>
+        {null}
+      </BottomSheet>
+    ),
+  ],
+  [
+    "the list of contacts",
+    () => (
+      <ContactSheet
+        t={t}
+        visible
+        title="Choose"
+        contacts={[]}
+        emptyText=""
+        query=""
+        onQuery={nothing}
+        onClose={nothing}
+        onPick={nothing}
+        trailing={() => null}
+      />
+    ),
+  ],
+])("a double tap on what opens %s chooses nothing in it", async (_what, sheet) => {
+  render(sheet(), { wrapper: Phone });
+  const touches = () => getComputedStyle(screen.getByRole("heading")).pointerEvents;
+  expect(touches()).toBe("none"); // it is still coming up
+  await waitFor(() => expect(touches()).toBe("auto"));
 });

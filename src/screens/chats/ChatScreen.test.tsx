@@ -16,6 +16,7 @@ import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
 import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/renderScreen";
+import { takesTap } from "../../../test/takesTap";
 import { ChatScreen } from "./ChatScreen";
 import { isForwardable } from "./chat/MessageActions";
 
@@ -416,4 +417,19 @@ test("on a small screen the reminder leaves the line below it whole", async () =
   for (const y of [top + 1, bottom - 1]) {
     expect(document.elementFromPoint(left + 1, y)).toBe(line);
   }
+});
+
+test("on a narrow screen no voice note hides its speed, and no menu a reaction", async () => {
+  const { innerWidth, innerHeight } = window;
+  onTestFinished(() => page.viewport(innerWidth, innerHeight));
+  await page.viewport(280, 640);
+  await openChat(undefined, [
+    { body: "hello" },
+    { type: "audio", body: "[audio:6s]", mediaUri: "data:audio/mp4;base64,AA" },
+  ]);
+  const speed = await screen.findByRole("button", { name: /^Playback speed/ });
+  await waitFor(() => expect(takesTap(speed)).toBe(true));
+  openMenuOf("hello");
+  const last = await screen.findByRole("button", { name: "React: 🙏" });
+  await waitFor(() => expect(takesTap(last)).toBe(true));
 });

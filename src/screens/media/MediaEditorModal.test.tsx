@@ -15,6 +15,7 @@ import {
   writePhoto,
 } from "../../../test/editing";
 import { renderScreen } from "../../../test/renderScreen";
+import { takesTap } from "../../../test/takesTap";
 import { type EditedImage, MediaEditorModal } from "./MediaEditorModal";
 
 beforeEach(allowMadeUpFingers);
@@ -159,6 +160,15 @@ test.each(["viewCapture", "pictures"])(
     expect(blackParts((await sent({ onSend })).rows, 200)).toBe(3);
   },
 );
+
+test("a double tap that crops a picture doesn't send it", async () => {
+  await openEditor();
+  await press("Crop");
+  await press("Apply");
+  const send = await screen.findByRole("button", { name: "Send message" });
+  expect(takesTap(send)).toBe(false);
+  await waitFor(() => expect(takesTap(send)).toBe(true));
+});
 
 test("what was closed while it was being sent isn't sent, and leaves no file", async () => {
   const { onSend, onCancel } = await openEditor();

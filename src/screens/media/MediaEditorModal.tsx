@@ -4,6 +4,7 @@ import { Modal, StyleSheet, View } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { NewButtons } from "@/components/NewButtons";
 import { themedAlert } from "@/components/themedAlert";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { files } from "@/platform/files";
@@ -207,7 +208,10 @@ function Editor({
               ) : null}
             </Stage>
           </View>
-          <View style={{ paddingBottom: Math.max(bottom, 12) }}>
+          <NewButtons
+            key={crop ? "crop" : "caption"}
+            style={{ paddingBottom: Math.max(bottom, 12) }}
+          >
             {crop ? (
               <CropBar
                 t={t}
@@ -228,7 +232,7 @@ function Editor({
                 onSend={send}
               />
             )}
-          </View>
+          </NewButtons>
         </AboveKeyboard>
       </GestureHandlerRootView>
     </Modal>

@@ -18,6 +18,7 @@ import {
 } from "../../../test/editing";
 import { microphone } from "../../../test/fakeMicrophone";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
+import { takesTap } from "../../../test/takesTap";
 import { ViewOnceSendScreen } from "./ViewOnceSendScreen";
 
 beforeEach(allowMadeUpFingers);
@@ -87,6 +88,14 @@ test("when the drawing can't be put into the photo, nothing goes on", async () =
   expect(screen.queryByRole("button", { name: "SEND" })).toBeNull();
   expect(document.querySelectorAll("[data-testid=stage] path[stroke='#000000']")).toHaveLength(1);
   expect(bubbles()).toEqual([]);
+});
+
+test("a double tap on DONE doesn't send the photo before it was looked at", async () => {
+  await openStruckOut();
+  await press("DONE");
+  const send = await screen.findByRole("button", { name: "SEND" });
+  expect(takesTap(send)).toBe(false);
+  await waitFor(() => expect(takesTap(send)).toBe(true));
 });
 
 test("a video that is too large is refused, and one that is left before it is ready", async () => {

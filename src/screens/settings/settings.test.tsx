@@ -30,8 +30,9 @@ const leads = {
   onDevices: nothing,
   onPanic: nothing,
 };
+/** Windows take no tap in their first moment. */
 const press = (role: string, name: string | RegExp) =>
-  userEvent.click(screen.getByRole(role, { name }));
+  waitFor(() => userEvent.click(screen.getByRole(role, { name })));
 
 afterEach(() => {
   usePreferences.setState({ duressActive: false });
@@ -151,7 +152,7 @@ test("the settings name the app that wakes this one", async () => {
   await renderScreen(<PrivacyScreen {...leads} />);
   const toggle = /UnifiedPush/;
   await press("switch", toggle);
-  await userEvent.click(await screen.findByText("Sunup"));
+  await waitFor(() => userEvent.click(screen.getByText("Sunup")));
   await screen.findByText(/^On with Sunup/);
   await press("switch", toggle);
   await screen.findByText(/uses the distributor app you choose/);

@@ -66,6 +66,6 @@ export function AudioWaveform(props: AudioWaveformProps) {
 
 const styles = StyleSheet.create({
   row: { flexDirection: "row", alignItems: "flex-end", gap: GAP },
-  target: { height: "100%", justifyContent: "flex-end" },
+  target: { flexShrink: 1, height: "100%", justifyContent: "flex-end" },
   bar: { borderRadius: 2 },
 });

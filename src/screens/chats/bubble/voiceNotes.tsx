@@ -117,7 +117,7 @@ export function ViewOnceAudioBubble({ context, durationS }: ViewOnceAudioBubbleP
 const styles = StyleSheet.create({
   note: { flexDirection: "row", alignItems: "center", gap: 10, padding: 10 },
   play: { width: 44, height: 44, borderRadius: 22, alignItems: "center", justifyContent: "center" },
-  middle: { gap: 2 },
+  middle: { flexShrink: 1, gap: 2 },
   time: { fontSize: 11, lineHeight: 14 },
   rate: { minWidth: 36, minHeight: 44, alignItems: "center", justifyContent: "center", gap: 2 },
   once: { maxWidth: 240, borderWidth: 1 },

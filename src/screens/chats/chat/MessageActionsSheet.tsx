@@ -126,6 +126,7 @@ const styles = StyleSheet.create({
     borderRadius: 26,
   },
   reaction: {
+    flexShrink: 1,
     width: 46,
     height: 48,
     borderRadius: 24,

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
+import { NewButtons } from "@/components/NewButtons";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import type { ThemePalette } from "@/theme";
@@ -27,7 +28,7 @@ export function ConfirmPhoto({ t, uri, caption, isSending, ...on }: ConfirmPhoto
   const { bottom } = useSafeAreaInsets();
   return (
     <AboveKeyboard style={[styles.all, { backgroundColor: t.bg }]}>
-      <View style={styles.top}>
+      <NewButtons style={styles.top}>
         <BackButton t={t} onPress={on.onBack} />
         <Pressable
           role="button"
@@ -45,7 +46,7 @@ export function ConfirmPhoto({ t, uri, caption, isSending, ...on }: ConfirmPhoto
             {translate(isSending ? "viewOnce.sending" : "viewOnce.sendBtn")}
           </AppText>
         </Pressable>
-      </View>
+      </NewButtons>
       <View style={styles.stage}>
         <Picture uri={uri} resizeMode="contain" style={StyleSheet.absoluteFill} />
         <Badge t={t} />

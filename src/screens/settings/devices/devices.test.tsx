@@ -1,4 +1,4 @@
-import { screen } from "@testing-library/react";
+import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { clipboard } from "@/platform/clipboard";
@@ -12,8 +12,9 @@ import { DevicesScreen } from "../DevicesScreen";
 import { formatFingerprint, KeysScreen } from "../KeysScreen";
 
 const nothing = () => {};
-const press = async (name: string | RegExp) =>
-  userEvent.click(await screen.findByRole("button", { name }));
+/** Windows take no tap in their first moment. */
+const press = (name: string | RegExp) =>
+  waitFor(() => userEvent.click(screen.getByRole("button", { name })));
 
 function answer(answers: Record<string, unknown>): void {
   const socket = new FakeSocket("", {});
@@ -97,7 +98,7 @@ test("whoever holds the open phone links no desktop without the PIN", async () =
   await press("+ Link desktop");
   const field = await screen.findByLabelText("Enter your app PIN to continue.");
   expect(screen.queryByText("POINT AT DESKTOP QR")).toBeNull();
-  await userEvent.type(field, "123456");
+  await waitFor(() => userEvent.type(field, "123456"));
   await press("Confirm");
   await screen.findByText("Invalid QR — not a JSON.");
 });
