@@ -21,7 +21,7 @@ export function KeyboardRoomProvider({ children }: { children: ReactNode }) {
   return <KeyboardRoom value={room}>{children}</KeyboardRoom>;
 }
 
-interface AboveKeyboardProps {
+export interface AboveKeyboardProps {
   /** Without a bottom padding, which the keyboard's room replaces. */
   style: StyleProp<ViewStyle>;
   /** Leave room for the navigation bar at their end: an open keyboard lies over that. */

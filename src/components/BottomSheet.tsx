@@ -3,10 +3,9 @@ import { useTranslation } from "react-i18next";
 import { Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
-import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
-import { NewButtons } from "./NewButtons";
+import { NewWindow } from "./NewWindow";
 import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";
 
@@ -36,32 +35,29 @@ export function BottomSheet(props: BottomSheetProps) {
       animationType={animationType}
       onRequestClose={onClose}
     >
-      <NewButtons style={styles.window}>
-        <AboveKeyboard style={[styles.all, { paddingTop: top }]}>
-          <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
-          <View
-            style={[
-              styles.sheet,
-              { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) + 8 },
-            ]}
-          >
-            <View style={styles.header}>
-              <AppText t={t} kind="heading" role="heading" style={styles.title}>
-                {title}
-              </AppText>
-              <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
-            </View>
-            {children}
+      <NewWindow style={[styles.all, { paddingTop: top }]}>
+        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+        <View
+          style={[
+            styles.sheet,
+            { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) + 8 },
+          ]}
+        >
+          <View style={styles.header}>
+            <AppText t={t} kind="heading" role="heading" style={styles.title}>
+              {title}
+            </AppText>
+            <IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />
           </View>
-        </AboveKeyboard>
-      </NewButtons>
+          {children}
+        </View>
+      </NewWindow>
       {cover}
     </Modal>
   );
 }
 
 const styles = StyleSheet.create({
-  window: { flex: 1 },
   all: { flex: 1, justifyContent: "flex-end" },
   dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
   sheet: {

@@ -4,11 +4,10 @@ import { FlatList, Modal, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
-import { AboveKeyboard } from "./AboveKeyboard";
 import { AppText } from "./AppText";
 import { ContactAvatar } from "./ContactAvatar";
 import { Icon } from "./Icon";
-import { NewButtons } from "./NewButtons";
+import { NewWindow } from "./NewWindow";
 import { TextField } from "./TextField";
 
 interface ContactSheetProps {
@@ -44,41 +43,39 @@ export function ContactSheet(props: ContactSheetProps) {
       animationType="slide"
       onRequestClose={onClose}
     >
-      <NewButtons style={styles.window}>
-        <AboveKeyboard style={styles.all}>
-          <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
-          <View
-            style={[
-              styles.sheet,
-              { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) },
-            ]}
-          >
-            <View style={[styles.handle, { backgroundColor: t.borderStrong }]} />
-            <AppText t={t} kind="label" role="heading" style={styles.title}>
-              {title}
-            </AppText>
-            <TextField
-              t={t}
-              keyboard="search"
-              icon={<Icon name="Search" size={18} color={t.textDim} />}
-              placeholder={`${translate("common.search")}...`}
-              value={query}
-              onChange={onQuery}
-            />
-            <FlatList
-              data={contacts.filter((contact) => fits(contact, query))}
-              keyExtractor={({ orvelId }) => orvelId}
-              keyboardShouldPersistTaps="handled"
-              renderItem={({ item }) => <ContactRow {...props} contact={item} onPick={onPick} />}
-              ListEmptyComponent={
-                <AppText t={t} color={t.textDim} style={styles.empty}>
-                  {emptyText}
-                </AppText>
-              }
-            />
-          </View>
-        </AboveKeyboard>
-      </NewButtons>
+      <NewWindow style={styles.all}>
+        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+        <View
+          style={[
+            styles.sheet,
+            { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 12) },
+          ]}
+        >
+          <View style={[styles.handle, { backgroundColor: t.borderStrong }]} />
+          <AppText t={t} kind="label" role="heading" style={styles.title}>
+            {title}
+          </AppText>
+          <TextField
+            t={t}
+            keyboard="search"
+            icon={<Icon name="Search" size={18} color={t.textDim} />}
+            placeholder={`${translate("common.search")}...`}
+            value={query}
+            onChange={onQuery}
+          />
+          <FlatList
+            data={contacts.filter((contact) => fits(contact, query))}
+            keyExtractor={({ orvelId }) => orvelId}
+            keyboardShouldPersistTaps="handled"
+            renderItem={({ item }) => <ContactRow {...props} contact={item} onPick={onPick} />}
+            ListEmptyComponent={
+              <AppText t={t} color={t.textDim} style={styles.empty}>
+                {emptyText}
+              </AppText>
+            }
+          />
+        </View>
+      </NewWindow>
     </Modal>
   );
 }
@@ -120,7 +117,6 @@ function ContactRow({ t, title, contact, onPick, trailing, busyWith = null }: Co
 }
 
 const styles = StyleSheet.create({
-  window: { flex: 1 },
   all: { flex: 1, justifyContent: "flex-end" },
   dim: { position: "absolute", inset: 0, backgroundColor: "rgba(0,0,0,0.5)" },
   sheet: {

@@ -7,10 +7,7 @@ interface NewButtonsProps {
   children: ReactNode;
 }
 
-/**
- * Of one step, or of a window, in the place of those that led to it. What changes in place keys them by the
- * step.
- */
+/** Of one step, in the place of those that led to it. What changes in place keys them by the step. */
 export function NewButtons({ style, children }: NewButtonsProps) {
   const isSettled = useSettled();
   return <View style={[styles.buttons, style, !isSettled && styles.untouchable]}>{children}</View>;

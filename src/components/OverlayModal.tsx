@@ -1,8 +1,7 @@
 import { type ReactNode, useRef } from "react";
 import { Modal, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { AboveKeyboard } from "./AboveKeyboard";
-import { NewButtons } from "./NewButtons";
+import { NewWindow } from "./NewWindow";
 import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";
 
@@ -31,19 +30,16 @@ export function OverlayModal({ visible: isWanted, onClose, children }: OverlayMo
       animationType={animationType}
       onRequestClose={onClose}
     >
-      <NewButtons style={styles.window}>
-        <AboveKeyboard style={[styles.overlay, !visible && styles.fading]}>
-          <View style={[styles.room, { paddingTop: top + MARGIN, paddingBottom: bottom + MARGIN }]}>
-            {last.current}
-          </View>
-        </AboveKeyboard>
-      </NewButtons>
+      <NewWindow style={[styles.overlay, !visible && styles.fading]}>
+        <View style={[styles.room, { paddingTop: top + MARGIN, paddingBottom: bottom + MARGIN }]}>
+          {last.current}
+        </View>
+      </NewWindow>
     </Modal>
   );
 }
 
 const styles = StyleSheet.create({
-  window: { flex: 1 },
   fading: { pointerEvents: "none" },
   overlay: { flex: 1, backgroundColor: "rgba(0,0,0,0.62)" },
   room: { flex: 1, alignItems: "center", justifyContent: "center", paddingHorizontal: MARGIN },

@@ -28,6 +28,13 @@ async function startFriends(relays: Relays, bensClockAheadMs = 0): Promise<[Phon
   return [anna, ben];
 }
 
+async function talk(caller: Phone, callee: Phone): Promise<void> {
+  await caller.app.startCall(callee.orvelId, "audio");
+  await statusOf(callee, "incoming-ringing");
+  await callee.app.acceptCall();
+  for (const phone of [caller, callee]) await statusOf(phone, "in-call");
+}
+
 /** The notification of a call that rings. */
 const rungBy = ({ tray }: Phone) =>
   tray.items.find(({ data }) => (data as { type?: string } | undefined)?.type === "call");
@@ -163,10 +170,7 @@ test("without TURN credentials both calls fail, and the next one asks again", as
     expect(await phone.app.alertTitles()).toEqual(["Call failed"]);
   }
   relays.official.spoil("GET /turn/credentials", { times: 0 });
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
   await anna.app.endCall();
 
   // A relay that is silent for once has the old ones still.
@@ -178,10 +182,7 @@ test("without TURN credentials both calls fail, and the next one asks again", as
     await phone.restore();
     await phone.isOnline();
   }
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
 });
 
 test("the caller learns that the other one couldn't talk, also before the answer has arrived", async () => {
@@ -246,10 +247,7 @@ test("who hides the IP address names none but the relay's", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
   await ben.app.preferences.set("hideCallIp", false);
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
   const [byBen, byAnna] = [await ben.app.heardCandidates(), await anna.app.heardCandidates()];
   expect(byBen.length).toBeGreaterThan(0);
   expect(byBen.every((candidate) => candidate.includes("typ relay"))).toBe(true);
@@ -283,10 +281,7 @@ test("two who call each other at once talk, a third one is told that the line is
   await anna.kill();
   await anna.start();
   await anna.isOnline();
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
 });
 
 test("a set-up that is cut off opens no microphone, and a profile takes its call along", async () => {
@@ -318,10 +313,7 @@ test("a set-up that is cut off opens no microphone, and a profile takes its call
 test("a talk that the duress PIN ends stands in both chats, and the other one hears of the end", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
   await anna.app.lock.showDecoy();
   await isQuiet(anna);
   await statusOf(ben, "idle");
@@ -349,10 +341,7 @@ test("the callee's phone tells a caller whose timers stand still that nobody ans
 test("who is blocked in a call is out of it", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
   await anna.app.contacts.setBlocked(ben.orvelId, true);
   for (const phone of [anna, ben]) await statusOf(phone, "idle");
   for (const phone of [anna, ben]) await isQuiet(phone);
@@ -364,10 +353,7 @@ test.each([
 ])("who is %s in a call isn't back in the list once it is over", async (_, block) => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
-  await anna.app.startCall(ben.orvelId, "audio");
-  await statusOf(ben, "incoming-ringing");
-  await ben.app.acceptCall();
-  for (const phone of [anna, ben]) await statusOf(phone, "in-call");
+  await talk(anna, ben);
   await anna.app.contacts.removeContact(ben.orvelId, { block });
   if (!block) await anna.app.endCall();
   await statusOf(anna, "idle");
