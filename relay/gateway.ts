@@ -29,12 +29,15 @@ const CONTENT_TYPES: Record<string, string> = {
 /** A built app, or the development server that builds it on demand. */
 export type AppSource = { appFolder: string } | { devServerPort: number };
 
-/** The local port of a relay; undefined for one that can't be reached. */
+/** The local port of a relay; none, or 0, for one that can't be reached. */
 export type FindRelay = (host: string, port: number) => number | undefined;
 
 export interface Gateway {
   /** Takes any free port for 0; gives the one it took. */
   listen(port: number): Promise<number>;
+  /** Ends all connections, and each new one at once, until `resume`. Its port stays its own. */
+  suspend(): void;
+  resume(): void;
   stop(): Promise<void>;
 }
 
@@ -45,6 +48,7 @@ export interface Gateway {
  */
 export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
   const sockets = new Set<Socket>();
+  let isSuspended = false;
 
   /** Where a request goes; undefined for one that this server answers itself. */
   function targetOf(incoming: IncomingMessage) {
@@ -98,11 +102,23 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
     pipeline(client, socket, client, () => {});
   });
   server.on("connection", (socket) => {
+    if (isSuspended) return void socket.destroy();
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket));
   });
 
+  const endConnections = () => {
+    for (const socket of sockets) socket.destroy();
+  };
+
   return {
+    suspend() {
+      isSuspended = true;
+      endConnections();
+    },
+    resume() {
+      isSuspended = false;
+    },
     listen: (port) =>
       new Promise((resolve, reject) => {
         server.once("error", (error: NodeJS.ErrnoException) => {
@@ -117,7 +133,7 @@ export function createGateway(findRelay: FindRelay, app?: AppSource): Gateway {
     stop: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        for (const socket of sockets) socket.destroy(); // it would wait for open lanes
+        endConnections(); // it would wait for open lanes
       }),
   };
 }

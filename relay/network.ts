@@ -13,8 +13,8 @@ export interface NetworkOptions {
   /** One gateway each; a single one on a free port when there are none. */
   ports?: readonly number[];
   /** For both relays. */
-  relay?: Omit<RelayOptions, "onion" | "port">;
-  selfHosted?: Omit<RelayOptions, "onion" | "port">;
+  relay?: Omit<RelayOptions, "onion">;
+  selfHosted?: Omit<RelayOptions, "onion">;
 }
 
 export interface Network {

@@ -32,8 +32,6 @@ const MAX_EVENT_BYTES = 10 << 20;
 
 export interface RelayOptions {
   onion: string;
-  /** A free one when there is none. */
-  port?: number;
   name?: string;
   /** Leading zero bits of the work for an identity or a blob. */
   workBits?: number;
@@ -57,6 +55,7 @@ export interface RelayOptions {
 
 export interface Relay {
   readonly onion: string;
+  /** 0 while it can't be reached: somebody else may have its port by then. */
   readonly port: number;
   /** What clients sent, oldest first. */
   readonly log: readonly LogEntry[];
@@ -164,7 +163,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     }
   }
 
-  async function listen(port: number) {
+  async function listen() {
     const turnSecret = randomBytes(32).toString("hex");
     const turn = await startTurn(turnSecret, turnLifetimesS?.allocation); // before anybody asks for it
     const http = createServer({ requestTimeout: 0 }, (request, response) => {
@@ -177,18 +176,12 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
       ...(pingTimeout && { pingTimeout }),
     });
     io.on("connection", openLane);
-    http.listen(port, "127.0.0.1");
-    try {
-      await once(http, "listening");
-    } catch (error) {
-      turn.stop();
-      throw error; // the port is taken
-    }
+    http.listen(0, "127.0.0.1");
+    await once(http, "listening");
     return { http, io, turn, turnSecret, port: (http.address() as AddressInfo).port };
   }
 
-  let server = await listen(options.port ?? 0);
-  const { port } = server;
+  let server = await listen();
   const dropConnections = () => {
     server.io.disconnectSockets(true);
     server.http.closeAllConnections();
@@ -198,7 +191,9 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
 
   return {
     onion,
-    port,
+    get port() {
+      return server.port;
+    },
     log: controls.log,
     hasTaken: (id) => controls.taken.has(id),
     hasLost: (id) =>
@@ -230,13 +225,14 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
     },
     dropConnections,
     async stop() {
+      server.port = 0;
       server.turn.stop();
       const closed = server.io.close();
       dropConnections();
       await closed;
     },
     async restart() {
-      server = await listen(port);
+      server = await listen();
     },
   };
 }
