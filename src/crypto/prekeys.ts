@@ -168,7 +168,7 @@ export async function notePreKeysAccepted(identity: Identity, spkId: number): Pr
   const expired = (await db.prekeyIds("spk")).filter((keyId) => keyId < oldest);
   if (expired.length === 0) return;
   await db.deletePrekeysBelow("spk", oldest);
-  await db.forgetOpeningsBelow(oldest);
+  await db.forgetOpeningsBelow(oldest, identity.orvelId);
   await db.deletePrekeysBelow("pqspk", oldest);
   await db.deletePrekeysBelow("opk", firstOpkId(oldest));
   await dropMirroredBefore(identity.secretKey.slot, oldest, expired);

@@ -168,10 +168,16 @@ export const isOpeningUsed = (peerId: string, { aliceEKB64 }: X3dhInit): Promise
     return row !== null;
   });
 
-/** For signed prekeys that are deleted: nobody can open a session with them any more. */
-export const forgetOpeningsBelow = (spkId: number): Promise<void> =>
+/**
+ * For signed prekeys that are deleted: nobody can open a session with them any more. But the user's own devices
+ * hand them to each other, and a relay could do so again, to bring back old copies of what was deleted here.
+ */
+export const forgetOpeningsBelow = (spkId: number, ownOrvelId: string): Promise<void> =>
   withDb(async (db) => {
-    await db.run("DELETE FROM answered_openings WHERE spk_id < ?", [spkId]);
+    await db.run("DELETE FROM answered_openings WHERE spk_id < ? AND orvel_id <> ?", [
+      spkId,
+      ownOrvelId,
+    ]);
   });
 
 /** The current session becomes a former one. Older versions noted only when it was read last. */

@@ -153,6 +153,15 @@ it("finds the sender of a box that the relay names wrongly", async () => {
   expect(await texts(own, peer)).toEqual(["hello"]);
 });
 
+it("takes no signing key for proven because the relay says that a box is signed", async () => {
+  await introduce(own, peer);
+  await send(peer, own, "hello");
+  const [box] = own.waiting.splice(0) as [WireEnvelope];
+  expect(await receive(own, [{ ...box, epk: "" }])).toEqual(["persisted"]);
+  expect(await texts(own, peer)).toEqual(["hello"]);
+  expect((await db.getContact(peer.identity.orvelId))?.provenSigningKeyB64).toBeUndefined();
+});
+
 describe("a payload", () => {
   const tell = async (payload: object, id = "one") => {
     await sendPayload(peer, own, payload, id);

@@ -179,10 +179,12 @@ const isInGroupWith = async ({ orvelId }: Contact): Promise<boolean> =>
 
 /** For boxes, the user's own copies from other devices included. */
 export const handleIncoming = (
-  envelope: WireEnvelope,
+  received: WireEnvelope,
   identity: Identity,
 ): Promise<ReceiveOutcome> =>
   receive(identity, async (checkProfile) => {
+    // A box isn't signed, whatever the relay adds to it: what is read in one proves no signing key.
+    const envelope: WireEnvelope = { ...received, epk: undefined };
     if (envelope.selfCopy && envelope.to === identity.orvelId) {
       await handleSelfCopy(envelope, identity);
       return "persisted";

@@ -154,6 +154,19 @@ test("a chat that was deleted stays so, whatever the relay repeats", async () =>
   expect(await textsOn(desktop)).toEqual(["third"]);
 });
 
+test("nor does it come back with an old prekey that the relay brings once more", async () => {
+  await use(phone);
+  await uploadPreKeys(phone, "phone");
+  const spkId = (published.signedPreKey as { keyId: number }).keyId;
+  await copy(phone, "deleted");
+  const kept = takeCopies();
+  await useMessages.getState().clearChat(CHAT);
+  while (await loadSpkSecret(spkId)) await uploadPreKeys(phone, "phone");
+  await deliver(phone, kept);
+  expect(await loadSpkSecret(spkId)).not.toBeNull();
+  expect(await textsOn(phone)).toEqual([]);
+});
+
 test("whatever one desktop has answered, another reads on, and one linked later too", async () => {
   await copy(phone, "first");
   await deliver(desktop);
