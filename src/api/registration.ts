@@ -62,8 +62,8 @@ const SECRET_FIELDS = ["secretKey", "secretKeyB64", "secretStored"];
 export function signRelayRequest(
   { orvelId, signingSecretKey }: Pick<Identity, "orvelId" | "signingSecretKey">,
   purpose: "prekeys" | "delete" | "turn",
+  ts = relayNow(),
 ): { sig: string; ts: number } {
-  const ts = relayNow();
   const message = `${orvelId}:${purpose}:${Math.floor(ts / SIGNED_WINDOW_MS)}`;
   return { sig: toB64(vault.sign(signingSecretKey, utf8(message))), ts };
 }

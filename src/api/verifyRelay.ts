@@ -3,6 +3,7 @@ import { relayFetch } from "@/net/relayFetch";
 import { isTorAvailable } from "@/net/tor";
 import { isDuressMode } from "@/runtime/profileGuard";
 import { isRecord, isText } from "@/utils/json";
+import { oneLine } from "@/utils/oneLine";
 
 /** Whether an address is that of a relay on which the user could live. */
 
@@ -18,7 +19,13 @@ export type RelayFault = "tor_unavailable" | "unreachable" | "not_a_relay" | "mi
 
 export type RelayCheck = { ok: true; info: RelayInfo } | { ok: false; error: RelayFault };
 
-const textOf = (value: unknown): string | undefined => (isText(value) && value ? value : undefined);
+/** All of it is shown in a few lines, and anybody can call their relay what they like. */
+const MAX_TEXT_LENGTH = 64;
+const MAX_SHOWN_FEATURES = 20;
+
+const shortened = (text: string): string => oneLine(text.slice(0, MAX_TEXT_LENGTH));
+const textOf = (value: unknown): string | undefined =>
+  (isText(value) && shortened(value)) || undefined;
 
 export async function verifyRelay({ onion }: RelayRef): Promise<RelayCheck> {
   const fail = (error: RelayFault): RelayCheck => ({ ok: false, error });
@@ -35,7 +42,9 @@ export async function verifyRelay({ onion }: RelayRef): Promise<RelayCheck> {
       return fail("missing_features");
     }
     if (!(await relayFetch(`${baseUrl}/health`)).ok) return fail("unreachable");
-    return { ok: true, info: { name: textOf(info.name), version: textOf(info.version), features } };
+    const shown = features.slice(0, MAX_SHOWN_FEATURES).map(shortened);
+    const { name, version } = info;
+    return { ok: true, info: { name: textOf(name), version: textOf(version), features: shown } };
   } catch {
     return fail("unreachable");
   }

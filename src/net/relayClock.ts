@@ -58,12 +58,18 @@ export async function recallRelayTime(): Promise<void> {
 }
 
 /**
- * From the refusal of a signed request. False when that names no other time than the one we had, or none
- * that a calendar has: the versions that are made of it could never be followed by a newer one.
+ * What the refusal of a signed request says. Null for any other refusal, and for a time that no calendar
+ * has: the versions that are made of it could never be followed by a newer one.
  */
-export function learnRelayTime(refusal: string): boolean {
+export function toldRelayTime(refusal: string): number | null {
   const { error, now } = parseRecord(refusal) ?? {};
-  if (error !== "stale_signature" || !isNumber(now) || !isTime(Math.round(now))) return false;
+  return error === "stale_signature" && isNumber(now) && isTime(Math.round(now)) ? now : null;
+}
+
+/** From the refusal of a signed request. False when that names no other time than the one we had. */
+export function learnRelayTime(refusal: string): boolean {
+  const now = toldRelayTime(refusal);
+  if (now === null) return false;
   confirmRelayTime();
   startWhenTold = startOfPhone();
   return assume(now - Date.now());

@@ -1,7 +1,7 @@
 import { ensureRegistered } from "@/api/registration";
 import { type RelayFault, verifyRelay } from "@/api/verifyRelay";
 import type { Identity } from "@/crypto/identity";
-import { guardProfile } from "@/db/local";
+import { getAcceptedSpkKeyId, guardProfile, setSpkCreatedAt } from "@/db/local";
 import {
   baseUrlOf,
   changeHomeRelay,
@@ -41,6 +41,7 @@ export async function migrateHomeRelay(
     const check = await verifyRelay(relay);
     if (!check.ok) return check;
   }
+  const publishedBefore = await getAcceptedSpkKeyId();
   const registration = await ensureRegistered(identity, { relayBaseUrl: baseUrlOf(relay) });
   if (!registration.ok) {
     return { ok: false, error: "register_failed", detail: registration.error };
@@ -49,6 +50,10 @@ export async function migrateHomeRelay(
   await withTimeLimit(ANNOUNCEMENT_LIMIT_MS, "", announce).catch(() => {});
   const emptiedDay = (await getLastMailboxConnectEpoch(slot).catch(() => null)) ?? undefined;
 
+  checkProfile();
+  // A relay that knew the identity hands out older prekeys, whose secrets may be gone, or on a lost phone:
+  // the login renews them.
+  if ((await getAcceptedSpkKeyId()) === publishedBefore) await setSpkCreatedAt(0);
   checkProfile();
   const former = leftRelays(getHomeRelaySetting()).find((left) => sameRelay(left.relay, relay));
   // Its mailboxes were emptied up to that day, whatever the present relay has handed over since.

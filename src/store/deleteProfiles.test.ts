@@ -107,6 +107,19 @@ test("an account counts as deleted only where its relay has said so", async () =
   expect(state()).toEqual({ active: family, slots: [family], name: "Family" });
 });
 
+test("a profile stays as long as the relay that it is leaving refuses to delete its account", async () => {
+  const work = await addProfile("Work");
+  const previous = { onion: network.selfHosted.onion, until: Date.now() + 1e6 };
+  const moving = JSON.stringify({ onion: null, since: 1, previous });
+  await app.secureStore.setItem(`orvel.homeRelay.${work}`, moving);
+  network.selfHosted.spoil("DELETE /identity/:id", { status: 403, answer: { error: "not now" } });
+  const request = { slots: [work], forever: true, newPrimary: null };
+  const failed = [{ slotId: work, error: "not now" }];
+  expect(await deletion.deleteProfiles(request)).toEqual({ ok: false, failed });
+  expect(shown()).toContain(work);
+  expect(await deletion.deleteProfiles(request)).toMatchObject({ ok: true });
+});
+
 test("the phone is wiped only when no other profile has a database", async () => {
   const work = await addProfile("Work");
   writeFileSync(databaseOf(work), "damaged ".repeat(1000));

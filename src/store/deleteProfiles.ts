@@ -34,8 +34,10 @@ type DeletionOutcome =
   /** Nothing on the phone has changed. */
   | { ok: false; failed: AccountLeft[] };
 
-/** The relay that a profile is moving away from may be gone for good. */
-const PREVIOUS_RELAY_LIMIT_MS = 10_000;
+/** Enough for a second request, to a relay whose clock is wrong. */
+const FORMER_RELAY_LIMIT_MS = 20_000;
+/** The first status that tells of a fault, and of no refusal. */
+const SERVER_FAULT = 500;
 
 /**
  * May be called again with the same profiles: what has been done by then stays done, and no other
@@ -151,10 +153,17 @@ async function deleteAtRelays(slot: string, signer: Signer): Promise<string | nu
   const { home, left } = await relaysWithAccount(slot);
   const deletion = await deleteAccountOnRelay(signer, { relayBaseUrl: home });
   if (!deletion.ok) return deletion.error;
-  const deleteThere = (relayBaseUrl: string) => deleteAccountOnRelay(signer, { relayBaseUrl });
-  const deleteElsewhere = () => Promise.all(left.map(deleteThere));
-  await withTimeLimit(PREVIOUS_RELAY_LIMIT_MS, "", deleteElsewhere).catch(() => {});
-  return null;
+  const refusals = await Promise.all(left.map((relay) => refusalOfFormer(relay, signer)));
+  return refusals.find((refusal) => refusal !== null) ?? null;
+}
+
+/** A relay that a profile is moving away from may be gone for good: null also where none answers. */
+async function refusalOfFormer(relayBaseUrl: string, signer: Signer): Promise<string | null> {
+  const deleteThere = () => deleteAccountOnRelay(signer, { relayBaseUrl });
+  const deletion = await withTimeLimit(FORMER_RELAY_LIMIT_MS, "", deleteThere).catch(() => null);
+  if (!deletion || deletion.ok) return null;
+  const { status = SERVER_FAULT, error } = deletion;
+  return status < SERVER_FAULT ? error : null;
 }
 
 /** To be called when the user is through with the deletion, however it ended. */

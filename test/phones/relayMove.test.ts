@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Relay } from "../../relay/relay";
 import { passUntil } from "./byName";
-import { type Phone, startPhone } from "./phone";
+import { type Phone, startPhone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
@@ -121,6 +121,27 @@ test("mail from before the old relay was left arrives after a move back to it", 
   expect(await anna.app.moveTo(null)).toEqual({ ok: true });
   for (const event of mailboxes) official.spoil(event, { delayMs: 0 });
   await passUntil(relays, () => hasText(anna, ben, "before the move"));
+});
+
+test("who moves back to a relay that has the keys of a lost phone can be written to by strangers", async () => {
+  const relays = await startRelays();
+  const [lost, ben] = await startPhones(relays, "Anna", "Ben");
+  expect(await lost.app.moveTo(relays.selfHosted.onion)).toEqual({ ok: true });
+  const backup = await lost.app.backUp();
+  await lost.stop();
+  const anna = await startPhone({ relays });
+  anna.orvelId = await anna.app.restore(backup);
+  await anna.isOnline();
+  await until(async () => (await anna.app.db.getAcceptedSpkKeyId()) !== null);
+
+  expect(await anna.app.moveTo(null)).toEqual({ ok: true });
+  await anna.isOnline();
+  await until(() => relays.official.log.some(({ name }) => name === "prekeys:upload"));
+  await ben.app.contacts.addByOrvelId(anna.orvelId);
+  const id = await ben.app.write(anna.orvelId, "who are you?");
+  await until(() => relays.official.hasTaken(id));
+  await ben.stop(); // nobody repeats it
+  await hears(anna, ben, "who are you?");
 });
 
 test("a move that is begun twice, since it takes long, leaves the old relay its week", async () => {

@@ -16,7 +16,7 @@ const EVENTS = [
   "envelope",
   "envelope:v2",
 ];
-/** After a pause of this length nothing more comes. */
+/** For a relay that answers before it has read all that it keeps. */
 const QUIET_MS = 5_000;
 const VISIT_LIMIT_MS = 180_000;
 /** A relay that is gone for good would be dialled all that time, at every visit. */
@@ -38,8 +38,10 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
   const socket = new TorSioSocket(baseUrl, auth, EVENTS, "control");
   const timers = namedTimers<"limit" | "quiet">();
   let isIn = false;
+  let received = 0;
   let inHand = 0;
   let left = 0;
+  let isAsking = false;
   return new Promise((resolve) => {
     const end = (isEmpty: boolean) => {
       endings.delete(giveUp);
@@ -49,22 +51,32 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
     };
     const giveUp = () => end(false);
     endings.add(giveUp);
-    const waitForMore = () => {
-      if (isIn && inHand === 0) timers.setLimit("quiet", QUIET_MS, () => end(left === 0));
-      else timers.clear("quiet");
+    // Silence says nothing: the relay may be slow, or the connection dead. But it sends what waits at the
+    // login, before it answers any request. With no mail before the answer, that was all.
+    const askForRest = () => {
+      if (!isIn || inHand > 0 || isAsking) return;
+      isAsking = true;
+      const known = received;
+      socket.timeout(VISIT_LIMIT_MS).emit("device:list", {}, (error) => {
+        isAsking = false;
+        if (error) return; // the visit has ended by then
+        if (received > known) askForRest();
+        else timers.setLimit("quiet", QUIET_MS, () => end(left === 0));
+      });
     };
     const receive =
       (handle: (envelope: WireEnvelope, identity: Identity) => Promise<ReceiveOutcome>) =>
       async (payload: unknown) => {
         const envelope = parseReceivedEnvelope(payload);
         if (!envelope) return;
+        timers.clear("quiet");
+        received++;
         inHand++;
-        waitForMore();
         const outcome = await handle(envelope, identity).catch(() => "retry" as const);
         if (outcome === "retry") left++;
         else socket.emit("envelope:ack", { id: envelope.id });
         inHand--;
-        waitForMore();
+        askForRest();
       };
 
     timers.setLimit("limit", LOGIN_LIMIT_MS, giveUp);
@@ -79,7 +91,7 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
     socket.on("auth:ok", () => {
       if (!isIn) timers.setLimit("limit", VISIT_LIMIT_MS, giveUp);
       isIn = true;
-      waitForMore();
+      askForRest();
     });
     socket.on("error_msg", (payload) => {
       if (isRecord(payload) && payload.code === "unknown_identity") end(true); // no account any more

@@ -106,7 +106,8 @@ async function visit(
   if (!isEmpty || !isConnected() || hasMailWaiting() || isDuress()) return "retire_failed";
   const deletion = await deleteAccountOnRelay(identity, { relayBaseUrl: baseUrlOf(left.relay) });
   checkProfile(); // the next one may have left the same relay, and still get mail there
-  timers.setDate("look home", Date.now() + DELETION_ECHO_MS, () => void lookHome(identity));
+  const echoMs = Math.max(0, deletion.signedFor - relayNow()) + DELETION_ECHO_MS;
+  timers.setDate("look home", Date.now() + echoMs, () => void lookHome(identity));
   if (!deletion.ok) return "retire_failed";
   await changeLeft(left, () => null);
   return "retired";
