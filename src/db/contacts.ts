@@ -168,14 +168,15 @@ export const deleteContactRatchetSession = (orvelId: string): Promise<void> =>
   });
 
 /**
- * All messages of a chat, a group's as well, with their media files. The first step takes them out of
- * sight; what fails after it is made up for with the expired messages.
+ * All messages of a chat, a group's as well, with their media files, and its calls. The first step takes them
+ * out of sight; what fails after it is made up for with the expired messages.
  */
 export async function deleteContactMessages(chatId: string): Promise<void> {
   await withDb((db) =>
     inTransaction(db, async () => {
       await dropJobsOfChat(db, chatId);
       await db.run("DELETE FROM text_gaps WHERE chat_id = ?", [chatId]);
+      await db.run("DELETE FROM call_history WHERE contact_id = ?", [chatId]);
       await notePastTexts(db, chatId);
       await hideMessages(db, chatId);
     }),

@@ -29,10 +29,10 @@ async function forgetOtherIdentity(
   slot: string,
   orvelId: string,
 ): Promise<boolean> {
-  const other = await db.first("SELECT 1 FROM identity WHERE slot = ? AND orvel_id <> ?", [
-    slot,
-    orvelId,
-  ]);
+  const other = await db.first<Pick<IdentityRow, "orvel_id">>(
+    "SELECT orvel_id FROM identity WHERE slot = ? AND orvel_id <> ?",
+    [slot, orvelId],
+  );
   if (!other) return false;
   await db.execute(`
     DELETE FROM ratchet_sessions;
@@ -51,6 +51,10 @@ async function forgetOtherIdentity(
     UPDATE messages SET delivery_status = 'failed'
       WHERE delivery_status = 'pending' AND direction = 'out';
   `);
+  // Or friends of both would get the other one's texts once more, under this name.
+  await db.run("UPDATE messages SET sender_id = ? WHERE direction = 'out' AND sender_id IS NULL", [
+    other.orvel_id,
+  ]);
   // In the groups of the other one nobody would read it.
   await db.run(
     `UPDATE groups SET removed =

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { CallRecord } from "@/types/call";
 import type { ScheduledMessage } from "@/types/queue";
 import {
+  deleteContactMessages,
   deleteScheduled,
   getCallHistory,
   incrementScheduledRetry,
@@ -50,16 +51,17 @@ test("scheduled messages leave the queue when they are sent or have failed", asy
   expect((await loadAllScheduled())[0]).toMatchObject({ id: "b", status: "failed", retryCount: 3 });
 });
 
+const call = (id: string, startedAt: number, contactId = "peer"): CallRecord => ({
+  id,
+  contactId,
+  direction: "in",
+  media: "video",
+  status: "missed",
+  startedAt,
+  durationS: 0,
+});
+
 test("calls and polls read as they were saved, newest first", async () => {
-  const call = (id: string, startedAt: number): CallRecord => ({
-    id,
-    contactId: "peer",
-    direction: "in",
-    media: "video",
-    status: "missed",
-    startedAt,
-    durationS: 0,
-  });
   for (const one of [call("a", 1), call("b", 2)]) await saveCall(one);
   expect(await getCallHistory("peer")).toEqual([call("b", 2), call("a", 1)]);
   expect(await getCallHistory("peer", 1)).toEqual([call("b", 2)]);
@@ -75,4 +77,11 @@ test("calls and polls read as they were saved, newest first", async () => {
   await savePoll(poll);
   await updatePollVotes("p", [1, 2]);
   expect(await loadPolls()).toEqual([{ ...poll, votes: [1, 2] }]);
+});
+
+test("with a chat goes what tells of its calls, and of no others", async () => {
+  for (const one of [call("c", 1, "ana"), call("d", 1, "ben")]) await saveCall(one);
+  await deleteContactMessages("ana");
+  expect(await getCallHistory("ana")).toEqual([]);
+  expect(await getCallHistory("ben")).toHaveLength(1);
 });

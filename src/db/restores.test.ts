@@ -3,13 +3,16 @@ import { createIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import {
   endRestore,
+  forSentMessages,
   getContact,
   loadGaps,
   loadTakenBack,
   loadUnfinishedRestore,
   loadUnheard,
-  noteItemsStored,
+  noteItemsLeft,
+  previousText,
   saveContact,
+  saveMessage,
   saveReceipt,
   saveRestored,
 } from "@/db/local";
@@ -22,12 +25,12 @@ const NOTHING = {
 
 test("a restore that ends late leaves the one that has begun since", async () => {
   await saveRestored(null, NOTHING, "first");
-  await noteItemsStored();
+  await noteItemsLeft(null);
   const first = await loadUnfinishedRestore();
   await saveRestored(null, NOTHING, "second");
   await endRestore(first?.contacts ?? []);
   expect(await loadUnfinishedRestore()).toEqual({ contacts: [], items: "second" });
-  await noteItemsStored();
+  await noteItemsLeft(null);
   await endRestore([]);
   expect(await loadUnfinishedRestore()).toBeNull();
 });
@@ -60,4 +63,24 @@ test("who takes another one's place brings what is still to be told, and tells n
   await restore("second");
   expect(await loadUnheard()).toEqual({ second: 1 });
   expect(await loadTakenBack()).toMatchObject([{ messageId: "second" }]);
+});
+
+test("what somebody wrote isn't sent once more by who takes their place, but by themselves when they are back", async () => {
+  await vault.unlock("self");
+  const [her, him] = [createIdentity("self"), createIdentity("self")];
+  const restore = (identity: typeof her) => saveRestored(identity, NOTHING, "");
+  const repeated = async () => {
+    const ids: string[] = [];
+    await forSentMessages("carl", "carl", { written: 0, left: 0 }, async (messages) => {
+      ids.push(...messages.map(({ id }) => id));
+    });
+    return [ids, await previousText({ chatId: "carl", id: "next" })];
+  };
+  await restore(her);
+  const text = { chatId: "carl", direction: "out", body: "", type: "direct_msg" } as const;
+  await saveMessage({ ...text, id: "hers", createdAt: Date.now(), deliveryStatus: "delivered" });
+  await restore(him);
+  expect(await repeated()).toEqual([[], undefined]);
+  await restore(her);
+  expect(await repeated()).toEqual([["hers"], "hers"]);
 });

@@ -98,9 +98,10 @@ export const loadUnfinishedRestore = (): Promise<UnfinishedRestore | null> =>
     return row && { contacts: parseList(row.contacts, isText) ?? [], items: row.items };
   });
 
-export const noteItemsStored = (): Promise<void> =>
+/** Null: none is left. */
+export const noteItemsLeft = (items: string | null): Promise<void> =>
   withDb(async (db) => {
-    await db.run("UPDATE unfinished_restores SET items = NULL");
+    await db.run("UPDATE unfinished_restores SET items = ?", [items]);
   });
 
 /** Of those contacts. Another restore may have begun since, and isn't over. */

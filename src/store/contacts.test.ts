@@ -337,7 +337,9 @@ describe("changes", () => {
     const { onion } = network.selfHosted;
     const keys = { signingPublicKeyB64: signingPublicKey, relayOnion: onion };
     await stored(contactOf(ana, { ...told, ...keys, verified: true, zeroTrust: true }));
+    await usePreferences.getState().set("mentionsOnlyChats", [ben.orvelId, ana.orvelId]);
     await store().removeContact(ana.orvelId);
+    expect(usePreferences.getState().mentionsOnlyChats).toEqual([ben.orvelId]);
     await store().updateContactProfile(ana.orvelId, "Ana", "red", "photo", "here");
     await store().updateContactRelay(ana.orvelId, null);
     expect(await findContact(ana.orvelId)).toBeNull();

@@ -226,6 +226,7 @@ test("another identity takes the place of the present one only after a yes", asy
   expect((await anna.app.identity.identity())?.orvelId).toBe(ben.orvelId);
   await anna.app.write(carl.orvelId, "somebody else");
   await reads(carl, ben.orvelId, "somebody else");
+  expect(await carl.app.db.loadSendersOfGaps()).toEqual([]); // or he would ask for what Anna wrote
   expect(await carl.app.texts(anna.orvelId)).not.toContain("never sent");
 });
 
@@ -238,6 +239,22 @@ test("while the keys of a restored identity can't be stored, nobody goes on as t
   await anna.app.setFault("secureStore.setItem", null);
   await anna.app.identity.hydrate(); // as "Retry" does
   expect((await anna.app.identity.identity())?.orvelId).toBe(ben.orvelId);
+});
+
+test("a restore that has failed doesn't take back later what was chosen since", async () => {
+  const anna = await startPhone({ name: "Anna" });
+  const backup = await anna.app.backUp();
+  await anna.app.setFault("secureStore.setItem", "fail");
+  await expect(anna.app.restore(backup)).rejects.toThrow("setItem");
+  await anna.app.setFault("secureStore.setItem", null);
+  await anna.app.identity.updateProfile("Anna Maria", "#3b82f6");
+  await anna.app.identity.updateStatus("on my way");
+  await anna.app.preferences.set("readReceipts", true);
+  await anna.restart();
+  await until(() => anna.app.preferences.hydrated());
+  expect(await anna.app.identity.displayName()).toBe("Anna Maria");
+  expect(await anna.app.identity.profileStatus()).toBe("on my way");
+  expect(await anna.app.preferences.readReceipts()).toBe(true);
 });
 
 test("whoever takes another one's place is in none of their groups, and tells nobody there", async () => {
@@ -266,7 +283,8 @@ test("one slip in the words opens no empty account unless the user goes on, or n
   const [lost] = await startPhones(relays, "Anna");
   const phrase = await lost.app.recoveryPhrase();
   await lost.stop();
-  const slip = phrase.replace(/\w+$/, (word) => (word === "wolf" ? "zigzag" : "wolf"));
+  // Not the last one: four words mean the same there.
+  const slip = phrase.replace(/ \w+ /, (word) => (word === " wolf " ? " zigzag " : " wolf "));
   const anna = await startPhone({ relays });
   expect(await anna.app.restoreFromPhrase(slip)).toBe("");
   expect(await anna.app.identity.identity()).toBeNull();

@@ -3,7 +3,7 @@ import { DAY_MS } from "@/utils/durations";
 import { withDb } from "../core";
 import { perProfile } from "../perProfile";
 import { MAX_REPEAT_AGE_MS } from "./placeInChat";
-import { isShown, NEWEST_FIRST } from "./rows";
+import { IS_OF_IDENTITY, isShown, NEWEST_FIRST } from "./rows";
 
 /**
  * Each text names the one before it, so that its reader notices when a relay has lost that, and asks for
@@ -15,6 +15,7 @@ import { isShown, NEWEST_FIRST } from "./rows";
  * over before it is read. A call is noted as a text that never leaves.
  */
 export const isExpected = (): string => `(deleted = 0 AND ${isShown()} AND attachments IS NOT '[]'
+  AND ${IS_OF_IDENTITY}
   AND created_at > ${Date.now() - MAX_REPEAT_AGE_MS}
   AND coalesce(lifetime_ms, expires_at - created_at, ${DAY_MS} + 1) > ${DAY_MS}
   AND (EXISTS (SELECT 1 FROM outbox WHERE bubble_id = messages.id)

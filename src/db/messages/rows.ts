@@ -54,6 +54,9 @@ export const IS_NEWER = besideKey(">", Number.MIN_SAFE_INTEGER);
 export const isShown = (): string =>
   `(expires_at IS NULL OR NOT ${hasExpiredSql()}) AND NOT ${IS_CLEARED}`;
 
+/** Of an own message: another identity may have had the profile before, whose ID then stands there. */
+export const IS_OF_IDENTITY = "(sender_id IS NULL OR sender_id IN (SELECT orvel_id FROM identity))";
+
 export const readMessageRows = (
   db: SqliteConnection,
   rest: string,

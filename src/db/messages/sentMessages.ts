@@ -8,6 +8,7 @@ import { isExpected } from "./previousText";
 import { countRepeats, isRepeatedOften } from "./repeatLimit";
 import {
   IS_NEWER,
+  IS_OF_IDENTITY,
   IS_OLDER,
   isShown,
   type MessageKey,
@@ -72,7 +73,7 @@ const loadSentMessages = (
     const rows: MessageRow[] = await readMessageRows(
       db,
       `chat_id = ? AND ${IS_NEWER} AND direction = 'out' AND deleted = 0 AND ${isShown()}
-       AND (max(created_at, coalesce(sent_at, 0)) > ? OR written_at > ?)
+       AND ${IS_OF_IDENTITY} AND (max(created_at, coalesce(sent_at, 0)) > ? OR written_at > ?)
        AND (delivery_status IN ('sent', 'delivered') OR id IN (SELECT bubble_id FROM outbox))
        AND NOT EXISTS (SELECT 1 FROM outbox
          WHERE bubble_id = messages.id AND recipient_orvel_id = ?)

@@ -50,3 +50,19 @@ test("an own text keeps the time of its writing though the clock is put back bef
   await restore("carla");
   expect(await writtenAt(text)).toBe(createdAt);
 });
+
+test.each(["", "at the lake"])(
+  "what a backup has no files for is no text after a second one either: %j",
+  (caption) => {
+    const photo = { id: "photo", chatId: "ben", direction: "out", createdAt: 1 } as const;
+    const restored = (message: Message, note: string) => {
+      const again = toMessage(toBackupMessage(message), note);
+      if (!again) throw new Error("nothing came back");
+      return again;
+    };
+    const first = restored({ ...photo, body: caption, mediaUri: "blob:a" }, "[no photo]");
+    expect(first.body).toContain("[no photo]");
+    const body = caption ? `${caption}\n[sin foto]` : "[sin foto]";
+    expect(restored(first, "[sin foto]")).toMatchObject({ body, attachments: [] });
+  },
+);

@@ -92,6 +92,9 @@ export interface BackupMessage
   attachment?: true;
 }
 
+/** A last line in the app's words, where an earlier restore had no files. The next one writes it anew. */
+const NOTE = /(^|\n)\[[^\n]*\]$/;
+
 /** Undefined for one that has expired. */
 export function toBackupMessage(message: KeptMessage): BackupMessage | undefined {
   const {
@@ -104,8 +107,11 @@ export function toBackupMessage(message: KeptMessage): BackupMessage | undefined
     writtenAt,
   } = message;
   if (expiresAt && expiresAt <= Date.now()) return undefined;
-  const { text, hadMedia } = withoutMedia(message.body);
-  const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments?.length);
+  const lacksFiles = message.attachments?.length === 0;
+  const { text, hadMedia } = withoutMedia(
+    lacksFiles ? message.body.replace(NOTE, "") : message.body,
+  );
+  const hasMedia = hadMedia || Boolean(message.mediaUri) || Boolean(message.attachments);
   return {
     id: message.id,
     chatId: message.chatId,

@@ -37,7 +37,12 @@ import { forgetLoadedChats } from "../messages";
 import { ifStillShown, isDuress, rememberShownData } from "../shownData";
 import { type Belongings, NO_BELONGINGS, readBelongings } from "./belongings";
 import { timeOr } from "./fromRecords";
-import { greetAfterRestore, type RestoredItems, storeRestoredItems } from "./restoredItems";
+import {
+  greetAfterRestore,
+  keepPresentLook,
+  type RestoredItems,
+  storeRestoredItems,
+} from "./restoredItems";
 import { languageOf } from "./settings";
 
 /**
@@ -190,7 +195,10 @@ async function restoreIdentity({
     await (isOther ? offline(save) : save());
     checkShown();
     const homeBefore = getHomeRelay();
-    const identity = await openStored(isOther);
+    const identity = await openStored(isOther).catch(async (error: unknown) => {
+      if (!isNew && isStillShown()) await keepPresentLook().catch(() => {});
+      throw error;
+    });
     if (!isNew && !sameRelay(homeBefore, getHomeRelay())) {
       goOffline(); // the open connection leads to the relay of before
       goOnlineIfPossible(identity);

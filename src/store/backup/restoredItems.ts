@@ -3,7 +3,7 @@ import {
   endRestore,
   guardProfile,
   loadUnfinishedRestore,
-  noteItemsStored,
+  noteItemsLeft,
   type SealedSecrets,
   saveSecrets,
   setSpkCreatedAt,
@@ -62,7 +62,19 @@ export async function storeRestoredItems(slot: string): Promise<void> {
     await Promise.allSettled([forgetPublished(slot), forgetLastBackup(slot)]); // they were another's
     await saveSecrets(slot, secrets);
   }
-  await noteItemsStored();
+  await noteItemsLeft(null);
+}
+
+/**
+ * To be called when these couldn't be stored, and the identity is the one that the profile had: its user was
+ * told so, and goes on with the name and the settings of before. What is chosen from now on is newer.
+ */
+export async function keepPresentLook(): Promise<void> {
+  const unfinished = await loadUnfinishedRestore();
+  if (!unfinished?.items) return;
+  const items = JSON.parse(unfinished.items) as RestoredItems;
+  const look = { look: null, profileStatus: null, avatarImage: undefined, preferences: null };
+  await noteItemsLeft(JSON.stringify({ ...items, ...look } satisfies RestoredItems));
 }
 
 /** Tells the contacts that came back how this phone is reached. What fails, the next start repeats. */

@@ -2,6 +2,7 @@ import { effectiveContactName, pinContact } from "@/db/local";
 import { hook } from "@/runtime/hook";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
+import { usePreferences } from "../preferences";
 import { useScheduledMessages } from "../scheduledMessages";
 import { ifStillShown, isDuress, storeThenShow } from "../shownData";
 import { inContactsTurn } from "./list";
@@ -43,6 +44,14 @@ export const welcomeContact = hook<(contact: Contact) => void>(() => {});
 export const holdBack = hook<(orvelId: string, work: () => Promise<void>) => Promise<void>>(
   (_, work) => work(),
 );
+
+/** Somebody who is added again counts as new, and is to be heard. */
+async function forgetMentionsOnly(orvelId: string): Promise<void> {
+  const { mentionsOnlyChats, set } = usePreferences.getState();
+  if (!mentionsOnlyChats.includes(orvelId)) return;
+  const others = mentionsOnlyChats.filter((id) => id !== orvelId);
+  await set("mentionsOnlyChats", others);
+}
 
 export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
   const change = async (
@@ -122,7 +131,9 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
       const removeRest = ifStillShown(async () => {
         const keeps = block || get().get(orvelId)?.blocked;
         const kept = keeps && (await get().changeContact(orvelId, () => REMOVED_AND_BLOCKED));
-        if (!kept) await get().forgetContact(orvelId);
+        if (kept) return;
+        await get().forgetContact(orvelId);
+        await forgetMentionsOnly(orvelId);
       });
       const clear = ifStillShown(() =>
         useMessages.getState().clearChat(orvelId, { keepsTimer: false }),
