@@ -107,7 +107,7 @@ async function fillPhone(app: App): Promise<void> {
       "mailboxRoot.untold",
     ],
     ...["mailboxRoot.lastEpoch", "deliveryToken.self", "linked_devices.json", "backup.lastAt"],
-    ...["reg.cooldown.v1", "relayClock.v1", "notifiedCalls.v1"],
+    ...["reg.cooldown.v1", "relayClock.v1", "notifiedCalls.v1", "camera.v1"],
   ]) {
     await ss.set(`orvel.${name}`, "x");
   }

@@ -59,6 +59,7 @@ const ITEMS = [
   "orvel.reg.cooldown.v1",
   "orvel.relayClock.v1",
   "orvel.notifiedCalls.v1",
+  "orvel.camera.v1",
   "lastDailySummary",
   "orvel.mailboxRoot.self",
   "orvel.mailboxRoot.untold",

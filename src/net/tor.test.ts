@@ -116,6 +116,50 @@ it("waits for no answer that goes on beyond its limit", async () => {
   expect(await phone.torHttpDownload(official("/health"), file, {}, undefined, 10)).toBeNull();
 });
 
+const MIB = 1 << 20;
+const MINUTE_MS = 60_000;
+
+/** Time passes at once, and a file is as large as the test says. */
+async function watchTransfer() {
+  await phone.startTor();
+  const module = (await import("@/platform/tor")).tor.module();
+  if (!module) throw new Error("no Tor");
+  const { files: phoneFiles } = await import("@/platform/files");
+  const file = { exists: true, isDirectory: false, size: 0 };
+  vi.spyOn(phoneFiles, "info").mockImplementation(async () => ({ ...file }));
+  vi.spyOn(phoneFiles, "makeDirectory").mockResolvedValue();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+  return { module, file };
+}
+
+it("gives a large file the time to leave that it takes where Tor is slow", async () => {
+  const { module, file } = await watchTransfer();
+  file.size = 40 * MIB;
+  const answer = new Promise<string>((resolve) => {
+    setTimeout(resolve, 10 * MINUTE_MS, '{"status":200}');
+  });
+  vi.spyOn(module, "httpUpload").mockReturnValue(answer);
+  const upload = phone.torHttpUpload(official(""), "file:///film");
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  expect(await upload).toMatchObject({ status: 200 });
+});
+
+it("waits for a large download while much of it comes, and no longer", async () => {
+  const { module, file } = await watchTransfer();
+  vi.spyOn(module, "httpDownload").mockReturnValue(new Promise(() => {}));
+  const end = vi.fn();
+  void phone.torHttpDownload(official(""), "file:///film", {}, undefined, 50 * MIB).then(end);
+  for (let minute = 0; minute < 10; minute++) {
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    file.size += 2 * MIB;
+  }
+  expect(end).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  file.size += 1_000;
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(end).toHaveBeenCalledExactlyOnceWith(null);
+});
+
 it("keeps a lane through a lost connection and a relay's restart", async () => {
   const auth: Record<string, unknown> = { orvelId: "000-0000-0000", ackDelivery: true };
   const { onion } = network.official;

@@ -1,7 +1,7 @@
 import { files } from "@/platform/files";
 import { interruptible } from "@/platform/time/interruption";
 import { withTimeLimit } from "@/platform/time/timeLimit";
-import { lookAtClock } from "@/platform/time/timers";
+import { giveUpAfter, lookAtClock } from "@/platform/time/timers";
 import { tor } from "@/platform/tor";
 import type { OrvelTorModule, TorStatus } from "@/platform/tor/types";
 import { isNumber, isText, parseRecord } from "@/utils/json";
@@ -18,8 +18,12 @@ const CONFIG_LIMIT_MS = 30_000;
 const REQUEST_LIMIT_MS = 25_000;
 const DOWNLOAD_LIMIT_MS = 90_000;
 const UPLOAD_LIMIT_MS = 150_000;
+/** Of a large file: so much leaves even where Tor is slow. Nothing tells how far an upload is. */
+const UPLOADED_BYTES_PER_MS = 50;
 /** Of a file that is being written. */
 const WATCH_INTERVAL_MS = 300;
+/** A large download goes on as long as so much comes within its limit. */
+const PROGRESS_BYTES = 1 << 20;
 
 const OFF: TorStatus = { state: "off", socksPort: 0 };
 const BRIDGES_UNSUPPORTED = "[tor] bridges unsupported by this build";
@@ -161,7 +165,8 @@ export async function torHttpRequest(
 
 /**
  * The status, once the body stands in the file; null when no answer came, or one of more than
- * `maxBytes`. One that comes when nobody waits for it any more leaves no file.
+ * `maxBytes`. One that comes when nobody waits for it any more leaves no file. With `maxBytes` the limit
+ * begins anew while much comes: files of that size take minutes.
  */
 export async function torHttpDownload(
   url: string,
@@ -171,8 +176,8 @@ export async function torHttpDownload(
   maxBytes?: number,
 ): Promise<number | null> {
   let isWanted = true;
-  const size = maxBytes === undefined ? null : watchSize(toFile, maxBytes);
-  const answer = await answerOf(limitMs, (module) => {
+  const size = maxBytes === undefined ? null : watchSize(toFile, maxBytes, limitMs);
+  const answer = await answerOf(size ? null : limitMs, (module) => {
     const download = async () => {
       await files.makeDirectory(toFile.slice(0, toFile.lastIndexOf("/"))); // the module makes none
       const done = await module.httpDownload(url, toFile, JSON.stringify(headers));
@@ -180,7 +185,7 @@ export async function torHttpDownload(
       await size?.check();
       return done;
     };
-    return size ? Promise.race([download(), size.isTooLarge]) : download();
+    return size ? Promise.race([download(), size.isInVain]) : download();
   });
   isWanted = false;
   size?.stop();
@@ -188,35 +193,57 @@ export async function torHttpDownload(
 }
 
 /** The module can't be told to stop, but it writes what has come: nobody has to wait for the rest. */
-function watchSize(file: string, maxBytes: number) {
-  const check = async () => {
-    if ((await files.info(file)).size > maxBytes) throw new Error("answer too long");
-  };
+function watchSize(file: string, maxBytes: number, limitMs: number) {
   let timer: ReturnType<typeof setInterval> | undefined;
-  const isTooLarge = new Promise<never>((_, reject) => {
+  let callOff = () => {};
+  let giveUp = () => {};
+  let counted = 0;
+  const wait = () => {
+    callOff();
+    callOff = giveUpAfter(limitMs, giveUp);
+  };
+  const check = async () => {
+    const { size } = await files.info(file);
+    if (size > maxBytes) throw new Error("answer too long");
+    if (size < counted + PROGRESS_BYTES) return;
+    counted = size;
+    if (timer) wait();
+  };
+  const isInVain = new Promise<never>((_, reject) => {
+    giveUp = () => reject(new Error("[tor] no answer"));
     timer = setInterval(() => void check().catch(reject), WATCH_INTERVAL_MS);
+    wait();
   });
-  return { check, isTooLarge, stop: () => clearInterval(timer) };
+  const stop = () => {
+    clearInterval(timer);
+    timer = undefined;
+    callOff();
+  };
+  return { check, isInVain, stop };
 }
 
 export async function torHttpUpload(
   url: string,
   fromFile: string,
   headers: Record<string, string> = {},
-  limitMs = UPLOAD_LIMIT_MS,
 ): Promise<TorHttpAnswer | null> {
+  const { size } = await files.info(fromFile);
+  const limitMs = Math.max(UPLOAD_LIMIT_MS, size / UPLOADED_BYTES_PER_MS);
   return answerOf(limitMs, (module) => module.httpUpload(url, fromFile, JSON.stringify(headers)));
 }
 
+/** Without a limit the call has one of its own. */
 async function answerOf(
-  limitMs: number,
+  limitMs: number | null,
   call: (module: OrvelTorModule) => Promise<string>,
 ): Promise<TorHttpAnswer | null> {
   const module = tor.module();
   if (!module) return null;
   try {
     const answer = await interruptible(() =>
-      withTimeLimit(limitMs, "[tor] no answer", () => call(module)),
+      limitMs === null
+        ? call(module)
+        : withTimeLimit(limitMs, "[tor] no answer", () => call(module)),
     );
     const { status, body } = parseRecord(answer) ?? {};
     return isNumber(status) ? { status, body: isText(body) ? body : "" } : null;

@@ -36,6 +36,7 @@ import { useIncomingLinks } from "./links";
 import { startOver } from "./lockedStorage";
 import { goHome } from "./navigation";
 import { Places } from "./Places";
+import { useAwaitedPhoto } from "./useAwaitedPhoto";
 import { useBackKey } from "./useBackKey";
 import { useLock } from "./useLock";
 import { useNetworkError } from "./useNetworkError";
@@ -89,6 +90,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   useNotificationTaps(onboarding.firstRun === "over");
   useTappedCall(screen === null || isCallScreen(screen));
   useSight(screen === null || screen === "onboarding");
+  useAwaitedPhoto(screen === null);
   usePushSuggestion(onboarding.firstRun === "over");
 
   const retryNetwork = () => {

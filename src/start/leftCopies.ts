@@ -1,6 +1,7 @@
 import { withoutDecoyFiles } from "@/db/decoyData";
 import { findUnneededStaged, findUnshownMedia } from "@/db/local";
 import { files } from "@/platform/files";
+import { isPhotoAwaited, photoFolder } from "@/screens/media/awaitedPhoto";
 
 /**
  * What was picked, recorded or edited lies in the cache until it is sent or discarded. An app that
@@ -31,7 +32,10 @@ async function listFolders(parent: string, folders: readonly string[]): Promise<
 async function findCopies(): Promise<string[]> {
   const { cacheDirectory: cache } = files;
   const loose = (await files.list(cache)).filter((name) => LOOSE.test(name));
-  return [...loose.map((name) => cache + name), ...(await listFolders(cache, FOLDERS))];
+  const copies = [...loose.map((name) => cache + name), ...(await listFolders(cache, FOLDERS))];
+  const isPhoto = (uri: string) => uri.startsWith(photoFolder());
+  const staysForNow = copies.some(isPhoto) && (await isPhotoAwaited());
+  return staysForNow ? copies.filter((uri) => !isPhoto(uri)) : copies;
 }
 
 /**

@@ -55,18 +55,40 @@ async function firstWholePicture(
   return pictures.getNextKeyPacket(before);
 }
 
-/** Gives a new file. Fails when nothing would be seen or heard of the part, or once `signal` says so. */
+/** Known without reading them, while the copy is held in memory until it is whole. */
+async function takesMoreThan(
+  maxBytes: number,
+  pictures: EncodedPacketSink,
+  first: EncodedPacket,
+  endS: number,
+): Promise<boolean> {
+  let bytes = 0;
+  let picture: EncodedPacket | null = first;
+  while (picture && picture.timestamp < endS && bytes <= maxBytes) {
+    bytes += picture.byteLength;
+    picture = await pictures.getNextPacket(picture, { metadataOnly: true });
+  }
+  return bytes > maxBytes;
+}
+
+/**
+ * Gives a new file. Fails when nothing would be seen or heard of the part, with "file_too_large" when it
+ * takes more than `maxBytes`, or once `signal` says so.
+ */
 export const cutVideo = (
   uri: string,
   { startS, endS }: VideoPart,
   signal?: AbortSignal,
+  maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<string> =>
   guarded("videoTrim", "cut", () =>
     withVideo(uri, async (input) => {
       const { Conversion, EncodedPacketSink, Mp4OutputFormat, Output, StreamTarget } = await load();
       const video = await input.getPrimaryVideoTrack();
-      const first = video && (await firstWholePicture(new EncodedPacketSink(video), startS));
+      const pictures = video && new EncodedPacketSink(video);
+      const first = pictures && (await firstWholePicture(pictures, startS));
       if (!first || first.timestamp >= endS) throw new Error("no_picture_in_part");
+      if (await takesMoreThan(maxBytes, pictures, first, endS)) throw new Error("file_too_large");
 
       const copy = placeForPicked(".mp4");
       const file = writeInPieces(copy);

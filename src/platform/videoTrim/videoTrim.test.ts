@@ -56,3 +56,13 @@ test("of a long video only the part is read", async () => {
   const bytes = await Promise.all(read.mock.results.map(({ value }) => value));
   expect(bytes.reduce((sum, { length }) => sum + length, 0)).toBeLessThan(30 * MIB);
 });
+
+test("a part that is too large is refused before it fills the memory", async () => {
+  const MIB = 1 << 20;
+  const uri = await keep("long.mp4", await longFilm(60, MIB));
+  const read = vi.spyOn(files, "readBytes").mockClear();
+  const cut = (endS: number) => cutVideo(uri, { startS: 0, endS }, undefined, 20 * MIB);
+  await expect(cut(50)).rejects.toThrow("file_too_large");
+  expect(read.mock.calls.length).toBeLessThan(5);
+  expect(await videoDurationS(await cut(10))).toBeCloseTo(10, 0);
+});

@@ -4,6 +4,7 @@ import { files } from "@/platform/files";
 import { PickerDeniedError, pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
+import { cutVideo } from "@/platform/videoTrim";
 import "@/shell/attachments";
 import { sendMedia } from "@/socket/sendMedia";
 import { useMessages } from "@/store/messages";
@@ -13,6 +14,7 @@ import { AttachSheetScreen } from "./AttachSheetScreen";
 import { TrimHost } from "./trim/TrimPage";
 
 vi.mock("@/socket/sendMedia", () => ({ sendMedia: vi.fn(async () => {}) }));
+vi.mock("@/platform/videoTrim", { spy: true });
 
 beforeEach(() => {
   vi.restoreAllMocks();
@@ -114,8 +116,14 @@ test("a trimmed video is sent to the chat for which it was picked", async () => 
   await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
   await screen.findByText("00:06.014");
   await act(async () => {}); // the buttons know of it too
-  press("Save");
-  fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
+  const save = async () => {
+    press("Save");
+    fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
+  };
+  vi.mocked(cutVideo).mockRejectedValueOnce(new Error("file_too_large"));
+  await save();
+  await dismiss("“Video” is too large. A file can be up to 50 MB.");
+  await save(); // a shorter part
   await waitFor(() => expect(sendMedia).toHaveBeenCalledOnce());
   const sent = vi.mocked(sendMedia).mock.lastCall?.[0];
   expect(sent).toMatchObject({ chatId, draft: { type: "video" } });

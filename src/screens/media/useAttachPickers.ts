@@ -10,6 +10,7 @@ import type { PickedFile } from "@/platform/pickers/types";
 import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import { inLanes } from "@/utils/inLanes";
+import { takePhotoFor } from "./awaitedPhoto";
 import { refusedByZeroTrust } from "./sendAndTell";
 import { stripExif } from "./stripExif";
 import { trimVideo } from "./trim/trimVideo";
@@ -85,7 +86,7 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
       takeOver(await withPickingGuard(() => pickers.pickPictures(MOST_PICTURES))),
     ),
     camera: guard("Camera", async () => {
-      const taken = await withPickingGuard(pickers.takePicture);
+      const taken = await withPickingGuard(() => takePhotoFor(chatId));
       await takeOver(taken ? [taken] : []);
     }),
     video: guard("Gallery", async () => {

@@ -10,9 +10,11 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
 import { useOpening } from "@/components/useOpening";
 import { useViewUri } from "@/components/useViewUri";
+import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import i18n from "@/i18n";
 import { cutVideo, videoDurationS } from "@/platform/videoTrim";
 import { VAULT_DARK } from "@/theme";
+import { messageOf } from "@/utils/messageOf";
 import { firstPart, type Part, timeText } from "./part";
 import { RangeBar } from "./RangeBar";
 import { type TrimRequest, useTrimming } from "./trimVideo";
@@ -50,6 +52,10 @@ const tellUnreadable = (): void =>
     { text: i18n.t("common.close") },
   ]);
 
+/** The page stays: a shorter part may do. */
+const tellTooLarge = (): void =>
+  themedAlert(i18n.t("failures.fileTooLarge", { name: i18n.t("attachSheet.video") }));
+
 function TrimPage({ request }: { request: TrimRequest }) {
   const { uri, maxS, finish } = request;
   const { t: translate } = useTranslation();
@@ -83,11 +89,12 @@ function TrimPage({ request }: { request: TrimRequest }) {
     const closing = new AbortController();
     setCutting(closing);
     try {
-      finish(await cutVideo(uri, part, closing.signal));
-    } catch {
+      finish(await cutVideo(uri, part, closing.signal, MAX_FILE_BYTES));
+    } catch (error) {
       if (closing.signal.aborted) return finish(null);
       setCutting(null);
-      tellUnreadable();
+      if (messageOf(error) === "file_too_large") tellTooLarge();
+      else tellUnreadable();
     }
   };
 
