@@ -26,6 +26,14 @@ export async function endAllCallsAndTell(): Promise<void> {
   await withTimeLimit(GOODBYE_LIMIT_MS, "given up", end).catch(() => {});
 }
 
+/** Of somebody who is about to be removed. What is written down of it is there by then, and goes as well. */
+export async function endCallWith(orvelId: string): Promise<void> {
+  if (!isCallRunning() || useCall.getState().peer !== orvelId) return;
+  endCall();
+  await historyIsWritten();
+  await withTimeLimit(GOODBYE_LIMIT_MS, "given up", signalsHaveLeft).catch(() => {});
+}
+
 /** The decoy knows of no call, however it is opened. */
 usePreferences.subscribe(({ duressActive }, before) => {
   if (duressActive && !before.duressActive) endAllCalls();

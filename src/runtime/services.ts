@@ -82,6 +82,8 @@ export const renewTurnConfig =
   hook<(orvelId: string, relayOnly: boolean) => Promise<unknown>>(nothingLater);
 /** While the profile is there to say so, and to write it down. Never fails. */
 export const endCalls = hook<() => Promise<void>>(nothingLater);
+/** While the contact is there to be told. Never fails. */
+export const endCallWith = hook<(orvelId: string) => Promise<void>>(nothingLater);
 /** Null where the platform has no such token. */
 export const getVoipTokenForUnregister = hook<() => Promise<string | null>>(async () => null);
 export const startCallWakeService = hook<() => void>(nothing);

@@ -27,7 +27,10 @@ test("a tapped link verifies nobody, and leaves who is verified as they are", as
   expect(await add()).toBe(true);
 });
 
-test("who has asked to write, and is accepted by a tapped link, hears of it", async () => {
+test.each([
+  ["has asked to write", true],
+  ["wasn't known before", false],
+])("who %s, and is added by a tapped link, hears of it", async (_, hasAsked) => {
   await renderScreen(<div />);
   const ben = createIdentity("self");
   releaseIdentity(ben);
@@ -40,7 +43,7 @@ test("who has asked to write, and is accepted by a tapped link, hears of it", as
     addedAt: 1,
     pending: true,
   };
-  await useContacts.getState().addContact(request);
+  if (hasAsked) await useContacts.getState().addContact(request);
   await act(() => openLink(encodeIdentityLink(ben)));
   fireEvent.click(await screen.findByRole("button", { name: "Add" }));
   await waitFor(async () =>

@@ -107,7 +107,7 @@ async function add(address: ParsedIdentityQR): Promise<void> {
     return;
   }
   const { contact } = result;
-  // Who has only asked to write, or was blocked, doesn't know yet how the user is reached.
-  if (before && !isAccepted(before) && isAccepted(contact)) welcomeContact(contact);
+  // Whoever wasn't accepted before doesn't know yet how the user is reached: no call between them would ring.
+  if (!(before && isAccepted(before)) && isAccepted(contact)) welcomeContact(contact);
   push({ name: "contact", contact });
 }

@@ -1,4 +1,4 @@
-import { endAllCalls, endAllCallsAndTell } from "@/calls/endAll";
+import { endAllCalls, endAllCallsAndTell, endCallWith } from "@/calls/endAll";
 import { attachGroupCallHandlers, wantGroupCall } from "@/calls/group";
 import { attachCallHandlers, noteCalleeOffline, settleCall } from "@/calls/oneToOne";
 import { isAnyCallRunning } from "@/calls/running";
@@ -148,6 +148,7 @@ services.attachCallHandlers.register(() => {
 services.endCalls.register(async () => {
   if (isAnyCallRunning()) await endAllCallsAndTell();
 });
+services.endCallWith.register(endCallWith);
 services.settleCall.register(settleCall);
 services.joinGroupCall.register(wantGroupCall);
 services.noteCalleeOffline.register(noteCalleeOffline);

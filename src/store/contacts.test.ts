@@ -146,6 +146,12 @@ describe("adding by Orvel ID", () => {
       { blocked: true, hidden: true, nickname: "Eve" },
       { blocked: false, hidden: false, nickname: "Eve" },
     ],
+    [
+      "a request that was blocked and removed",
+      {},
+      { pending: true, blocked: true, hidden: true },
+      { pending: false, blocked: false, hidden: false },
+    ],
   ])("without a look-up: %s", async (_, options, before, after) => {
     await stored(contactOf(eve, before));
     await store().addByOrvelId(eve.orvelId, null, options);

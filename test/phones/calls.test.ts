@@ -350,13 +350,13 @@ test("who is blocked in a call is out of it", async () => {
 test.each([
   ["deleted", false],
   ["deleted and blocked", true],
-])("who is %s in a call isn't back in the list once it is over", async (_, block) => {
+])("who is %s in a call is out of it, and isn't back in the list", async (_, block) => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
   await talk(anna, ben);
   await anna.app.contacts.removeContact(ben.orvelId, { block });
-  if (!block) await anna.app.endCall();
-  await statusOf(anna, "idle");
+  for (const phone of [anna, ben]) await statusOf(phone, "idle");
+  expect(relays.official.log.filter(({ name }) => name.startsWith("call:"))).toEqual([]);
   await anna.app.historyIsWritten();
   expect(await anna.app.texts(ben.orvelId)).toEqual([]);
   const contacts = await anna.app.db.loadContacts();

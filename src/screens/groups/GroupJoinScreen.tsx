@@ -9,7 +9,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { alertAfterWait } from "@/components/themedAlert";
 import type { ParsedGroupInvite } from "@/net/inviteLinks";
 import { sendText } from "@/socket/sendText";
-import { useContacts } from "@/store/contacts";
+import { isAcquaintance, useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -29,7 +29,8 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const group = useGroups((s) => s.groups.find(({ id }) => id === groupId));
-  const owner = useContacts((s) => s.get(adminId));
+  const known = useContacts((s) => s.get(adminId));
+  const owner = known && isAcquaintance(known) ? known : null;
   const [isSending, setSending] = useState(false);
   const admin = owner?.name ?? `${adminId.slice(0, SHOWN_ID_LENGTH)}…`;
 

@@ -4,6 +4,8 @@ import { userEvent } from "vitest/browser";
 import { type Detour, setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { recorder } from "@/platform/recorder";
+import { useCall } from "@/store/call";
+import { useGroupCall } from "@/store/groupCall";
 import { Coverable, cover } from "../../../test/cover";
 import { microphone } from "../../../test/fakeMicrophone";
 import { renderScreen } from "../../../test/renderScreen";
@@ -17,6 +19,8 @@ const recordings = async () =>
 
 afterEach(async () => {
   setFault("recorder.requestAccess", null);
+  useCall.getState().reset();
+  useGroupCall.getState().reset();
   for (const name of await recordings()) await files.remove(files.cacheDirectory + name);
 });
 
@@ -109,6 +113,18 @@ test("the microphone is off while something covers the page, and what was record
   act(() => cover(true));
   await waitFor(() => expect(microphone.isOn()).toBe(false));
   act(() => cover(false));
+  await screen.findByRole("button", { name: "Send" });
+});
+
+test.each([
+  ["a call rings", () => useCall.getState().startIncoming("ben", "1", "audio", "offer")],
+  ["the user joins a group's call", () => useGroupCall.getState().startOutgoing("1", "g", "", [])],
+])("the microphone is the call's once %s, and what was recorded is there", async (_, begin) => {
+  await renderScreen(<VoiceRecorderScreen onBack={() => {}} onSend={() => {}} />);
+  await press("Record voice note");
+  await screen.findByText("00:01");
+  act(begin);
+  await waitFor(() => expect(microphone.isOn()).toBe(false));
   await screen.findByRole("button", { name: "Send" });
 });
 

@@ -75,7 +75,9 @@ async function relayLeftBy(contact: Contact | null): Promise<string | null> {
 /** What it changes of a contact that the user adds it once more. */
 function revival(contact: Contact, leftRelay: string | null): Partial<Contact> {
   const address = leftRelay && contact.relayOnion === leftRelay ? { relayOnion: null } : {};
-  if (isRemovedAndBlocked(contact)) return { ...address, blocked: false, hidden: false };
+  if (isRemovedAndBlocked(contact)) {
+    return { ...address, pending: false, blocked: false, hidden: false };
+  }
   return contact.pending ? { ...address, pending: false, hidden: false } : address;
 }
 

@@ -1,5 +1,6 @@
 import { effectiveContactName, pinContact } from "@/db/local";
 import { hook } from "@/runtime/hook";
+import { endCallWith } from "@/runtime/services";
 import type { Contact } from "@/types/contact";
 import { useMessages } from "../messages";
 import { usePreferences } from "../preferences";
@@ -143,6 +144,7 @@ export const settingActions: ActionsCreator<SettingActions> = (set, get) => {
         await removeRest();
       };
       await useScheduledMessages.getState().cancelAllTo(orvelId);
+      await endCallWith(orvelId);
       // What comes meanwhile would end up in a chat with nobody.
       await (isDuress() ? remove() : holdBack(orvelId, remove));
     },

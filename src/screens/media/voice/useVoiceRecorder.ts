@@ -7,7 +7,8 @@ import { isPicking, withPickingGuard } from "@/platform/pickers/picking";
 import { recorder } from "@/platform/recorder";
 import type { RecordedFile, Recording } from "@/platform/recorder/types";
 import { translate } from "@/runtime/services";
-import { useCall } from "@/store/call";
+import { isCallRunning, useCall } from "@/store/call";
+import { isGroupCallRunning, useGroupCall } from "@/store/groupCall";
 import { acquireRecording, finishRecording, releaseRecording } from "./recordingLock";
 
 type Phase = "idle" | "starting" | "recording" | "recorded";
@@ -150,12 +151,22 @@ export function useVoiceRecorder() {
 
   const { start, stop, discard, give, end } = actions;
   useEffect(() => {
-    if (phase !== "recording") return;
-    // What somebody says in a call isn't a part of it.
-    return useCall.subscribe(({ status }, before) => {
-      if (status === "incoming-ringing" && before.status !== status) void stop();
-    });
-  }, [phase, stop]);
+    if (phase !== "starting" && phase !== "recording") return;
+    // What somebody says in a call that begins isn't a part of it.
+    const isInCall = () => isCallRunning() || isGroupCallRunning();
+    let wasInCall = isInCall();
+    const endForCall = () => {
+      const hasBegun = isInCall() && !wasInCall;
+      wasInCall = isInCall();
+      if (hasBegun) void (phase === "recording" ? stop() : discard());
+    };
+    const stopFollowing = useCall.subscribe(endForCall);
+    const stopFollowingGroups = useGroupCall.subscribe(endForCall);
+    return () => {
+      stopFollowing();
+      stopFollowingGroups();
+    };
+  }, [phase, stop, discard]);
   // Nobody sees any more that the microphone is on.
   useWhenLeft(() => {
     if (phase === "recording") void stop();
