@@ -265,6 +265,14 @@ export async function changeDecoy(name: string, value: unknown): Promise<void> {
   await write().catch(() => {});
 }
 
+/** The same before anybody has opened it. Makes no decoy where there is none. */
+export async function changeUnopenedDecoy(name: string, value: unknown): Promise<void> {
+  const stored = current ?? (await readStored());
+  if (!stored || isLast === null) return; // the latter is so after a wipe
+  current ??= stored;
+  await changeDecoy(name, value);
+}
+
 /** Ends when all changes until now are stored. */
 export const decoyIsSaved = (): Promise<void> => inTurn(locks.item(ITEM), async () => {});
 

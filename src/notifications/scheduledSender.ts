@@ -5,6 +5,7 @@ import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
 import { OUTBOX_MAX_AGE_MS } from "@/socket/outbox";
 import { isDue, sendDueMessages } from "@/socket/scheduled/due";
+import { hasWaitingInDecoy } from "@/store/decoyChanges";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { isDuress } from "@/store/shownData";
 import { wakeAndReconnect } from "./backgroundReconnect";
@@ -19,9 +20,15 @@ const CONNECTION_LIMIT_MS = 30_000;
 const REST_LIMIT_MS = 60_000;
 const LOOK_MS = 1_000;
 
-/** Texts that didn't get through before the app was closed, or of which nobody has been told yet. */
-const hasRest = async (): Promise<boolean> =>
-  (await hasWaitingJobs(Date.now() - OUTBOX_MAX_AGE_MS)) || (await loadWakeUps()).size > 0;
+/**
+ * Texts that didn't get through before the app was closed, or of which nobody has been told yet. Those of
+ * the decoy would have left, too, if it was all there is.
+ */
+async function hasRest(): Promise<boolean> {
+  const since = Date.now() - OUTBOX_MAX_AGE_MS;
+  if ((await hasWaitingJobs(since)) || (await loadWakeUps()).size > 0) return true;
+  return hasWaitingInDecoy(since);
+}
 
 /** Sends what is due while the app is closed. */
 async function sendInBackground(): Promise<void> {

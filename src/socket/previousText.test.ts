@@ -188,16 +188,20 @@ test("one that is too old to be sent once more isn't named either", async () => 
 });
 
 test("what is sent once more tells when it was written, also after the clock was put back", async () => {
-  await say("one");
-  const [{ createdAt = 0 } = {}] = useMessages.getState().byChat[ana.orvelId] ?? [];
+  for (const text of ["one", "two"]) await say(text);
+  const [one, two] = useMessages.getState().byChat[ana.orvelId] ?? [];
   for (const job of await loadOutboxJobs()) await endOutboxJob(job, job.msgId, "sent");
   const hoursMs = DAY_MS / 4;
   learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() + hoursMs }));
   await repeatMessages(ana, me, 0);
   learnRelayTime(JSON.stringify({ error: "stale_signature", now: Date.now() }));
-  const job = (await loadOutboxJobs()).find(({ bubbleId }) => bubbleId === "one");
+  const job = (await loadOutboxJobs()).find(({ bubbleId }) => bubbleId === "two");
   const { formerPlace } = parseRecord((job && (await loadJobPayload(job))) ?? "") ?? {};
-  expect(formerPlace).toMatchObject({ writtenAt: createdAt });
+  expect(formerPlace).toEqual({
+    writtenAt: two?.createdAt,
+    after: "one",
+    afterWrittenAt: one?.createdAt,
+  });
 });
 
 test("what is sent once more names the last one before it that will come", async () => {

@@ -1,13 +1,15 @@
 import type { StoreApi } from "zustand";
-import { changeDecoy, decoyChange } from "@/db/decoyData";
+import { changeDecoy, changeUnopenedDecoy, decoyChange } from "@/db/decoyData";
 import { isRelayUp, useConnectionDiag } from "@/net/diagnostics";
 import { namedTimers } from "@/platform/time/namedTimers";
 import type { Message } from "@/types/message";
-import { isRecord } from "@/utils/json";
+import { DAY_MS } from "@/utils/durations";
+import { isNumber, isRecord } from "@/utils/json";
 import { useContacts } from "./contacts";
 import { useGroups } from "./groups";
 import { useIdentity } from "./identity";
 import { endOf, useMessages } from "./messages";
+import type { MessagesData } from "./messages/state";
 import { usePollsStore } from "./polls";
 import { usePreferences } from "./preferences";
 import { useScheduledMessages } from "./scheduledMessages";
@@ -65,8 +67,9 @@ usePreferences.subscribe(({ duressActive }, before) => {
 /** Once the invented profile is open. */
 export async function showDecoyChanges(): Promise<void> {
   await Promise.all(showing.map((show) => show()));
+  const reachedBefore = await decoyChange(REACHED);
   isShown = isDuress();
-  if (isShown) sendUnseen();
+  if (isShown) sendUnseen(isNumber(reachedBefore) ? reachedBefore : reachedAtMs);
   useMessages.getState().pruneExpired(); // what has disappeared while the app was closed
   tickSoon();
 }
@@ -78,12 +81,12 @@ const sendingMs = (): number =>
 
 const timers = namedTimers<"tick">();
 
-const waiting = (): Message[] =>
-  isShown && isDuress()
-    ? Object.values(useMessages.getState().byChat)
-        .flat()
-        .filter(({ deliveryStatus }) => deliveryStatus === "pending")
-    : [];
+const waitingIn = ({ byChat = {} }: Partial<MessagesData>): Message[] =>
+  Object.values(byChat)
+    .flat()
+    .filter(({ deliveryStatus }) => deliveryStatus === "pending");
+
+const waiting = (): Message[] => (isShown && isDuress() ? waitingIn(useMessages.getState()) : []);
 
 function showSent(message: Message, leftAtMs: number): void {
   const { chatId, id } = message;
@@ -105,17 +108,41 @@ function tick(): void {
   tickSoon();
 }
 
+/** On any phone, what has waited for a day by then leaves only when its user sends it once more. */
+function failOld(reachedAtMs: number): void {
+  const { showDelivery } = useMessages.getState();
+  const old = waiting().filter(({ createdAt }) => reachedAtMs - createdAt >= DAY_MS);
+  for (const { chatId, id } of old) showDelivery(chatId, id, "failed");
+}
+
 /** When a relay was reached first while the decoy wasn't open. */
 let reachedAtMs: number | null = null;
+/** The same, for when the app ends before the decoy is opened. */
+const REACHED = "reachedAtMs";
 
 function noteReached(): void {
-  if (!isShown && isRelayUp()) reachedAtMs ??= Date.now();
+  if (isShown || reachedAtMs !== null || !isRelayUp()) return;
+  reachedAtMs = Date.now();
+  void keepReached(reachedAtMs).catch(() => {});
+}
+
+async function keepReached(atMs: number): Promise<void> {
+  if ((await hasWaitingInDecoy(0)) && !isShown) await changeUnopenedDecoy(REACHED, atMs);
+}
+
+/** Whether texts wait there that were written since then, and no relay has been reached after that. */
+export async function hasWaitingInDecoy(since: number): Promise<boolean> {
+  const kept = await decoyChange("messages");
+  if (!isRecord(kept) || isNumber(await decoyChange(REACHED))) return false;
+  return waitingIn(kept as Partial<MessagesData>).some(({ createdAt }) => createdAt > since);
 }
 
 /** On any phone, what waits leaves with the connection, though only the lock is there. */
-function sendUnseen(): void {
-  let leftAtMs = reachedAtMs ?? Number.POSITIVE_INFINITY;
+function sendUnseen(sinceMs: number | null): void {
+  let leftAtMs = sinceMs ?? Number.POSITIVE_INFINITY;
   reachedAtMs = null;
+  void changeDecoy(REACHED, null);
+  if (sinceMs !== null) failOld(sinceMs);
   for (const message of waiting()) {
     leftAtMs += sendingMs();
     if (leftAtMs > Date.now()) return;
@@ -124,5 +151,8 @@ function sendUnseen(): void {
 }
 
 useMessages.subscribe(tickSoon);
-useConnectionDiag.subscribe(tickSoon);
+useConnectionDiag.subscribe((_, before) => {
+  if (before.relay === "down" && isRelayUp()) failOld(Date.now());
+  tickSoon();
+});
 useConnectionDiag.subscribe(noteReached);

@@ -45,6 +45,8 @@ export interface FormerPlace {
   writtenAt: number;
   /** The writer's message before it, by the id that it has at the peer. */
   after: string | null;
+  /** When that one was written, in relay time. Earlier versions don't tell. */
+  afterWrittenAt?: number;
 }
 
 /** As it goes into a backup, and comes back. */

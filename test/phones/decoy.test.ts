@@ -39,6 +39,11 @@ test("behind the duress PIN there is another phone, and the real one goes on aft
   expect(await anna.app.db.loadContacts()).toEqual([]);
 });
 
+const DECOY_ITEM = "orvel.duress.decoy.v1";
+
+const itemsOf = (folder: string): Record<string, string> =>
+  JSON.parse(readFileSync(join(folder, "secure-store.json"), "utf8"));
+
 /** All that lies on a phone, but for the decoy's own item. */
 function storageOf(folder: string): Record<string, unknown> {
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" })
@@ -47,9 +52,7 @@ function storageOf(folder: string): Record<string, unknown> {
   const hashes = files
     .filter(([name]) => name !== "secure-store.json")
     .map(([name, bytes]) => [name, createHash("sha256").update(bytes).digest("hex")]);
-  const { "orvel.duress.decoy.v1": _, ...items } = JSON.parse(
-    readFileSync(join(folder, "secure-store.json"), "utf8"),
-  );
+  const { [DECOY_ITEM]: _, ...items } = itemsOf(folder);
   return { ...items, ...Object.fromEntries(hashes) };
 }
 
@@ -183,6 +186,59 @@ test("a text that waits in the decoy leaves with the connection, though the deco
   await anna.app.lock.showDecoy();
   expect(await newest(marco)).toMatchObject({ body: "good night", deliveryStatus: "sent" });
 });
+
+test.each(["the lock was on screen", "a task was run"])(
+  "a text that waits in the decoy has left when the app ended before that was opened: %s",
+  async (what) => {
+    const [anna] = await startPhones(await startRelays(), "Anna");
+    await anna.app.lock.showDecoy();
+    await anna.cut();
+    await until(async () => !(await anna.app.connection.online()));
+    const [marco] = await anna.app.contacts.contacts();
+    const chatId = marco?.orvelId ?? "";
+    await anna.app.write(chatId, "are you there?");
+    await anna.kill();
+    const decoy = () => itemsOf(anna.folder)[DECOY_ITEM];
+    const before = decoy();
+    await anna.restore();
+    await anna.start(what === "a task was run" ? "scheduled messages" : undefined);
+    await until(() => decoy() !== before);
+    await anna.kill();
+    await anna.cut();
+    await anna.jump(10_000);
+    await anna.start();
+    await anna.app.lock.showDecoy();
+    const newest = (await anna.app.messages.loadChat(chatId)).at(-1);
+    expect(newest).toMatchObject({ body: "are you there?", deliveryStatus: "sent" });
+  },
+);
+
+test.each(["the decoy", "the own profile"])(
+  "a text that has waited for a day in %s has failed, and leaves when it is sent once more",
+  async (profile) => {
+    const relays = await startRelays();
+    const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+    await anna.scan(ben);
+    await ben.stop();
+    if (profile === "the decoy") await anna.app.lock.showDecoy();
+    await anna.cut();
+    await until(async () => !(await anna.app.connection.online()));
+    const [contact] = await anna.app.contacts.contacts();
+    const chatId = contact?.orvelId ?? "";
+    const isNow = (deliveryStatus: string) =>
+      until(async () => {
+        const newest = (await anna.app.messages.loadChat(chatId)).at(-1);
+        return newest?.body === "are you there?" && newest.deliveryStatus === deliveryStatus;
+      });
+    await anna.app.write(chatId, "are you there?").catch(() => {});
+    await isNow("pending");
+    await relays.jump(25 * 3_600_000);
+    await anna.restore();
+    await isNow("failed");
+    await anna.app.retryFailed(chatId);
+    await isNow("sent");
+  },
+);
 
 test("the decoy shows that there is no network, however soon it was opened", async () => {
   const relays = await startRelays();

@@ -173,7 +173,7 @@ async function gapOf(
 export async function firstSentAt(
   db: SqliteConnection,
   message: ArrivingMessage,
-  { writtenAt, after }: FormerPlace,
+  { writtenAt, after, afterWrittenAt }: FormerPlace,
   missedAt: number | null,
 ): Promise<number | null> {
   const { chatId, senderId = null } = message;
@@ -186,18 +186,20 @@ export async function firstSentAt(
     gap.namedAt - 1,
   );
   // What had left before that is older, also where the writer doesn't have it any more. But the one before it
-  // may have failed, and was sent by hand a day later or more.
+  // may have failed, and was sent by hand a day after it was written, or later.
+  const byHandAt =
+    afterWrittenAt === undefined ? sentFirstAt + MAX_LATE_MS : afterWrittenAt + DAY_MS;
   const row = await db.first<{ before: number; next: number | null }>(
     `WITH one AS (
        SELECT coalesce((SELECT max(${SENT_AT}, ?4 - ${MAX_ERROR_MS}) FROM messages
-         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < ?4 + ${MAX_LATE_MS}), ?4) AS before)
+         WHERE id = ?3 AND chat_id = ?1 AND sender_id = ?2 AND ${SENT_AT} < ?5), ?4) AS before)
      SELECT before,
        (SELECT ${SENT_AT} FROM messages
         WHERE chat_id = ?1 AND created_at > before - ${maxEarlyMs()} AND sender_id = ?2
           AND ${SENT_AT} > before
         ORDER BY created_at, rowid LIMIT 1) AS next
      FROM one`,
-    [chatId, senderId, after, sentFirstAt],
+    [chatId, senderId, after, sentFirstAt, byHandAt],
   );
   const { before = 0, next = null } = row ?? {};
   const latest = next === null ? sentAgainAt : next - 1;

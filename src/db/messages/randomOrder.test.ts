@@ -82,7 +82,13 @@ class Chat {
         sentAt: createdAt,
       },
       body: String(number),
-      formerPlace: isRepeat ? { writtenAt: this.writtenAt[number] ?? 0, after } : null,
+      formerPlace: isRepeat
+        ? {
+            writtenAt: this.writtenAt[number] ?? 0,
+            after,
+            afterWrittenAt: this.writtenAt[number - 1],
+          }
+        : null,
     };
     const isLate = !isRepeat && createdAt < this.readAt;
     this.readAt = Math.max(this.readAt, createdAt);

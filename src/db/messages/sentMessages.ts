@@ -94,7 +94,10 @@ const UNTOLD_MS = 5 * 60_000;
  * The earlier one of what was noted then and what the clocks say now: a relay may have lied about its time.
  * But no earlier than what the user had written there before.
  */
-export const writtenAt = ({ chatId, createdAt }: Message): Promise<number> =>
+export const writtenAt = ({
+  chatId,
+  createdAt,
+}: Pick<Message, "chatId" | "createdAt">): Promise<number> =>
   withDb(async (db) => {
     const row = await db.first<{ time: number | null }>(
       `SELECT max(min(coalesce(written_at, created_at + ?1), created_at + ?1)) AS time FROM messages
@@ -107,6 +110,7 @@ export const writtenAt = ({ chatId, createdAt }: Message): Promise<number> =>
 type SentBefore = {
   id: string;
   type: string | null;
+  createdAt: number;
   /** The last one until then that the peer can be told to look for. */
   expectedId: string | null;
 };
@@ -115,7 +119,7 @@ type SentBefore = {
 export const sentBefore = ({ chatId, createdAt, id }: Message): Promise<SentBefore | null> =>
   withDb((db) =>
     db.first(
-      `SELECT id, type,
+      `SELECT id, type, created_at AS createdAt,
          (SELECT id FROM messages
           WHERE chat_id = before.chat_id AND (created_at, rowid) <= (before.created_at, before.place)
             AND direction = 'out' AND ${isExpected()}

@@ -1,11 +1,14 @@
 import { cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { decoyIsSaved } from "@/db/decoyData";
 import { setFault } from "@/platform/faults";
 import { files } from "@/platform/files";
 import { pickers } from "@/platform/pickers";
 import { isPicking } from "@/platform/pickers/picking";
 import { VIEW_ONCE_MAX_BYTES } from "@/socket/sendViewOnce";
+import { removeLeftCopies } from "@/start/leftCopies";
+import { showDecoy, showReal } from "@/store/lock/modeSwitch";
 import { useMessages } from "@/store/messages";
 import {
   allowMadeUpFingers,
@@ -19,6 +22,7 @@ import {
 import { microphone } from "../../../test/fakeMicrophone";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { takesTap } from "../../../test/takesTap";
+import { removeLeftEdits } from "./editor/editingFolder";
 import { ViewOnceSendScreen } from "./ViewOnceSendScreen";
 
 beforeEach(allowMadeUpFingers);
@@ -88,6 +92,20 @@ test("when the drawing can't be put into the photo, nothing goes on", async () =
   expect(screen.queryByRole("button", { name: "SEND" })).toBeNull();
   expect(document.querySelectorAll("[data-testid=stage] path[stroke='#000000']")).toHaveLength(1);
   expect(bubbles()).toEqual([]);
+});
+
+test("what the decoy's user has sent is there after a restart, as on any phone", async () => {
+  const { onSent, bubbles } = await openStruckOut();
+  await showDecoy();
+  await press("DONE");
+  await press("SEND");
+  await waitFor(() => expect(onSent).toHaveBeenCalledOnce());
+  const [bubble] = bubbles();
+  cleanup();
+  await decoyIsSaved();
+  await Promise.all([removeLeftEdits(), removeLeftCopies(Promise.resolve())]); // as at each start
+  expect(await files.info(bubble?.mediaUri ?? "")).toMatchObject({ exists: true });
+  await showReal();
 });
 
 test("a double tap on DONE doesn't send the photo before it was looked at", async () => {

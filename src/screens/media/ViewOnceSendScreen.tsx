@@ -17,11 +17,9 @@ import { stripVideoMetadata } from "@/platform/videoTrim";
 import { checkViewOnce, sendViewOnce, type ViewOnceItem } from "@/socket/sendViewOnce";
 import { zeroTrustBlocks } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
-import { isDuress } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { messageOf } from "@/utils/messageOf";
-import { editingFolder } from "./editor/editingFolder";
 import { usePictureWork } from "./editor/usePictureWork";
 import { ConfirmPhoto } from "./viewOnce/ConfirmPhoto";
 import { PhotoEditor } from "./viewOnce/PhotoEditor";
@@ -191,14 +189,9 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
 
 type Prepare = () => Promise<string>;
 
-/**
- * Stays as long as the bubble, while everything else that this screen makes goes with the screen. No
- * database knows of a decoy's bubble, which ends with the app.
- */
-function newItemFile(extension: string): string {
-  const folder = isDuress() ? editingFolder() : files.cacheDirectory;
-  return `${folder}viewonce_${randomUuid()}.${extension}`;
-}
+/** Stays as long as the bubble, while everything else that this screen makes goes with the screen. */
+const newItemFile = (extension: string): string =>
+  `${files.cacheDirectory}viewonce_${randomUuid()}.${extension}`;
 
 async function copyForItem(uri: string, extension: string): Promise<string> {
   const copy = newItemFile(extension);

@@ -167,6 +167,7 @@ export async function formerPlaceOf(
     formerPlace: {
       writtenAt: await writtenAt(message),
       after: before && idAtPeer(before.id, before.type),
+      ...(before && { afterWrittenAt: await writtenAt({ ...before, chatId: message.chatId }) }),
     },
   };
 }

@@ -100,7 +100,12 @@ export const parseAfter = (value: unknown): string | null => (isMessageId(value)
 
 export function parseFormerPlace(value: unknown): FormerPlace | null {
   if (!isRecord(value) || !isNumber(value.writtenAt)) return null;
-  return { writtenAt: value.writtenAt, after: parseAfter(value.after) };
+  const { writtenAt, after, afterWrittenAt } = value;
+  return {
+    writtenAt,
+    after: parseAfter(after),
+    ...(isNumber(afterWrittenAt) && { afterWrittenAt }),
+  };
 }
 
 const messageOf = (messageType: string, text: string, fields: Fields = {}): ReceivedMessage => ({

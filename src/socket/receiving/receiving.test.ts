@@ -424,3 +424,17 @@ it.each([
   expect(await read(b)).toEqual(["persisted", "persisted"]);
   expect((await texts(b, a)).slice(-4)).toEqual(["one", "two", "three", "four"]);
 });
+
+it("a text that is sent once more stays above newer ones when the one before it was sent by hand since", async () => {
+  await talk();
+  const writtenAt = inRelayTime(relay.time);
+  relay.time += 60_000;
+  await send(a, b, "three");
+  relay.time += 3_600_000;
+  await send(a, b, "one"); // it had failed
+  await receive(b);
+  const formerPlace = { writtenAt, after: "one", afterWrittenAt: writtenAt - DAY_MS };
+  await sendPayload(a, b, { type: "direct_msg", text: "two", formerPlace }, "two");
+  await receive(b);
+  expect((await texts(b, a)).slice(-3)).toEqual(["two", "three", "one"]);
+});

@@ -9,7 +9,7 @@ import { bubbleOfText } from "@/store/scheduledMessages/texts";
 import { rememberShownData } from "@/store/shownData";
 import type { ScheduledMessage } from "@/types/queue";
 import { partsOfPost, publish } from "./groupPost";
-import { nextWeeklyTime } from "./settle";
+import { nextWeeklyTime, timeFor } from "./settle";
 
 /** In duress mode: the texts appear in their chats, and nobody outside learns of them. */
 export async function pretendToSend(due: readonly ScheduledMessage[]): Promise<void> {
@@ -48,5 +48,5 @@ async function pretendToPost(
     if (!isStillShown()) throw new ProfileChangedError();
   });
   if (!options.repeatWeekly) return { status: "sent" };
-  return { sendAt: nextWeeklyTime(row.sendAt, Date.now()) };
+  return { sendAt: nextWeeklyTime(row.sendAt, timeFor(row)) };
 }

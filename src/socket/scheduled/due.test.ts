@@ -11,6 +11,7 @@ import {
   saveScheduled,
   withDb,
 } from "@/db/local";
+import { learnRelayTime } from "@/net/relayClock";
 import { moveApp } from "@/platform/appState/index.node";
 import { files } from "@/platform/files";
 import { withPickingGuard } from "@/platform/pickers/picking";
@@ -390,6 +391,20 @@ describe("a group's post", () => {
     await scheduled().cancelScheduled(row()?.id ?? "");
     expect(await exists(imagePath)).toBe(false);
     expect(await loadAllScheduled()).toEqual([]);
+  });
+
+  test("leaves out no week because the clock is weeks ahead", async () => {
+    const relaySays = (now: number) =>
+      learnRelayTime(JSON.stringify({ error: "stale_signature", now }));
+    relaySays(NOON);
+    const options = { ...DEFAULT_POST_OPTIONS, repeatWeekly: true };
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "hi", sendAt: NOON, options });
+    pass(15 * 1440 * MINUTE_MS);
+    relaySays(NOON);
+    await sendDueMessages();
+    relaySays(Date.now());
+    expect(sent).toHaveLength(1);
+    expect(row()?.sendAt).toBe(new Date(2026, 3, 2, 12).getTime());
   });
 
   test("fails at once for a moderator who is out of the group, and uploads nothing", async () => {

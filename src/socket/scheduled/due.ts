@@ -1,8 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { getScheduled, loadPendingScheduled, perProfile } from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
-import { WRONG_DATE_MS } from "@/net/expiryClock";
-import { relayNow } from "@/net/relayClock";
 import { appState } from "@/platform/appState";
 import { isPicking } from "@/platform/pickers/picking";
 import { namedTimers } from "@/platform/time/namedTimers";
@@ -21,7 +19,7 @@ import { sendChannelPost } from "./channelPost";
 import { pretendToSend } from "./decoy";
 import { sendGroupPost } from "./groupPost";
 import type { Outcome } from "./outcome";
-import { settle } from "./settle";
+import { settle, timeFor } from "./settle";
 import { sendScheduledText } from "./text";
 
 /**
@@ -33,12 +31,8 @@ const RETRY_MS = 60_000;
 /** Recipients at once: one whose relay hangs doesn't hold up the others. */
 const LANES = 4;
 
-/** By the phone's clock, unless somebody has put that days ahead since the user chose the time. */
-export function isDue({ status, sendAt, createdAt }: ScheduledMessage): boolean {
-  const now = relayNow();
-  const isAhead = Date.now() - now > WRONG_DATE_MS && createdAt - now < WRONG_DATE_MS;
-  return status === "pending" && sendAt <= (isAhead ? now : Date.now());
-}
+export const isDue = (row: ScheduledMessage): boolean =>
+  row.status === "pending" && row.sendAt <= timeFor(row);
 
 /**
  * What is corrected goes out once, and corrected. Who leaves the app has given it up, unless it is to

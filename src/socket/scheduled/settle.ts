@@ -4,11 +4,20 @@ import {
   markScheduledSent,
   saveScheduled,
 } from "@/db/local";
+import { WRONG_DATE_MS } from "@/net/expiryClock";
+import { relayNow } from "@/net/relayClock";
 import { decryptPostOptions, useScheduledMessages } from "@/store/scheduledMessages";
 import { deleteStagedFiles, stagedFilesOf } from "@/store/scheduledMessages/posts";
 import type { ScheduledMessage } from "@/types/queue";
 import { isCurrent } from "./isCurrent";
 import { MAX_ATTEMPTS, type Outcome } from "./outcome";
+
+/** By the phone's clock, unless somebody has put that days ahead since the user chose the time. */
+export function timeFor({ createdAt }: ScheduledMessage): number {
+  const now = relayNow();
+  const isAhead = Date.now() - now > WRONG_DATE_MS && createdAt - now < WRONG_DATE_MS;
+  return isAhead ? now : Date.now();
+}
 
 /** The same weekday and time of day. Weeks that have passed are skipped. */
 export function nextWeeklyTime(sendAt: number, now: number): number {
@@ -27,7 +36,7 @@ export async function settle(row: ScheduledMessage, outcome: Outcome): Promise<v
   if (!(await isCurrent(row))) return;
   const { show } = useScheduledMessages.getState();
   if (outcome === "sent" && (await isWeekly(row))) {
-    const next = { sendAt: nextWeeklyTime(row.sendAt, Date.now()), retryCount: 0 };
+    const next = { sendAt: nextWeeklyTime(row.sendAt, timeFor(row)), retryCount: 0 };
     await saveScheduled({ ...row, ...next });
     show(id, next);
   } else if (outcome === "sent") {
