@@ -12,6 +12,7 @@ import type { CallMedia } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
+import { CALL_SIGNAL_EVENTS, type CallSignalEvent } from "@/types/callSignals";
 import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { CAP_SEALED_CALLS, contactHasCap } from "@/utils/caps";
@@ -20,26 +21,13 @@ import { isRecord, isText, parseRecord } from "@/utils/json";
 import { fetchTurnConfig } from "@/webrtc/turn";
 import { hasEnded } from "./oneToOne/current";
 
+export { CALL_SIGNAL_EVENTS, type CallSignalEvent };
+
 /**
  * What calls tell other phones goes one of two ways. Plain, as an event that the relay passes on at
  * once: it then sees who calls whom. Or sealed, in a message like any other.
  */
 
-export const CALL_SIGNAL_EVENTS = [
-  "call:invite:v2",
-  "call:answer:v2",
-  "call:ice:v2",
-  "call:hangup:v2",
-  "group_call:accept",
-  "group_call:decline",
-  "group_call:offer",
-  "group_call:answer",
-  "group_call:ice",
-  "group_call:channel",
-  "group_call:hangup",
-] as const;
-
-export type CallSignalEvent = (typeof CALL_SIGNAL_EVENTS)[number];
 export type CallSignal = Record<string, unknown>;
 
 interface SignalItem {

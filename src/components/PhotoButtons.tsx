@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
+import type { PhotoSource } from "@/platform/pickers/pickPhoto";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { GhostButton } from "./GhostButton";
@@ -7,7 +8,7 @@ import { TOUCH_SIZE } from "./metrics";
 
 interface PhotoButtonsProps {
   t: ThemePalette;
-  onChoose: (source: "gallery" | "camera") => void;
+  onChoose: (source: PhotoSource) => void;
   /** Missing while there is no photo. */
   onRemove?: () => void;
 }

@@ -1,5 +1,6 @@
 import { giveUpAfter } from "@/platform/time/timers";
 import { tor } from "@/platform/tor";
+import { CALL_SIGNAL_EVENTS } from "@/types/callSignals";
 import { isText, parseJson } from "@/utils/json";
 import { onTorStatus, startTor, TorNotReadyError } from "./tor";
 
@@ -18,17 +19,7 @@ export const IDENTITY_FORWARD_EVENTS: readonly string[] = [
   "msg:delivered",
   "group:rekey_dist",
   "push:register",
-  "call:invite:v2",
-  "call:answer:v2",
-  "call:ice:v2",
-  "call:hangup:v2",
-  "group_call:accept",
-  "group_call:decline",
-  "group_call:offer",
-  "group_call:answer",
-  "group_call:ice",
-  "group_call:channel",
-  "group_call:hangup",
+  ...CALL_SIGNAL_EVENTS,
   "pubchannel:msg",
   "pubchannel:ban",
   "pubchannel:delete",

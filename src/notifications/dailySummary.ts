@@ -49,8 +49,8 @@ export function decideDailySummary(input: {
     .filter((entry): entry is [string, number] => isNumber(entry[1]) && entry[1] > 0)
     .sort(([, a], [, b]) => b - a);
   const count = unread.reduce((total, [, ofChat]) => total + ofChat, 0);
-  const known = previewOn ? unread.map(([chatId]) => nameOf(chatId)).filter((name) => !!name) : [];
-  const names = [...new Set(known as string[])].slice(0, MAX_NAMES);
+  const known = previewOn ? unread.flatMap(([chatId]) => nameOf(chatId) || []) : [];
+  const names = [...new Set(known)].slice(0, MAX_NAMES);
   const key = names.length > 0 ? "notif.dailySummaryNamesBody" : "notif.dailySummaryBody";
   return { key, count, names };
 }

@@ -15,7 +15,7 @@ import { PrivacyCover } from "@/screens/shell/PrivacyCover";
 import { StorageLockedScreen } from "@/screens/shell/StorageLockedScreen";
 import { UpdateRequiredScreen } from "@/screens/shell/UpdateRequiredScreen";
 import { WipingScreen } from "@/screens/shell/WipingScreen";
-import { connect, syncNow } from "@/socket/client";
+import { connectIfPossible, syncNow } from "@/socket/client";
 import { isUpdateRequired, useAppVersion } from "@/store/appVersion";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
@@ -97,10 +97,8 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
     const { identity } = useIdentity.getState();
     network.goOn();
     if (!identity) return;
-    if (isDecoy) return void syncNow(identity).catch(() => {});
-    try {
-      connect(identity);
-    } catch {} // not without Tor
+    if (isDecoy) void syncNow(identity).catch(() => {});
+    else connectIfPossible(identity);
   };
   const unlockStorage = async () => setStorageLocked(!(await startOver()));
   const draw: Record<Exclude<FullScreen, CallScreenName>, () => ReactNode> = {

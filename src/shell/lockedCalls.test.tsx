@@ -18,8 +18,8 @@ import { openLink } from "./links";
 import { goHome } from "./navigation";
 
 const GROUP_ID = "group_1";
-const RING = { type: "call", callId: "call 1" };
-const GROUP_CALL = {
+const RING = { type: "call", callId: "call 1" } satisfies NotificationData;
+const GROUP_CALL: NotificationData = {
   type: "group_call_channel",
   groupId: GROUP_ID,
   callId: "call 2",

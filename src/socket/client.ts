@@ -79,6 +79,13 @@ export function connect(identity: Identity): RelaySocket {
   return current.socket;
 }
 
+/** Without Tor the app goes on offline, and what is to be sent waits. */
+export function connectIfPossible(identity: Identity): void {
+  try {
+    connect(identity);
+  } catch {}
+}
+
 function open(identity: Identity): Connection {
   const auth = { orvelId: identity.orvelId, platform: "mobile", ackDelivery: true };
   const connection = { ...dial(auth), identity, isUp: false };

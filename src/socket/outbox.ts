@@ -14,6 +14,7 @@ export {
   cancelOutboxScheduler,
   enqueueForRetry,
   flushOutbox,
+  sendSoon,
   storeAndSend,
 } from "./outbox/flush";
 export {

@@ -14,7 +14,7 @@ import { getLastMailboxConnectEpoch, setLastMailboxConnectEpoch } from "@/net/ma
 import { canonicalRelay, type RelayRef, sameRelay } from "@/net/relay";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isDuress } from "@/store/shownData";
-import { connect, disconnect } from "./client";
+import { connectIfPossible, disconnect } from "./client";
 import { broadcastProfileUpdate } from "./profile/broadcast";
 
 const ANNOUNCEMENT_LIMIT_MS = 30_000;
@@ -62,8 +62,6 @@ export async function migrateHomeRelay(
   await changeHomeRelay((setting) => movedTo(relay, Date.now(), setting, emptiedDay));
   checkProfile();
   disconnect();
-  try {
-    connect(identity);
-  } catch {} // offline for now
+  connectIfPossible(identity);
   return { ok: true };
 }

@@ -13,7 +13,7 @@ export type RelaySocket = Pick<
 
 export const ACK_TIMEOUT_MS = 10_000;
 
-interface RelayAnswer {
+export interface RelayAnswer {
   ok: boolean;
   error?: string;
   [field: string]: unknown;
@@ -56,6 +56,13 @@ export function setLoggedIn(value: boolean): void {
   if (value) for (const listener of [...loginListeners]) listener();
 }
 
+/** Null for what isn't an acknowledgement at all. */
+export function parseRelayAnswer(answer: unknown): RelayAnswer | null {
+  if (!isRecord(answer)) return null;
+  const error = isText(answer.error) ? answer.error : undefined;
+  return { ...answer, ok: answer.ok === true, error };
+}
+
 /** Sends an event and waits for the relay's acknowledgement; fails when none comes in time. */
 export function requestRelay(
   event: string,
@@ -67,11 +74,7 @@ export function requestRelay(
   return new Promise((resolve, reject) => {
     socket.timeout(limitMs).emit(event, payload, (error, answer) => {
       if (error) reject(error);
-      else if (!isRecord(answer)) resolve({ ok: false });
-      else {
-        const reason = isText(answer.error) ? answer.error : undefined;
-        resolve({ ...answer, ok: answer.ok === true, error: reason });
-      }
+      else resolve(parseRelayAnswer(answer) ?? { ok: false });
     });
   });
 }

@@ -34,7 +34,6 @@ import {
   forgetGroupAvatarSent,
   repeatToMember,
   resendToGroup,
-  sendAnnouncementsSoon,
   sendOnceAnswered,
 } from "@/socket/groups/send";
 import { readWaitingFor } from "@/socket/groups/waiting";
@@ -44,6 +43,7 @@ import {
   resumeSending,
   sendGroupHook,
   sendInterrupted,
+  sendSoon,
   sendWaitingInGroup,
 } from "@/socket/outbox";
 import {
@@ -124,7 +124,7 @@ sendDue.register(sendDueMessages);
 
 // Groups
 announcements.announcementOf.register(announce);
-announcements.sendAnnouncements.register(sendAnnouncementsSoon);
+announcements.sendAnnouncements.register(sendSoon);
 announcements.forgetPictureSent.register(forgetGroupAvatarSent);
 announcements.groupIsGone.register((groupId) => void readWaitingFor(groupId));
 announcements.rekeyAfterRemoval.register(rekeyGroupAfterRemoval);

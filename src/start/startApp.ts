@@ -9,7 +9,7 @@ import { pause } from "@/platform/time/pause";
 import { lookAtClock } from "@/platform/time/timers";
 import { registerForPush, syncAppBadge } from "@/runtime/services";
 import { removeLeftEdits } from "@/screens/media/editor/editingFolder";
-import { connect, disconnect } from "@/socket/client";
+import { connectIfPossible, disconnect } from "@/socket/client";
 import { settleOrphanedPendingOnce } from "@/socket/outbox";
 import { planNextRun } from "@/socket/scheduled/due";
 import { removeLeftExports } from "@/store/dataExport";
@@ -118,9 +118,7 @@ function applyConnectRule(): void {
   }
   const state = { hasIdentity: true, identityStatus, publishStatus, duressActive };
   if (!shouldConnectSocket(state)) return;
-  try {
-    connect(identity);
-  } catch {} // without Tor the app goes on offline
+  connectIfPossible(identity);
   void registerForPush();
 }
 

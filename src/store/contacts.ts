@@ -42,7 +42,8 @@ export const findPeer = async (orvelId: string): Promise<Contact | null> =>
   (await findContact(orvelId)) ?? (isDuress() ? null : getRemovedContact(orvelId));
 
 /** Somebody whom the user wants to talk to. */
-export const isAccepted = ({ pending, blocked }: Contact): boolean => !pending && !blocked;
+export const isAccepted = ({ pending, blocked }: Pick<Contact, "pending" | "blocked">): boolean =>
+  !pending && !blocked;
 
 /** Neither removed, nor somebody who is known only from a group. */
 export const isAcquaintance = ({ hidden, pending, blocked }: Contact): boolean =>

@@ -103,7 +103,7 @@ export const useIdentity = create<IdentityState>()((set, get) => ({
         activeSlotId: slot,
         status: "ready",
       });
-      void runPublish(identity, slot, false, false); // the chats tell when it fails
+      void runPublish(identity, slot, "state"); // the chats tell when it fails
       return identity;
     } catch (error) {
       set({ status: "idle", error: messageOf(error) });
@@ -255,7 +255,7 @@ function begin(): void {
   registration.retryAfterCooldown();
   const { identity, activeSlotId, slotsList, publishStatus } = useIdentity.getState();
   if (!identity || isDuress()) return;
-  void runPublish(identity, activeSlotId, publishStatus === "published");
+  void runPublish(identity, activeSlotId, publishStatus === "published" ? "mismatch" : "alert");
   void listOlderItems(slotsList); // so that a wipe finds them, whatever becomes of the databases
   void eraseUnlistedSlots().catch(() => {}); // of a deletion that was cut off
 }

@@ -4,7 +4,7 @@ import { runForProfile } from "@/db/profileWork";
 import { dismissIncomingCallNotification, showMissedCallNotification } from "@/notifications/push";
 import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
-import { isCallRunning, useCall } from "@/store/call";
+import { type CallStatus, isCallRunning, useCall } from "@/store/call";
 import { findContact, isRemovedAndBlocked, useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
@@ -126,7 +126,7 @@ function releaseCall(): void {
 
 type Outcome = Pick<CallRecord, "status" | "durationS">;
 
-function outcomeOf(reason: string, status: string, startedAt: number | null): Outcome {
+function outcomeOf(reason: string, status: CallStatus, startedAt: number | null): Outcome {
   const isTalking = status === "in-call";
   const talkedMs = isTalking && startedAt ? Date.now() - startedAt : 0;
   const durationS = Math.max(0, Math.round(talkedMs / 1000)); // the clock may have been put back

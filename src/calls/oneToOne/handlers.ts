@@ -40,16 +40,16 @@ function signingKeyOf(orvelId: string, isSealed: boolean): Uint8Array | null {
 const mayBePassedOn = ({ from, namesCallee }: { from: string; namesCallee: boolean }): boolean =>
   !namesCallee && contactHasCap(useContacts.getState().get(from), CAP_NAMES_RECIPIENT);
 
-function receiveInvite({ callId, media, ...wire }: CallSignal, senderId?: string): void {
-  const { ciphertext, nonce, epk } = wire;
+function receiveInvite(signal: CallSignal, senderId?: string): void {
+  const { callId, media, ciphertext, nonce, epk } = signal;
   const { identity } = useIdentity.getState();
-  if (!identity || ![callId, ciphertext, nonce, epk].every(isText)) return;
-  const sealed = { ciphertext: String(ciphertext), nonce: String(nonce), epk: String(epk) };
+  if (!identity || !isText(callId)) return;
+  if (!isText(ciphertext) || !isText(nonce) || !isText(epk)) return;
   const keyOf = (orvelId: string) => signingKeyOf(orvelId, senderId === orvelId);
-  const invite = openCallInvite(sealed, identity.secretKey, keyOf, relayNow());
+  const invite = openCallInvite({ ciphertext, nonce, epk }, identity.secretKey, keyOf, relayNow());
   if (!invite || (senderId === undefined ? mayBePassedOn(invite) : senderId !== invite.from))
     return;
-  takeInvite({ ...invite, callId: String(callId), media: mediaOf(media) }, identity);
+  takeInvite({ ...invite, callId, media: mediaOf(media) }, identity);
 }
 
 /** What belongs to the current call and opens with its key. */

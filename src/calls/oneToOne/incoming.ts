@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { guardProfile } from "@/db/local";
 import { getSocket, isConnected, nextLogin } from "@/socket/relaySocket";
 import { type CallMedia, isCallRunning, useCall } from "@/store/call";
-import { isAcquaintance, useContacts, zeroTrustBlocks } from "@/store/contacts";
+import { isAccepted, useContacts, zeroTrustBlocks } from "@/store/contacts";
 import { createAnswer, setRemoteOffer } from "@/webrtc/callPeer";
 import { isAnyCallRunning } from "../running";
 import type { OpenedInvite } from "../sealing";
@@ -40,7 +40,7 @@ const PENDING_ACTION_LIFETIME_MS = 60_000;
 
 export function callerMayRing(orvelId: string): boolean {
   const contact = useContacts.getState().get(orvelId);
-  return Boolean(contact && !contact.blocked && !contact.pending && isAcquaintance(contact));
+  return contact !== undefined && isAccepted(contact);
 }
 
 interface ReceivedInvite extends OpenedInvite {

@@ -56,7 +56,7 @@ async function mediaUrisOfRows(rows: readonly MediaColumns[], key?: Uint8Array):
     references.push(await decryptSecretOrNull(media_uri, key));
     references.push(...(parseList(attachments, isRecord) ?? []).map(({ uri }) => uri));
   }
-  return references.filter((reference) => isText(reference) && reference !== "") as string[];
+  return references.filter(isText).filter((reference) => reference !== "");
 }
 
 export const fileNamesOf = (references: readonly string[]): string[] =>

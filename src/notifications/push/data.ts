@@ -1,5 +1,8 @@
 import { isRecord } from "@/utils/json";
 
+const CALLS = ["call", "missed_call", "group_call_channel"] as const;
+const WAKE_UPS = ["wakeup", "call_wakeup"] as const;
+
 /** What a notification carries, and gives back when it is pressed. Each kind has its own fields. */
 export interface NotificationData {
   /** The sender, or the caller. */
@@ -8,15 +11,15 @@ export interface NotificationData {
   groupId?: string;
   /** Of the message that it shows, and disappears with. */
   messageId?: string;
-  /** "call", "missed_call" or "group_call_channel"; missing for messages. */
-  type?: string;
+  /** Missing for messages. */
+  type?: (typeof CALLS)[number];
   isVideo?: boolean;
   callId?: string;
   channelId?: string;
   isChannel?: boolean;
   appUpdate?: boolean;
-  /** "wakeup" or "call_wakeup": from outside, only to wake the app. */
-  kind?: string;
+  /** From outside, only to wake the app. */
+  kind?: (typeof WAKE_UPS)[number];
   /** The profile slot that it was shown for. */
   profile?: string;
 }
@@ -25,23 +28,25 @@ export interface NotificationData {
 export type NotificationOpenTarget =
   { orvelId: string } | { groupId: string } | { channelId: string };
 
-const FIELDS: Record<keyof NotificationData, "string" | "boolean"> = {
+const FIELDS: Record<keyof NotificationData, "string" | "boolean" | readonly unknown[]> = {
   fromOrvelId: "string",
   isGroup: "boolean",
   groupId: "string",
   messageId: "string",
-  type: "string",
+  type: CALLS,
   isVideo: "boolean",
   callId: "string",
   channelId: "string",
   isChannel: "boolean",
   appUpdate: "boolean",
-  kind: "string",
+  kind: WAKE_UPS,
   profile: "string",
 };
 
-const isField = ([name, value]: [string, unknown]): boolean =>
-  name in FIELDS && typeof value === FIELDS[name as keyof NotificationData];
+function isField([name, value]: [string, unknown]): boolean {
+  const expected = Object.hasOwn(FIELDS, name) ? FIELDS[name as keyof NotificationData] : [];
+  return typeof expected === "string" ? typeof value === expected : expected.includes(value);
+}
 
 /** Leaves out what no notification of this app carries. */
 export const parseNotificationData = (value: unknown): NotificationData =>
@@ -65,4 +70,4 @@ export const chatIdOf = ({
 }: NotificationData): string | undefined => (isGroup ? groupId : fromOrvelId);
 
 export const isWakeUp = (kind: string | undefined): boolean =>
-  kind === "wakeup" || kind === "call_wakeup";
+  WAKE_UPS.some((wakeUp) => wakeUp === kind);

@@ -3,7 +3,7 @@ import { notifications } from "@/platform/notifications";
 import type { NotificationPress } from "@/platform/notifications/types";
 import { untilState } from "@/platform/time/untilState";
 import { joinGroupCall, settleCall } from "@/runtime/services";
-import { connect } from "@/socket/client";
+import { connectIfPossible } from "@/socket/client";
 import { sendToGroup } from "@/socket/groups/send";
 import { isConnected } from "@/socket/relaySocket";
 import { sendText } from "@/socket/sendText";
@@ -29,10 +29,7 @@ import { showUnsentReply } from "./unsentReply";
 const REPLY_LIMIT_MS = 90_000;
 
 function goOnline(identity: Identity): void {
-  if (isConnected()) return;
-  try {
-    connect(identity);
-  } catch {} // what is to be sent waits
+  if (!isConnected()) connectIfPossible(identity);
 }
 
 /** The phone may end the process of a closed app as soon as this is over. */

@@ -4,17 +4,14 @@ import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
-import { pickers } from "@/platform/pickers";
-import { withPickingGuard } from "@/platform/pickers/picking";
+import { type PhotoSource, pickPhoto } from "@/platform/pickers/pickPhoto";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
 import { useTheme } from "@/theme";
 
 const PHOTO = { width: 256, quality: 0.7 };
 
-type Source = "gallery" | "camera";
-
-const DENIED: Record<Source, string> = {
+const DENIED: Record<PhotoSource, string> = {
   gallery: "groups.permissionDeniedGallery",
   camera: "groups.permissionDeniedCamera",
 };
@@ -31,11 +28,9 @@ export function useGroupPhoto({ title, onPhoto }: GroupPhotoOptions) {
   const { t: translate } = useTranslation();
   const [picked, setPicked] = useState<PickedFile | null>(null);
 
-  const choose = async (source: Source) => {
+  const choose = async (source: PhotoSource) => {
     try {
-      const file = await withPickingGuard(async () =>
-        source === "camera" ? pickers.takePicture() : (await pickers.pickPictures(1))[0],
-      );
+      const file = await pickPhoto(source);
       if (file) setPicked(file);
     } catch (error) {
       if (error instanceof PickerDeniedError) {

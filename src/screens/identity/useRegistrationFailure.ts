@@ -2,8 +2,7 @@ import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useIdentity } from "@/store/identity";
 import { isKeyMismatch } from "@/store/identity/registration";
-
-const MINUTE_MS = 60_000;
+import { MINUTE_MS } from "@/utils/durations";
 
 /** Why the relay doesn't know the identity, in words; null unless a registration has failed. */
 export function useRegistrationFailure(): string | null {

@@ -10,10 +10,10 @@ import { SearchField } from "@/components/SearchField";
 import { useFieldHint } from "@/components/useFieldHint";
 import { useFirstRows, WINDOW_SIZE } from "@/components/useFirstRows";
 import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
-import { useSearchedGroups } from "./groups";
 import { ResultRow } from "./ResultRow";
 import {
   describeHits,
@@ -105,7 +105,7 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
 /** Names follow every key; messages come after a pause. */
 function useResults(query: string, filter: SearchFilter) {
   const contacts = useContacts((s) => s.contacts);
-  const groups = useSearchedGroups();
+  const groups = useGroups((s) => s.groups);
   const { hits, isSearching } = useMessageSearch(query);
   const named = useMemo(() => findNames({ contacts, groups }, query), [contacts, groups, query]);
   const written = useMemo(() => describeHits({ contacts, groups }, hits), [contacts, groups, hits]);

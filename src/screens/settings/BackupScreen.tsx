@@ -14,6 +14,7 @@ import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
+import { MINUTE_MS } from "@/utils/durations";
 import { useLockConfirm } from "../lock/useLockConfirm";
 import { PassphraseForm } from "./backup/PassphraseForm";
 import { PhraseImport } from "./backup/PhraseImport";
@@ -25,8 +26,6 @@ interface BackupScreenProps {
   /** Of the first run: leads into the app. */
   onRestored?: () => void;
 }
-
-const MINUTE_MS = 60_000;
 
 /** Carries the profile to another phone, and back. */
 export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {

@@ -1,10 +1,14 @@
 import { giveUpAfter } from "@/platform/time/timers";
 import type { ChannelEvents, ChannelRelay, PendingJoin } from "@/store/channels/relay";
 import { isNumber, isRecord, isText } from "@/utils/json";
-import { ACK_TIMEOUT_MS, getSocket, isConnected, onLogin } from "../relaySocket";
-
-type Fields = Record<string, unknown>;
-type Acknowledgement = Fields & { ok: boolean; error?: string };
+import {
+  ACK_TIMEOUT_MS,
+  getSocket,
+  isConnected,
+  onLogin,
+  parseRelayAnswer,
+  type RelayAnswer,
+} from "../relaySocket";
 
 const textOr = (value: unknown): string | undefined => (isText(value) ? value : undefined);
 
@@ -25,16 +29,17 @@ async function request(
   event: string,
   payload: object,
   { mayWait = true } = {},
-): Promise<Acknowledgement> {
+): Promise<RelayAnswer> {
   const socket = getSocket();
   if (!socket) throw new Error("socket_unavailable");
   if (!isConnected() && !(mayWait && (await untilLogin()))) throw new Error(`${event}_timeout`);
   if (getSocket() !== socket) throw new Error("socket_unavailable"); // another profile's
   return new Promise((resolve, reject) => {
     socket.timeout(ACK_TIMEOUT_MS).emit(event, payload, (error, answer) => {
+      const parsed = parseRelayAnswer(answer);
       if (error) reject(new Error(`${event}_timeout`));
-      else if (!isRecord(answer)) reject(new Error(`${event}_no_ack`));
-      else resolve({ ...answer, ok: answer.ok === true, error: textOr(answer.error) });
+      else if (!parsed) reject(new Error(`${event}_no_ack`));
+      else resolve(parsed);
     });
   });
 }

@@ -1,8 +1,9 @@
 import type { Identity } from "@/crypto/identity";
 import { enqueueOutboxBatch, mayRepeat, perProfile } from "@/db/local";
 import type { Group } from "@/types/group";
+import { sendSoon } from "../outbox/flush";
 import type { GroupClaim } from "./payload";
-import { announce, sendAnnouncementsSoon } from "./send";
+import { announce } from "./send";
 
 /**
  * Whoever writes to a group that the user has left, or deleted for everyone, may have gone back to an older
@@ -41,5 +42,5 @@ export async function repeatLeaving(identity: Identity, memberId: string): Promi
 
 async function tell(identity: Identity, left: Group): Promise<void> {
   await enqueueOutboxBatch(await announce(identity, left, { kind: "left" }));
-  sendAnnouncementsSoon(identity);
+  sendSoon(identity);
 }

@@ -19,10 +19,11 @@ import {
 } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
+import { sendSoon } from "../outbox/flush";
 import type { GroupClaim } from "./payload";
 import { comparePictures, saveGroupAvatarToFile } from "./pictures";
 import { isRemovalNotice } from "./removalNotice";
-import { announce, sendAnnouncementsSoon } from "./send";
+import { announce } from "./send";
 import {
   hasNewerVersion,
   isOlder,
@@ -346,7 +347,7 @@ export async function applyClaim(
   await saveGroup(signed, jobs);
   showGroup(signed);
   if (signed.removed && !stored.removed) void dismissNotificationsForChat(signed.id);
-  if (jobs) sendAnnouncementsSoon(identity);
+  if (jobs) sendSoon(identity);
   if (signed.avatarImage !== stored.avatarImage) await removeGroupPicture(stored.avatarImage);
   return signed;
 }

@@ -17,6 +17,7 @@ import { isNameTooLong } from "@/store/groups/name";
 import { isMember, resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
+import { sendSoon } from "../outbox/flush";
 import {
   applyClaim,
   formerRolesOf,
@@ -26,7 +27,7 @@ import {
 } from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { isRemovalNotice } from "./removalNotice";
-import { announce, sendAnnouncementsSoon } from "./send";
+import { announce } from "./send";
 import { isOlder, ownerKeyOf, ownersCountsSig } from "./signedList";
 
 /**
@@ -141,7 +142,7 @@ export async function compareWithOwner(
     const onlyTo = adminId === identity.orvelId ? [senderId] : undefined;
     await saveGroup(own, await announce(identity, own, { kind: "metadata", onlyTo }));
     showGroup(own);
-    sendAnnouncementsSoon(identity);
+    sendSoon(identity);
   }
 }
 
@@ -174,7 +175,7 @@ async function answerOutsider(
   const knownRoles = isMisled ? formerRolesOf(identity, group, claim, false) : null;
   const announcement = { kind: "metadata", onlyTo: [senderId], knownRoles } as const;
   await enqueueOutboxBatch(await announce(identity, group, announcement));
-  sendAnnouncementsSoon(identity);
+  sendSoon(identity);
 }
 
 /** To a member. */
@@ -192,11 +193,11 @@ async function giveBack(
     msgId: randomUuid(),
     recipientOrvelId,
     recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
-    payload: await groupPayload(identity, asSigned, content, false),
+    payload: await groupPayload(identity, asSigned, content),
     kind: "group",
     groupId,
   });
-  sendAnnouncementsSoon(identity);
+  sendSoon(identity);
 }
 
 /**

@@ -61,7 +61,7 @@ export async function groupPayload(
   { orvelId }: Identity,
   group: Group,
   content: GroupContent,
-  withPicture: boolean,
+  withPicture = false,
 ): Promise<string> {
   const { id, name, members, createdAt, adminId, adminSig, adminSigBy, govSig } = group;
   const { displayName, avatarColor } = useIdentity.getState();

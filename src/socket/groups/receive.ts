@@ -12,7 +12,7 @@ import { runForProfile } from "@/db/profileWork";
 import { showIncomingNotifications, translateOffScreen } from "@/runtime/services";
 import { useContacts } from "@/store/contacts";
 import { closeGroup, showGroup } from "@/store/groups";
-import { decideGovernanceUpdate } from "@/store/groups/decisions";
+import { decideGovernanceUpdate, type GovernanceClaim } from "@/store/groups/decisions";
 import { shortenedName } from "@/store/groups/name";
 import { can, canSignMetadata } from "@/store/groups/roles";
 import {
@@ -31,8 +31,10 @@ import type { Group } from "@/types/group";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { fromGroupText, parseVote } from "../bodyMarkers";
+import { sendSoon } from "../outbox/flush";
 import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
+import type { GroupOutcome } from "../receiving/dispatch";
 import { afterEarlier } from "../receiving/inHand";
 import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
@@ -42,7 +44,7 @@ import { compareWithOwner, takeOwnGroup } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
-import { announce, noteAnswer, sendAnnouncementsSoon } from "./send";
+import { announce, noteAnswer } from "./send";
 import { ownersCountsSig } from "./signedList";
 import { resolveSigningKey, signingKeyOf } from "./signers";
 import {
@@ -60,19 +62,13 @@ import { readWaitingFor, waitForGroup } from "./waiting";
  * with the sender is in use until this ends, so nothing here waits for what is sent.
  */
 
-/**
- * "noted": nothing is left to do but to note the receipt. "stored": that has been done, too. "later":
- * the envelope shall come again.
- */
-export type GroupOutcome = "noted" | "stored" | "later";
-
 export async function receiveGroupMessage(
   received: ReceivedEnvelope,
   fields: Record<string, unknown>,
   receipt: Receipt,
-  isLate: boolean,
+  isLate = false,
 ): Promise<GroupOutcome> {
-  const { contact } = received;
+  const { contact, identity } = received;
   const claim = parseGroupClaim(fields, contact.orvelId);
   if (!claim) return "noted";
   const checkProfile = guardProfile();
@@ -86,7 +82,7 @@ export async function receiveGroupMessage(
   const known = await getGroup(claim.groupId);
   const ownerKeyB64 =
     !known && claim.adminId && claim.adminId !== sender.orvelId && signingKeyB64
-      ? await signingKeyOf(received.identity, claim.adminId)
+      ? await signingKeyOf(identity, claim.adminId)
       : signingKeyB64;
   await afterEarlier(locks.sessionWith(contact.orvelId), sentAtOf(received.envelope));
   checkProfile();
@@ -98,7 +94,7 @@ export async function receiveGroupMessage(
       const outcome = await joinGroup(received, claim, sender, ownerKeyB64, stored !== null);
       if (outcome === "wait") return wait(received, claim);
       if (outcome === "ignore") return "noted";
-      await compareWithOwner(received.identity, outcome, claim, sender);
+      await compareWithOwner(identity, outcome, claim, sender);
       void readWaitingFor(claim.groupId);
       return takeBody(outcome, claim, received, receipt, isLate);
     }
@@ -107,12 +103,10 @@ export async function receiveGroupMessage(
       return "noted";
     }
     if (isDissolved(stored, claim, sender)) {
-      const { orvelId } = received.identity;
-      await noteLeftGroup(stored, leavingCountOf(stored, orvelId));
+      await noteLeftGroup(stored, leavingCountOf(stored, identity.orvelId));
       await closeGroup(stored.id);
       return "noted";
     }
-    const { identity } = received;
     const group = await applyClaim(identity, stored, claim, sender);
     if (claim.body === GROUP_META_BODY) await noteAnswer(identity, group.id);
     if (stored.pending && group.removed) {
@@ -122,7 +116,7 @@ export async function receiveGroupMessage(
     }
     await compareWithOwner(identity, group, claim, sender);
     if (group !== stored) void readWaitingFor(group.id);
-    if (received.contact.blocked) return "noted";
+    if (contact.blocked) return "noted";
     if (isYetToBeHeard(group, claim, sender.orvelId, identity.orvelId)) {
       return wait(received, claim);
     }
@@ -183,7 +177,7 @@ async function letGo(
   showGroup(group);
   void deleteSenderKey(group.id, contact.orvelId).catch(() => {});
   if (!isOwner) return;
-  sendAnnouncementsSoon(identity);
+  sendSoon(identity);
   void rekeyGroupAfterRemoval(identity, group.id, group.members).catch(() => {});
 }
 
@@ -236,15 +230,31 @@ async function joinGroup(
   const roles = governance.kind === "apply" ? governance : null;
   const mayAdd =
     signerId === adminId ||
-    (roles !== null &&
-      canSignMetadata({ adminId, ...roles }, signerId, {
-        added: [orvelId],
-        removed: [],
-        infoChanged: false,
-      }));
+    (roles !== null && canSignMetadata({ adminId, ...roles }, signerId, { added: [orvelId] }));
   if (!mayAdd) return "wait";
 
   const { requireGroupApproval: needsApproval, leftGroupIds, set } = usePreferences.getState();
+  const brought = await broughtGroup({ ...claim, members, adminId }, sender, roles);
+  const group = { ...brought, pending: needsApproval || undefined };
+  await saveGroup(group);
+  showGroup(group);
+  if (leftGroupIds.includes(groupId)) {
+    await set(
+      "leftGroupIds",
+      leftGroupIds.filter((id) => id !== groupId),
+    ).catch(() => {});
+  }
+  if (needsApproval) await noticePendingInvite(received, claim, group);
+  return group;
+}
+
+/** The group as the sender has signed it. */
+async function broughtGroup(
+  claim: GroupClaim & { members: string[]; adminId: string },
+  { orvelId: signerId, signingKeyB64 }: Sender,
+  roles: GovernanceClaim | null,
+): Promise<Group> {
+  const { groupId, members, adminId } = claim;
   const name = shortenedName(claim.groupName);
   const counts = countsOf({ name, members, counts: claim.counts ?? undefined });
   const avatarImage = claim.avatarImage
@@ -265,7 +275,6 @@ async function joinGroup(
     countsSig: ownersCountsSig(claim),
     avatarColor: claim.avatarColor ?? undefined,
     avatarImage,
-    pending: needsApproval || undefined,
     ...(roles && {
       admins: roles.admins.length > 0 ? roles.admins : undefined,
       moderators: roles.moderators.length > 0 ? roles.moderators : undefined,
@@ -273,21 +282,11 @@ async function joinGroup(
       govSig: roles.govSig,
       govVersion: roles.govVersion,
     }),
-    ...(signerId === adminId && { ownerKeyB64: sender.signingKeyB64 ?? undefined }),
+    ...(signerId === adminId && { ownerKeyB64: signingKeyB64 ?? undefined }),
   };
   const unknown = { ...group, name: "", members: [], counts: undefined };
   const brought = { name, counts: countsOf(group), takesPicture: avatarImage !== undefined };
-  group.counts = noteChanges(unknown, brought, signerId);
-  await saveGroup(group);
-  showGroup(group);
-  if (leftGroupIds.includes(groupId)) {
-    await set(
-      "leftGroupIds",
-      leftGroupIds.filter((id) => id !== groupId),
-    ).catch(() => {});
-  }
-  if (needsApproval) await noticePendingInvite(received, claim, group);
-  return group;
+  return { ...group, counts: noteChanges(unknown, brought, signerId) };
 }
 
 async function noticePendingInvite(

@@ -18,7 +18,7 @@ import type { GroupClaim } from "./payload";
 export const maySayRemoved = (group: Group, signerId: string, orvelId: string): boolean =>
   countOf(group, orvelId) > 0 &&
   (group.counts?.changedBy?.[orvelId] ?? signerId) === signerId &&
-  canSignMetadata(group, signerId, { added: [], removed: [orvelId], infoChanged: false });
+  canSignMetadata(group, signerId, { removed: [orvelId] });
 
 /**
  * Of the roles that somebody goes by, those that still hold, and nobody new. They are older than the

@@ -36,7 +36,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { sharedWork } from "@/utils/sharedWork";
 import { toGroupText } from "../bodyMarkers";
-import { armOutboxScheduler, flushOutbox } from "../outbox/flush";
+import { flushOutbox, sendSoon } from "../outbox/flush";
 import { isOutboxJobExpired, steeringJobId } from "../outbox/jobs";
 import { formerPlaceOf, type GroupResend, textOfSent } from "../outbox/retryMessage";
 import { isConnected } from "../relaySocket";
@@ -150,7 +150,7 @@ async function jobsFor(
       msgId: groupMessageId(bubbleId, recipientOrvelId),
       recipientOrvelId,
       recipientPubkeyB64: (await findPeer(recipientOrvelId))?.publicKeyB64 ?? "",
-      payload: told === group ? "" : await groupPayload(identity, told, content, false),
+      payload: told === group ? "" : await groupPayload(identity, told, content),
       kind: "group",
       groupId,
       createdAt,
@@ -160,12 +160,6 @@ async function jobsFor(
   };
   const jobs = await Promise.all(Array.from(ids, jobsOf));
   return { payloadId: randomUuid(), payload, jobs: jobs.flat() };
-}
-
-/** Doesn't wait for the network. */
-function sendSoon(identity: Identity): void {
-  if (isConnected()) void flushOutbox(identity);
-  else void armOutboxScheduler(identity);
 }
 
 const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
@@ -391,8 +385,6 @@ export async function announce(
   const dissolve = { adminId, dissolveSig };
   return jobsFor(identity, group, { body: GROUP_DISSOLVED_BODY, dissolve }, {});
 }
-
-export const sendAnnouncementsSoon = sendSoon;
 
 async function broadcast(
   identity: Identity,

@@ -36,6 +36,7 @@ import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { onMailboxLogin } from "../mailboxSocket";
 import { isUnaskedProfile, noteProfileSent, withCurrentProfile } from "../profile/ownProfile";
+import { isConnected } from "../relaySocket";
 import { isDeletion, isReadReceipt, silentWakeHintFor } from "../sending/payload";
 import { RefusedError, type RelayHints } from "../sending/routes";
 import { awaitWay, NoSessionError, NotWantedError } from "../sending/transmit";
@@ -386,6 +387,12 @@ const armTimer = (identity: Identity, passedAt?: number): Promise<void> =>
       if (canSend()) void flushOutbox(identity);
     });
   }).catch(() => {});
+
+/** What has just been stored. Doesn't wait for the network. */
+export function sendSoon(identity: Identity): void {
+  if (isConnected()) void flushOutbox(identity);
+  else void armOutboxScheduler(identity);
+}
 
 export const cancelOutboxScheduler = (): void => timers.clear("flush");
 

@@ -37,9 +37,8 @@ import {
   mediaMimeFor,
   mediaWireText,
 } from "../bodyMarkers";
-import { isConnected } from "../relaySocket";
 import type { MessagePayload } from "../sending/payload";
-import { armOutboxScheduler, flushOutbox } from "./flush";
+import { sendSoon } from "./flush";
 import { directJob } from "./jobs";
 
 /** What the groups need to send a message of theirs once more, under the bubble that is there. */
@@ -214,8 +213,7 @@ async function resend(
     return enqueueJobOfMessage(directJob(bubbleId, contact, payloadOf(text, message, { after })));
   });
   if (!isStored) return true;
-  if (isConnected()) void flushOutbox(identity);
-  else void armOutboxScheduler(identity);
+  sendSoon(identity);
   return true;
 }
 

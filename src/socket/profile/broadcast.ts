@@ -11,7 +11,7 @@ import { isForeign } from "@/net/homeRelay";
 import { loadToldMailboxes } from "@/net/mailboxList";
 import { PERSON_MAX_PIXELS, pixelsOfDataUri } from "@/platform/pictures/pictureSize";
 import { setIdItem } from "@/platform/secureStore/idItems";
-import { findContact } from "@/store/contacts";
+import { findContact, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import type { Contact } from "@/types/contact";
@@ -185,7 +185,7 @@ async function greet(
   isDue: (orvelId: string) => Promise<boolean>,
 ): Promise<void> {
   for (const contact of await loadContacts()) {
-    if (contact.pending || contact.blocked || !(await isDue(contact.orvelId))) continue;
+    if (!isAccepted(contact) || !(await isDue(contact.orvelId))) continue;
     await enqueueOutboxJob(directJob(randomUuid(), contact, PROFILE_FOR_LATER));
   }
   await showGroups(identity);

@@ -6,7 +6,7 @@ import { getHomeRelay } from "@/net/homeRelay";
 import { getOwnMailboxList, getOwnMailboxRootB64 } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
 import { toDataUri } from "@/platform/files/avatarData";
-import { findContact } from "@/store/contacts";
+import { findContact, isAccepted } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { type Preferences, usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
@@ -26,15 +26,14 @@ type PhotoVisibility = Preferences["photoVis"];
 type MaybeContact = Pick<Contact, "pending" | "blocked"> | null | undefined;
 
 const mayShareAvatar = (photoVis: PhotoVisibility, contact: MaybeContact): boolean =>
-  photoVis === "all" ||
-  (photoVis === "contacts" && Boolean(contact && !contact.pending && !contact.blocked));
+  photoVis === "all" || (photoVis === "contacts" && Boolean(contact && isAccepted(contact)));
 
 /**
  * Who has the root that is told can empty its mailboxes, and who has the list sees when we get mail.
  * Strangers who have written get an answer all the same, by way of our relay.
  */
 export const mayKnowMailboxes = (contact: MaybeContact): boolean =>
-  Boolean(contact && !contact.pending && !contact.blocked);
+  Boolean(contact && isAccepted(contact));
 
 export function avatarFieldsFor(
   photoVis: PhotoVisibility,

@@ -42,17 +42,21 @@ import { missingOf, namedBy } from "./textGaps";
 /** What the payloads of peers do. Each can be repeated: a kill may come before it is noted. */
 
 /**
- * Registered by the groups. "noted": the receipt is still to be saved. "stored": it is. "later": the
- * envelope shall come again. The session with the sender is in use until this ends: what it sends
- * must not be waited for.
+ * "noted": the receipt is still to be saved. "stored": it is. "later": the envelope shall come again.
+ */
+export type GroupOutcome = "noted" | "stored" | "later";
+
+/**
+ * Registered by the groups. The session with the sender is in use until this ends: what it sends must
+ * not be waited for.
  */
 export const handleGroupMessage = hook<
   (
     received: ReceivedEnvelope,
     fields: Record<string, unknown>,
     receipt: Receipt,
-    isLate: boolean,
-  ) => Promise<"noted" | "stored" | "later">
+    isLate?: boolean,
+  ) => Promise<GroupOutcome>
 >(async () => "later");
 
 const TYPING_MS = 5000;
@@ -92,7 +96,7 @@ export async function applyOfBlocked(
   receipt: Receipt,
 ): Promise<void> {
   if (payload.type === "group_msg") {
-    await handleGroupMessage(received, payload.fields, receipt, true);
+    await handleGroupMessage(received, payload.fields, receipt);
   }
   await saveReceipt(receipt);
 }

@@ -1,7 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { TorSioSocket } from "@/net/torSocket";
 import { namedTimers } from "@/platform/time/namedTimers";
-import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { isRecord } from "@/utils/json";
 import { answerChallenge } from "../connection/challenge";
 import { noteDelivery } from "../connection/relayEvents";
@@ -64,20 +63,18 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
         else timers.setLimit("quiet", QUIET_MS, () => end(left === 0));
       });
     };
-    const receive =
-      (handle: (envelope: WireEnvelope, identity: Identity) => Promise<ReceiveOutcome>) =>
-      async (payload: unknown) => {
-        const envelope = parseReceivedEnvelope(payload);
-        if (!envelope) return;
-        timers.clear("quiet");
-        received++;
-        inHand++;
-        const outcome = await handle(envelope, identity).catch(() => "retry" as const);
-        if (outcome === "retry") left++;
-        else socket.emit("envelope:ack", { id: envelope.id });
-        inHand--;
-        askForRest();
-      };
+    const receive = async (payload: unknown, handle: typeof handleIncoming) => {
+      const envelope = parseReceivedEnvelope(payload);
+      if (!envelope) return;
+      timers.clear("quiet");
+      received++;
+      inHand++;
+      const outcome = await handle(envelope, identity).catch(() => "retry" as const);
+      if (outcome === "retry") left++;
+      else socket.emit("envelope:ack", { id: envelope.id });
+      inHand--;
+      askForRest();
+    };
 
     timers.setLimit("limit", LOGIN_LIMIT_MS, giveUp);
     socket.on("disconnect", giveUp);
@@ -97,7 +94,7 @@ export function emptyAccount(baseUrl: string, identity: Identity): Promise<boole
       if (isRecord(payload) && payload.code === "unknown_identity") end(true); // no account any more
     });
     socket.on("msg:delivered", noteDelivery);
-    socket.on("envelope", (payload) => void receive(handleIncoming)(payload));
-    socket.on("envelope:v2", (payload) => void receive(handleIncomingV2)(payload));
+    socket.on("envelope", (payload) => void receive(payload, handleIncoming));
+    socket.on("envelope:v2", (payload) => void receive(payload, handleIncomingV2));
   });
 }

@@ -16,6 +16,7 @@ import { relayNow } from "@/net/relayClock";
 import { isOnionUrl } from "@/net/relayFetch";
 import { namedTimers } from "@/platform/time/namedTimers";
 import { isDuress } from "@/store/shownData";
+import type { WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
 import { hasMailWaiting, registerAgain } from "../connection/relayEvents";
 import { emptyMailboxes } from "../mailbox/drain";
@@ -130,8 +131,7 @@ async function takeMail(
   const today = epochFor(relayNow());
   // By either clock: nobody looks there again, and the new relay may lie about the time.
   const days = new Set([today, epochFor(Date.now())].flatMap((day) => daysToVisit(left, day)));
-  const handler = (envelope: Parameters<typeof handleIncomingV2>[0]) =>
-    handleIncomingV2(envelope, identity);
+  const handler = (envelope: WireEnvelope) => handleIncomingV2(envelope, identity);
   const [isAccountEmpty, areMailboxesEmpty] = await Promise.all([
     emptyAccount(baseUrl, identity),
     emptyMailboxes(handler, baseUrl, [...days]).then(

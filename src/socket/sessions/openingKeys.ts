@@ -53,9 +53,9 @@ const findOpkSecret = async (slot: string, opkId: number): Promise<StoredSecret 
 async function pqPrekeyIds(spkId: number): Promise<number[]> {
   const current = await tryForProfile(getPqSpkKeyId());
   const all = await prekeyIds("pqspk");
-  return [...new Set([spkId, current, ...all])].filter(
-    (id) => id !== null && all.includes(id),
-  ) as number[];
+  return [...new Set([spkId, current, ...all])]
+    .filter((id) => id !== null)
+    .filter((id) => all.includes(id));
 }
 
 /**

@@ -62,7 +62,7 @@ export const can = (group: Governed, orvelId: string, action: GroupAction): bool
 export function canSignMetadata(
   group: Governed,
   signerId: string,
-  { added, removed, infoChanged }: RosterChange,
+  { added = [], removed = [], infoChanged = false }: Partial<RosterChange>,
 ): boolean {
   const role = resolveRole(group, signerId);
   if (role === "owner") return true;

@@ -84,8 +84,8 @@ const named = ({ people, name, picture }: Omit<GroupCounts, "info">) =>
 /** `what`: somebody in the group, or out of it, by their count; or its name or picture. */
 function mayDecide(group: Group, orvelId: string, what: string, count = 0): boolean {
   const isInfo = what === "name" || what === "picture";
-  const change = isInfo ? { infoChanged: true } : { [isIn(count) ? "added" : "removed"]: [what] };
-  return canSignMetadata(group, orvelId, { ...NO_CHANGE, ...change });
+  if (isInfo) return canSignMetadata(group, orvelId, { infoChanged: true });
+  return canSignMetadata(group, orvelId, isIn(count) ? { added: [what] } : { removed: [what] });
 }
 
 /**
@@ -205,8 +205,6 @@ interface Merged extends Required<Roster> {
   keptOut: string[];
 }
 
-const NO_CHANGE: RosterChange = { added: [], removed: [], infoChanged: false };
-
 /**
  * What holds after the list of a signer was read. Its changes count where the signer may make them.
  * `formerRoles`: on the owner's phone, what the signer went by. It undoes what that allowed, for those
@@ -219,7 +217,7 @@ export function mergeRoster(
   formerRoles: Governed | null,
 ): Merged {
   const isAllowedBy = (roles: Governed, change: Partial<RosterChange>) =>
-    canSignMetadata(roles, signerId, { ...NO_CHANGE, ...change });
+    canSignMetadata(roles, signerId, change);
   const may = (change: Partial<RosterChange>) => isAllowedBy(stored, change);
   const mustUndo = (change: Partial<RosterChange>) =>
     formerRoles !== null && isAllowedBy(formerRoles, change);

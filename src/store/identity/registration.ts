@@ -22,6 +22,12 @@ const KEY_MISMATCH = /key mismatch/i;
 /** The relay has another key for the identity: trying again can't help. */
 export const isKeyMismatch = (error: string | null): boolean => KEY_MISMATCH.test(error ?? "");
 
+/**
+ * What the user gets to see of an attempt: only that the relay has another key for the identity, how
+ * the attempt goes, or an alert as well when it fails.
+ */
+type Shown = "mismatch" | "state" | "alert";
+
 const forgetCooldown = (): Promise<void> => ss.delete(COOLDOWN_ITEM);
 
 /** One that would last longer comes from a clock that was put back since, and is over. */
@@ -58,28 +64,20 @@ export function createRegistration({
     );
   };
 
-  /**
-   * A silent attempt shows only that the relay has another key for the identity. Automatic ones
-   * show their state, but raise no alert.
-   */
-  async function runPublish(
-    identity: Identity,
-    slot: string,
-    silent: boolean,
-    mayAlert = !silent,
-  ): Promise<void> {
+  async function runPublish(identity: Identity, slot: string, shown: Shown): Promise<void> {
     if (isDuress() || isRelayPaused()) return;
+    const isSilent = shown === "mismatch";
     const show = (change: Partial<IdentityData>) => {
       if (isCurrent(identity, slot)) setState(change);
     };
     const waitMs = cooldownLeftMs(getState().publishCooldownUntilMs ?? 0);
     if (waitMs > 0) {
-      if (silent) return;
+      if (isSilent) return;
       const publishError = "rate_limited";
       show({ publishStatus: "failed", publishError, publishRetryAfterMs: waitMs });
       return;
     }
-    if (!silent) show({ publishStatus: "publishing", publishError: null });
+    if (!isSilent) show({ publishStatus: "publishing", publishError: null });
 
     const attempt = runForProfile(slot, async (checkProfile) => {
       const answer = await ensureRegistered(identity);
@@ -102,7 +100,7 @@ export function createRegistration({
       : null;
     if (retryAfterMs) await startCooldown(retryAfterMs);
     const isMismatch = isKeyMismatch(error);
-    if (silent && !isMismatch) return;
+    if (isSilent && !isMismatch) return;
     if (provenId === identity.orvelId && !isMismatch) {
       show(PUBLISHED);
       return;
@@ -113,7 +111,7 @@ export function createRegistration({
       publishRetryAfterMs: retryAfterMs,
     });
     if (!isCurrent(identity, slot)) return;
-    if (mayAlert) showFailure(retryAfterMs);
+    if (shown === "alert") showFailure(retryAfterMs);
     // A request that meets a Tor still on its way up may just end without an answer.
     const isTorOn = !TOR_NOT_READY.test(error) && (await torStatus()).state === "on";
     if (!isTorOn) retryPublishWhenTorReady(identity, slot);
@@ -134,7 +132,7 @@ export function createRegistration({
 
   async function retryAutomatically(identity: Identity | null, slot: string): Promise<void> {
     if (!identity || !isCurrent(identity, slot) || getState().publishStatus !== "failed") return;
-    await runPublish(identity, slot, false, false);
+    await runPublish(identity, slot, "state");
   }
 
   async function startCooldown(retryAfterMs: number): Promise<void> {
@@ -174,7 +172,7 @@ export function createRegistration({
     if (!identity) return;
     if (force) provenId = null;
     if (publishStatus === "publishing" || (publishStatus === "published" && !force)) return;
-    await runPublish(identity, activeSlotId, false, !isAutomatic);
+    await runPublish(identity, activeSlotId, isAutomatic ? "state" : "alert");
   }
 
   /** The relay has accepted a login of this identity, so it knows it; maybe with a wrong key. */

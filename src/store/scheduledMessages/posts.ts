@@ -106,14 +106,17 @@ export async function stagedFilesOf({
   channelId,
   postMeta,
 }: ScheduledMessage): Promise<string[]> {
-  const isIn = (folder: string) => (path: string | undefined) => path?.includes(folder) ?? false;
+  const isIn =
+    (folder: string) =>
+    (path: string | undefined): path is string =>
+      path?.includes(folder) ?? false;
   if (channelId) {
     const { media } = await decryptChannelPostOptions(postMeta);
-    return [media?.path].filter(isIn("channelposts/")) as string[];
+    return [media?.path].filter(isIn("channelposts/"));
   }
   if (!groupId) return [];
   const { imagePath, filePath } = await decryptPostOptions(postMeta);
-  return [imagePath, filePath].filter(isIn("scheduledposts/")) as string[];
+  return [imagePath, filePath].filter(isIn("scheduledposts/"));
 }
 
 export async function deleteStagedFiles(paths: readonly string[]): Promise<void> {

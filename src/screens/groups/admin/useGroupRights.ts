@@ -1,4 +1,4 @@
-import { can, canSignMetadata, resolveRole } from "@/store/groups/roles";
+import { can, canSignMetadata, type RosterChange, resolveRole } from "@/store/groups/roles";
 import { useIdentity } from "@/store/identity";
 import type { Group } from "@/types/group";
 
@@ -13,14 +13,10 @@ export interface GroupRights {
   mayRemove: (orvelId: string) => boolean;
 }
 
-const NO_CHANGE = { added: [], removed: [], infoChanged: false };
-
 /** What the user is offered: only what others will take from them. */
-export function groupRights(group: Group, ownId: string | null): GroupRights {
+function groupRights(group: Group, ownId: string | null): GroupRights {
   const isIn = ownId !== null && !group.removed && !group.pending;
-  const maySign = (
-    change: Partial<typeof NO_CHANGE> | { removed: string[] } | { added: string[] },
-  ) => isIn && canSignMetadata(group, ownId, { ...NO_CHANGE, ...change });
+  const maySign = (change: Partial<RosterChange>) => isIn && canSignMetadata(group, ownId, change);
   return {
     ownId,
     isOwner: isIn && group.adminId === ownId,

@@ -1,13 +1,13 @@
 import type { TFunction } from "i18next";
 import { countdownOf } from "@/screens/chats/schedule/countdown";
 import { shortDay, timeOf } from "@/screens/chats/schedule/dateTime";
+import { HOUR_MS } from "@/utils/durations";
 import { twoDigits } from "@/utils/twoDigits";
 
 /** When a post is to go out, and how that reads. All in the phone's own time. */
 
 export type TimeChip = "1h" | "today" | "tomorrow" | "custom";
 
-const HOUR_MS = 3_600_000;
 const EVENING = 18;
 const MORNING = 9;
 /** Later than this, this evening isn't offered any more. */

@@ -5,14 +5,11 @@ import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
-import { pickers } from "@/platform/pickers";
 import { pickedFolder, placeForPicked } from "@/platform/pickers/picked";
-import { withPickingGuard } from "@/platform/pickers/picking";
+import { type PhotoSource, pickPhoto } from "@/platform/pickers/pickPhoto";
 import { type PickedFile, PickerDeniedError } from "@/platform/pickers/types";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
-
-export type PhotoSource = "gallery" | "camera";
 
 const TEXTS = {
   gallery: { denied: "profile.galleryPermission", failed: "profile.imageLoadError" },
@@ -36,9 +33,7 @@ export function useOwnPhoto(onPhoto: (uri: string) => void) {
   const choose = async (source: PhotoSource) => {
     const { denied, failed } = TEXTS[source];
     try {
-      const file = await withPickingGuard(async () =>
-        source === "camera" ? pickers.takePicture() : (await pickers.pickPictures(1))[0],
-      );
+      const file = await pickPhoto(source);
       if (file && mounted.current) setPicked(file);
       else if (file) forget(file.uri);
     } catch (error) {
