@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { useLargeText } from "./useLargeText";
 
 interface SectionProps {
   t: ThemePalette;
@@ -12,14 +13,15 @@ interface SectionProps {
 }
 
 export function Section({ t, label, hint, hintColor, children }: SectionProps) {
+  const isLarge = useLargeText();
   return (
     <View style={styles.section}>
-      <View style={styles.header}>
+      <View style={[styles.header, !isLarge && styles.line]}>
         <AppText t={t} kind="label" role="heading" aria-level={2} style={styles.label}>
           {label}
         </AppText>
         {hint ? (
-          <AppText t={t} kind="caption" color={hintColor} style={styles.hint}>
+          <AppText t={t} kind="caption" color={hintColor} style={!isLarge && styles.hint}>
             {hint}
           </AppText>
         ) : null}
@@ -44,14 +46,8 @@ export const PageSections = ({ children }: { children: ReactNode }) => (
 const styles = StyleSheet.create({
   section: { marginHorizontal: 16, marginVertical: 10 },
   inPage: { marginHorizontal: -16 },
-  header: {
-    flexDirection: "row",
-    justifyContent: "space-between",
-    alignItems: "baseline",
-    gap: 12,
-    paddingHorizontal: 4,
-    paddingBottom: 8,
-  },
+  header: { columnGap: 12, paddingHorizontal: 4, paddingBottom: 8 },
+  line: { flexDirection: "row", justifyContent: "space-between", alignItems: "baseline" },
   label: { flexShrink: 1 },
   hint: { flexShrink: 1, textAlign: "right" },
   card: { borderWidth: 1, overflow: "hidden" },

@@ -142,10 +142,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     <PollScreen
       group={group}
       onBack={pop}
-      onSend={async (poll) => {
-        await sendPoll(group.id, poll).catch(() => {});
-        pop();
-      }}
+      onSend={(poll) => sendPoll(group.id, poll).catch(() => {})}
     />
   ),
   groupJoin: (invite) => (

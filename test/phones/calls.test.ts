@@ -243,6 +243,15 @@ test("the caller hears of a call that is declined in the notification of an app 
   await until(async () => (await callLines(anna, ben))[0] === "[call:declined:audio:0s]");
 });
 
+test("a call that was declined is no news to whoever has declined it", async () => {
+  const [anna, ben] = await startFriends(await startRelays());
+  await anna.app.startCall(ben.orvelId, "audio");
+  await statusOf(ben, "incoming-ringing");
+  await ben.app.endCall("declined");
+  await until(async () => (await callLines(ben, anna))[0] === "[call:declined:audio:0s]");
+  expect((await ben.app.messages.unreadCounts())[anna.orvelId]).toBe(1); // the text
+});
+
 test("who hides the IP address names none but the relay's", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
@@ -276,6 +285,7 @@ test("two who call each other at once talk, a third one is told that the line is
   await statusOf(dora, "idle", "ended");
   expect(await ben.app.call.status()).toBe("in-call");
   await until(async () => (await callLines(ben, dora))[0] === "[call:declined:video:0s]");
+  expect((await ben.app.messages.unreadCounts())[dora.orvelId]).toBe(2); // nobody has told Ben
 
   // An app that was closed in a call knows nothing of it any more, and the other one not yet.
   await anna.kill();

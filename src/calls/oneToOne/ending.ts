@@ -90,7 +90,8 @@ export function finalizeCall(reason: string): void {
     const isTold = call.status === "declined" || isWorthTelling(call);
     // Whoever has accepted a call hasn't missed it, and the caller's "No answer" would blame the other one.
     const hasFailed = FAILURES.has(reason) && status !== "incoming-ringing";
-    if (isTold) writing = writeHistory(call, hasFailed);
+    const isNews = call.status !== "declined"; // who declines a call knows of it
+    if (isTold) writing = writeHistory(call, { hasFailed, isNews });
     if (direction === "in") {
       void settleNotifications(callId, peer, isTold && call.status === "missed" && !hasFailed);
     }
@@ -152,8 +153,11 @@ let writing: Promise<void> = Promise.resolve();
 /** That of the last call. Never fails. */
 export const historyIsWritten = (): Promise<void> => writing;
 
-/** In the list of calls, and as a line in the chat. */
-export async function writeHistory(call: CallRecord, hasFailed = false): Promise<void> {
+/** In the list of calls, and as a line in the chat. `isNews`: the user may not know of it. */
+export async function writeHistory(
+  call: CallRecord,
+  { hasFailed = false, isNews = true } = {},
+): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) return;
   const { contactId: chatId, direction, media, durationS } = call;
@@ -172,8 +176,8 @@ export async function writeHistory(call: CallRecord, hasFailed = false): Promise
       createdAt: Date.now(),
       type: "text",
     };
-    const isNews = direction === "in" && status !== "answered";
-    await useMessages.getState().append(line, undefined, isNews);
+    const isUnread = isNews && direction === "in" && status !== "answered";
+    await useMessages.getState().append(line, undefined, isUnread);
   }).catch(() => {});
 }
 

@@ -34,6 +34,23 @@ test("unread messages that the tab counts show in the list, also those of archiv
   expect(screen.getByRole("button", { name: /^ARCHIVED/ }).textContent).toMatch(/conversation1$/);
 });
 
+test("when a chat can't be deleted, the user learns why", async () => {
+  const before = useMessages.getState();
+  onTestFinished(() => useMessages.setState(before));
+  await renderScreen(async () => {
+    await addPerson("Ben");
+    return <HomeScreen showArchived={false} {...homeLeads} />;
+  });
+  useMessages.setState({
+    clearChat: () => Promise.reject(new Error("No space left on device")),
+  });
+  fireEvent.contextMenu(screen.getByRole("button", { name: /Ben/ }));
+  fireEvent.click(await screen.findByRole("button", { name: "Delete messages" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Delete" }));
+  await screen.findByText("There is no free space left on this device.");
+  fireEvent.click(screen.getByRole("button", { name: "OK" }));
+});
+
 test("the menu of a chat opens without a long press, by the key for menus", async () => {
   await renderScreen(async () => {
     await addPerson("Ben");

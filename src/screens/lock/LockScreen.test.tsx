@@ -198,7 +198,7 @@ test("without a PIN a finger is asked for at once", async () => {
 test("on a small phone, between its bars, no key is out of sight", async () => {
   await page.viewport(360, 568);
   await open(PIN);
-  for (const name of ["1", "0", "⌫"]) {
+  for (const name of ["1", "0", "Delete"]) {
     const { top, bottom } = screen.getByRole("button", { name }).getBoundingClientRect();
     expect(top).toBeGreaterThan(0);
     expect(bottom).toBeLessThan(568);

@@ -1,3 +1,4 @@
+import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -14,6 +15,7 @@ interface NumpadProps {
 }
 
 export function Numpad({ t, onDigit, onDelete }: NumpadProps) {
+  const { t: translate } = useTranslation();
   const isLow = useLowWindow();
   return (
     <View style={styles.pad}>
@@ -22,7 +24,7 @@ export function Numpad({ t, onDigit, onDelete }: NumpadProps) {
           {key ? (
             <Pressable
               role="button"
-              aria-label={key}
+              aria-label={key === "⌫" ? translate("common.delete") : key}
               onPress={() => (key === "⌫" ? onDelete() : onDigit(key))}
               style={({ pressed }) => [
                 styles.key,

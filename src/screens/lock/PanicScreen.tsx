@@ -39,6 +39,7 @@ interface PanicScreenProps {
 export function PanicScreen({ onBack, onConfigureLock }: PanicScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
   const isLockOn = usePreferences((s) => s.appLockEnabled);
   const [hasPin, setHasPin] = useState<boolean | null>(null);
   useEffect(() => {
@@ -51,7 +52,7 @@ export function PanicScreen({ onBack, onConfigureLock }: PanicScreenProps) {
       {isReady ? (
         <Settings />
       ) : isLockOn && hasPin === null ? null : (
-        <View style={styles.required}>
+        <ScrollView contentContainerStyle={[styles.required, { paddingBottom: bottom + 24 }]}>
           <Ring icon="Lock" />
           <AppText t={t} kind="heading" style={styles.centred}>
             {translate("panic.lockRequiredTitle")}
@@ -60,7 +61,7 @@ export function PanicScreen({ onBack, onConfigureLock }: PanicScreenProps) {
             {translate("panic.lockRequiredDesc")}
           </AppText>
           <PrimaryButton t={t} label={translate("panic.configureLock")} onPress={onConfigureLock} />
-        </View>
+        </ScrollView>
       )}
     </View>
   );
@@ -251,7 +252,14 @@ function NewLink({ onClose, onRenew }: { onClose: () => void; onRenew: () => voi
 const styles = StyleSheet.create({
   page: { flex: 1 },
   centred: { textAlign: "center" },
-  required: { flex: 1, alignItems: "center", justifyContent: "center", gap: 16, padding: 32 },
+  required: {
+    flexGrow: 1,
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 16,
+    paddingHorizontal: 32,
+    paddingTop: 24,
+  },
   ring: {
     width: 72,
     height: 72,

@@ -382,3 +382,30 @@ test("a double tap is one step towards the wipe, not both", async () => {
   await page.getByRole("button", { name: "WIPE EVERYTHING", exact: true }).click();
   await waitFor(() => expect(useIdentity.getState().identity).toBeNull());
 });
+
+/** In sight, or where a finger can scroll to. */
+function isReachable(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  if (top >= 0 && bottom <= window.innerHeight) return true;
+  for (let at = element.parentElement; at; at = at.parentElement) {
+    if (!/auto|scroll/.test(getComputedStyle(at).overflowY)) continue;
+    const start = at.getBoundingClientRect().top - at.scrollTop;
+    return top >= start && bottom - start <= at.scrollHeight;
+  }
+  return false;
+}
+
+test("where little fits on the screen, the way to the lock and all keys for its PIN can be reached", async () => {
+  const { innerWidth, innerHeight } = window;
+  onTestFinished(() => page.viewport(innerWidth, innerHeight));
+  await page.viewport(360, 300); // as many lines as large letters leave on a small phone
+  const { unmount } = await renderScreen(panic());
+  const lead = await screen.findByRole("button", { name: "Set up lock" });
+  expect(isReachable(lead)).toBe(true);
+  unmount();
+  await renderScreen(config());
+  await flip("App lock");
+  for (const name of ["1", "0", "Delete"]) {
+    expect(isReachable(await screen.findByRole("button", { name }))).toBe(true);
+  }
+});

@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
 import { ButtonRow } from "@/components/ButtonRow";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -24,8 +25,8 @@ export function RequestBar({ contact: { orvelId }, onDeleted }: RequestBarProps)
     setBusy(true);
     try {
       await work();
-    } catch {
-      themedAlert(translate("common.error"));
+    } catch (error) {
+      themedAlert(translate("common.error"), reasonOf(error));
     }
     setBusy(false);
   };

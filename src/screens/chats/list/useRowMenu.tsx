@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { FloatingMenu } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useContacts } from "@/store/contacts";
 import { deleteChat } from "@/store/deleteChat";
 import { useMessages } from "@/store/messages";
@@ -21,7 +22,7 @@ export function useRowMenu() {
       { text: translate("common.cancel"), style: "cancel" },
       { text: translate("common.delete"), style: "destructive", onPress: onDelete },
     ]);
-  const tellFailure = () => themedAlert(translate("common.error"));
+  const tellFailure = (error: unknown) => themedAlert(translate("common.error"), reasonOf(error));
 
   const itemsFor = ({ orvelId, name, pinned, archived }: Contact) => {
     const { pinContact, archiveContact } = useContacts.getState();

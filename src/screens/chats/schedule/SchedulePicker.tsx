@@ -1,13 +1,15 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { Modal, Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
+import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { useTheme } from "@/theme";
 import { parseDateTime, previewText, withColon, withDashes, writtenDate } from "./dateTime";
@@ -47,6 +49,7 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
+  const isLarge = useLargeText();
   const [proposed] = useState(() => writtenDate(new Date(Date.now() + PROPOSED_DELAY_MS)));
   const [date, setDate] = useState(proposed[0]);
   const [time, setTime] = useState(proposed[1]);
@@ -65,8 +68,11 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
   };
 
   return (
-    <View
-      style={[styles.sheet, { backgroundColor: t.surface, paddingBottom: Math.max(bottom, 16) }]}
+    <ScrollView
+      keyboardShouldPersistTaps="handled"
+      alwaysBounceVertical={false}
+      style={[styles.sheet, { backgroundColor: t.surface }]}
+      contentContainerStyle={[styles.content, { paddingBottom: Math.max(bottom, 16) }]}
     >
       <View style={[styles.handle, { backgroundColor: t.borderStrong }]} />
       <AppText t={t} kind="heading">
@@ -80,7 +86,7 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           {previewText(date, time)}
         </AppText>
       </View>
-      <View style={styles.line}>
+      <View style={[styles.fields, !isLarge && styles.line]}>
         <TextField
           t={t}
           keyboard="digits"
@@ -90,7 +96,7 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           placeholder="2025-12-31"
           value={date}
           onChange={(typed) => setDate(withDashes(typed))}
-          style={styles.date}
+          style={!isLarge && styles.date}
         />
         <TextField
           t={t}
@@ -102,26 +108,24 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           value={time}
           onChange={(typed) => setTime(withColon(typed))}
           onSubmit={confirm}
-          style={styles.half}
+          style={!isLarge && styles.half}
         />
       </View>
-      <View style={styles.line}>
+      <ButtonRow>
         <GhostButton
           t={t}
           label={translate("common.cancel")}
           aria-label={translate("schedulePicker.cancelA11y")}
           onPress={onClose}
-          style={styles.half}
         />
         <PrimaryButton
           t={t}
           label={translate("chat.schedule")}
           aria-label={translate("schedulePicker.confirmA11y")}
           onPress={confirm}
-          style={styles.half}
         />
-      </View>
-    </View>
+      </ButtonRow>
+    </ScrollView>
   );
 }
 
@@ -132,14 +136,15 @@ const styles = StyleSheet.create({
     alignSelf: "center",
     width: "100%",
     maxWidth: 480,
-    gap: 16,
-    padding: 16,
+    flexGrow: 0,
     borderTopLeftRadius: 22,
     borderTopRightRadius: 22,
   },
+  content: { gap: 16, padding: 16 },
   handle: { alignSelf: "center", width: 40, height: 4, borderRadius: 2 },
   preview: { gap: 4, padding: 16 },
-  line: { flexDirection: "row", gap: 12 },
+  fields: { gap: 12 },
+  line: { flexDirection: "row" },
   date: { flex: 1.3 },
   half: { flex: 1 },
 });

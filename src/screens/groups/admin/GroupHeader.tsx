@@ -8,12 +8,16 @@ import { IconButton } from "@/components/IconButton";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useGroups } from "@/store/groups";
 import { isGroupIcon } from "@/store/groups/icons";
 import { isNameTooLong } from "@/store/groups/name";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { useGroupPhoto } from "../useGroupPhoto";
+
+const tellFailure = (error: unknown): void => themedAlert(i18n.t("common.error"), reasonOf(error));
 
 interface GroupHeaderProps {
   group: Group;
@@ -37,10 +41,7 @@ export function GroupHeader({ group, mayEdit }: GroupHeaderProps) {
       {
         text: translate("groupAdmin.removePhoto"),
         style: "destructive",
-        onPress: () =>
-          void updateGroupAvatar(group.id, null).catch(() =>
-            themedAlert(translate("common.error")),
-          ),
+        onPress: () => void updateGroupAvatar(group.id, null).catch(tellFailure),
       },
     ]);
   const change = () => void photo.choose("gallery");
@@ -119,10 +120,7 @@ function Name({ group, mayEdit }: GroupHeaderProps) {
     }
     setText(null);
     if (!name || name === before) return; // somebody else may have given a new one meanwhile
-    useGroups
-      .getState()
-      .renameGroup(group.id, name)
-      .catch(() => themedAlert(translate("common.error")));
+    useGroups.getState().renameGroup(group.id, name).catch(tellFailure);
   };
   return (
     <TextField

@@ -157,7 +157,7 @@ function MemberMenu({ group, member, rights, onClose, onRemove }: MemberMenuProp
   const { t: translate } = useTranslation();
   const { setMemberRole } = useGroups.getState();
   const tell = alertAfterWait();
-  const tellFailure = () => tell(translate("common.error"));
+  const tellFailure = (error: unknown) => tell(translate("common.error"), reasonOf(error));
   const role = member ? resolveRole(group, member.id) : "member";
   const items: FloatingMenuItem[] = [];
   if (member && rights.isOwner) {

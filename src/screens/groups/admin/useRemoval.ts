@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
 import { useTranslation } from "react-i18next";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import type { Group } from "@/types/group";
@@ -20,7 +21,7 @@ export function useRemoval(group: Group, isLeaving: RefObject<boolean>) {
   const { t: translate } = useTranslation();
   const { leaveGroup, dissolveGroup, removeMember } = useGroups.getState();
   const tell = alertAfterWait();
-  const tellFailure = () => tell(translate("common.error"));
+  const tellFailure = (error: unknown) => tell(translate("common.error"), reasonOf(error));
 
   const ask = ({ title, text, answer, act }: Question) =>
     themedAlert(title, translate(text), [

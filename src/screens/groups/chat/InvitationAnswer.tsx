@@ -6,6 +6,7 @@ import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { alertAfterWait } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useGroups } from "@/store/groups";
 import type { ThemePalette } from "@/theme";
 
@@ -23,9 +24,9 @@ export function InvitationAnswer({ t, groupId, isLeaving }: InvitationAnswerProp
   const answer = (work: (id: string) => Promise<void>, leaves: boolean) => () => {
     const tell = alertAfterWait();
     isLeaving.current = leaves;
-    work(groupId).catch(() => {
+    work(groupId).catch((error: unknown) => {
       isLeaving.current = false;
-      tell(translate("common.error"));
+      tell(translate("common.error"), reasonOf(error));
     });
   };
   return (

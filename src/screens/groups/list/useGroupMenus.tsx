@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { FloatingMenu, type FloatingMenuItem } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
+import { reasonOf } from "@/i18n/reasonOf";
 import { useGroups } from "@/store/groups";
 import { isVouchedFor } from "@/store/groups/vouching";
 import { useTheme } from "@/theme";
@@ -16,7 +17,7 @@ export function useGroupMenus() {
   const [invitation, setInvitation] = useState<Group | null>(null);
   const { leaveGroup, acceptGroupInvite } = useGroups.getState();
   const tell = alertAfterWait();
-  const tellFailure = () => tell(translate("common.error"));
+  const tellFailure = (error: unknown) => tell(translate("common.error"), reasonOf(error));
 
   const confirmDeletion = ({ id, name }: Group) =>
     themedAlert(name, translate("groups.deleteGroupConfirm"), [

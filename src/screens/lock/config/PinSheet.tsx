@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, StyleSheet, View } from "react-native";
+import { Modal, ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
@@ -84,7 +84,7 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
         title={title}
         left={<IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />}
       />
-      <View style={[styles.content, isLow && styles.contentLow]}>
+      <ScrollView contentContainerStyle={[styles.content, isLow && styles.contentLow]}>
         <AppText t={t} kind="heading" style={styles.centred}>
           {translate(first === null ? "lockConfig.enterPinPrompt" : "lockConfig.confirmPinPrompt")}
         </AppText>
@@ -109,14 +109,14 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
             setError("");
           }}
         />
-      </View>
+      </ScrollView>
     </>
   );
 }
 
 const styles = StyleSheet.create({
   page: { flex: 1 },
-  content: { flex: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
+  content: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
   contentLow: { gap: 10, paddingVertical: 8 },
   centred: { textAlign: "center" },
   note: { minHeight: 44, textAlign: "center" },

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import { verifyDetached } from "@/crypto/primitives";
 import i18n from "@/i18n";
+import { reasonOf } from "@/i18n/reasonOf";
 import { readAgain } from "@/platform/time/readAgain";
 import { useIdentity } from "@/store/identity";
 import {
@@ -46,7 +47,8 @@ export function usePanicConfig() {
   return { config, load, change, renewLink };
 }
 
-export const tellFailure = (): void => themedAlert(i18n.t("common.error"));
+export const tellFailure = (error: unknown): void =>
+  themedAlert(i18n.t("common.error"), reasonOf(error));
 
 /** Null for a link that wouldn't work: it counts only while the identity that signed it is active. */
 export function usablePanicLink(config: PanicConfig): string | null {
