@@ -135,3 +135,18 @@ test("a link opens the app again after its window was closed", async () => {
   await shows(app, "Generate my identity");
   expect(app.errors).toEqual([]);
 });
+
+test("Android's own buttons, and those around dialogs, suit the palette and not the phone", async () => {
+  const appearances: string[] = [];
+  Object.assign(app.modules.Appearance as object, {
+    setColorScheme: (appearance: string) => void appearances.push(appearance),
+  });
+  app.closeWindow(21);
+  app.openWindow(31); // on a phone that is light
+  await until(() => appearances.length > 0);
+  await app.inApp<typeof usePreferences>("usePreferences").getState().set("themeAutoMode", true);
+  app.closeWindow(31);
+  app.openWindow(32);
+  await until(() => appearances.length > 1);
+  expect(appearances).toEqual(["dark", "unspecified"]);
+});

@@ -150,6 +150,7 @@ export const media = {
     durationEod: "Until midnight",
     durationEodDesc: "Deleted at 00:00",
     precisionSub: "If off, only the neighbourhood (~500m)",
+    onlyRough: "The phone knows only roughly where you are.",
     shareDesc:
       "Your location is shared encrypted with {{name}} and automatically deleted when the time expires.",
     nameService:

@@ -155,6 +155,7 @@ export const media: Translation<typeof english> = {
     durationEod: "Hasta medianoche",
     durationEodDesc: "Se elimina a las 00:00",
     precisionSub: "Si está desactivada, solo el barrio (~500m)",
+    onlyRough: "El teléfono solo sabe aproximadamente dónde estás.",
     shareDesc:
       "Tu ubicación se comparte cifrada con {{name}} y se elimina automáticamente al acabar el tiempo.",
     nameService:

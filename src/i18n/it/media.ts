@@ -153,6 +153,7 @@ export const media: Translation<typeof english> = {
     durationEod: "Fino a mezzanotte",
     durationEodDesc: "Si elimina alle 00:00",
     precisionSub: "Se disattivata, solo il quartiere (~500m)",
+    onlyRough: "Il telefono sa solo approssimativamente dove ti trovi.",
     shareDesc:
       "La tua posizione viene condivisa cifrata con {{name}} ed eliminata automaticamente allo scadere del tempo.",
     nameService:

@@ -6,9 +6,9 @@ import {
   reverseGeocodeAsync,
 } from "expo-location";
 import { guarded } from "../faults";
-import type { Location, Position } from "./types";
+import type { FoundPosition, Location } from "./types";
 
-async function locate(): Promise<Position> {
+async function locate(): Promise<FoundPosition> {
   // Without the networks around, which Google knows, only GPS is left, and less accuracy doesn't ask it.
   const { networkAvailable } = await getProviderStatusAsync();
   const { coords } = await getCurrentPositionAsync({
@@ -16,7 +16,8 @@ async function locate(): Promise<Position> {
     // Otherwise the phone asks each time to let Google help, and fails for whoever refuses.
     mayShowUserSettingsDialog: false,
   });
-  return coords;
+  const { latitude, longitude, accuracy } = coords;
+  return { latitude, longitude, accuracyM: accuracy ?? 0 };
 }
 
 export const location: Location = {

@@ -23,6 +23,10 @@ async function requestAccess(): Promise<boolean> {
 /** A browser asks for permission with the position, and knows no names of places. */
 export const location: Location = {
   requestAccess: () => guarded("location", "requestAccess", requestAccess),
-  current: () => guarded("location", "current", async () => (await locate()).coords),
+  current: () =>
+    guarded("location", "current", async () => {
+      const { latitude, longitude, accuracy } = (await locate()).coords;
+      return { latitude, longitude, accuracyM: accuracy };
+    }),
   nameOf: () => guarded("location", "nameOf", () => null),
 };

@@ -3,6 +3,11 @@ export interface Position {
   longitude: number;
 }
 
+export interface FoundPosition extends Position {
+  /** How far off the phone may be. Kilometres, where the user lets the app know a rough place only. */
+  accuracyM: number;
+}
+
 /** As the phone names it; parts that it doesn't know are missing. */
 export interface PlaceName {
   street?: string | null;
@@ -15,8 +20,8 @@ export interface PlaceName {
 export interface Location {
   /** Asks the user. To be called within `withPickingGuard`. */
   requestAccess(): Promise<boolean>;
-  /** Where the phone is now, within some hundred metres or better. */
-  current(): Promise<Position>;
+  /** Where the phone is now, mostly within some hundred metres or better. */
+  current(): Promise<FoundPosition>;
   /** Null where the phone knows no names. */
   nameOf(position: Position): Promise<PlaceName | null>;
 }

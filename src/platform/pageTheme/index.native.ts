@@ -1,5 +1,5 @@
 import { setBackgroundColorAsync } from "expo-system-ui";
-import { StatusBar } from "react-native";
+import { Appearance, StatusBar } from "react-native";
 import type { ApplyPageTheme, RememberPalette } from "./types";
 
 /** The system draws the focus itself. */
@@ -8,5 +8,9 @@ export const applyPageTheme: ApplyPageTheme = ({ dark, background }) => {
   setBackgroundColorAsync(background).catch(() => {}); // the app has no window
 };
 
-/** The system shows the first picture in the palette of its own appearance. */
-export const rememberPalette: RememberPalette = () => {};
+/**
+ * By this the system colours what is its own in and around the app, such as the buttons at the bottom:
+ * see "plugins/navigationButtons.js". The first picture still has the phone's own appearance.
+ */
+export const rememberPalette: RememberPalette = (palette) =>
+  Appearance.setColorScheme(palette === "auto" ? "unspecified" : palette);

@@ -62,6 +62,20 @@ test.each([true, false])(
   },
 );
 
+test("a place that the phone knows only roughly isn't shared as an exact one, until it knows more", async () => {
+  const here = { latitude: 45.46421, longitude: 9.18998 };
+  answerWith("requestAccess", true);
+  answerWith("current", { ...here, accuracyM: 2_000 }); // as where the user allows no more
+  const share = await open();
+  await screen.findByText("The phone knows only roughly where you are.");
+  expect(screen.getByRole("switch").ariaChecked).toBe("false");
+  expect((await share())?.body).toMatch(/\(approximate.*Lat: 45\.4650, Lon: 9\.1900\)$/);
+
+  answerWith("current", { ...here, accuracyM: 20 });
+  fireEvent.click(screen.getByRole("switch"));
+  await waitFor(() => expect(screen.getByRole("switch").ariaChecked).toBe("true"));
+});
+
 test.each([
   ["refused", () => answerWith("requestAccess", false)],
   ["not found", () => setFault("location.current", "fail")],

@@ -38,8 +38,9 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [duration, setDuration] = useState<Duration>("1h");
-  const [isExact, setExact] = useState(true);
-  const { located, isDenied } = useLocated(isExact);
+  const [choice, setChoice] = useState({ isExact: true });
+  const { located, isDenied } = useLocated(choice);
+  const isExact = choice.isExact && !located?.isRough;
   const [isSending, setSending] = useState(false);
   const mounted = useMounted();
 
@@ -119,9 +120,9 @@ export function LocationScreen({ contact: opened, onBack, onShare }: LocationScr
             t={t}
             noBorder
             label={translate("location.precision")}
-            sub={translate("location.precisionSub")}
+            sub={translate(located?.isRough ? "location.onlyRough" : "location.precisionSub")}
             value={isExact}
-            onChange={setExact}
+            onChange={(value) => setChoice({ isExact: value })}
           />
         </Section>
       </PageSections>

@@ -1,4 +1,4 @@
-import type { PlaceName, Position } from "@/platform/location/types";
+import type { FoundPosition, PlaceName, Position } from "@/platform/location/types";
 import { HOUR_MS } from "@/utils/durations";
 
 /** What a shared place says, and for how long it stays. */
@@ -21,7 +21,8 @@ export function expiryOf(duration: Duration, now: number): number {
   return new Date(now).setHours(23, 59, 59, 999);
 }
 
-/** About 500 m. */
+const ROUGH_M = 500;
+/** About as much. */
 const GRID = 200;
 const roughly = (degrees: number): number => Math.floor(degrees * GRID + 0.5) / GRID;
 
@@ -29,6 +30,8 @@ export const roughPosition = ({ latitude, longitude }: Position): Position => ({
   latitude: roughly(latitude),
   longitude: roughly(longitude),
 });
+
+export const isRough = ({ accuracyM }: FoundPosition): boolean => accuracyM > ROUGH_M;
 
 const joined = (parts: readonly (string | null | undefined)[], separator: string): string =>
   parts.filter(Boolean).join(separator);
@@ -40,6 +43,8 @@ export interface Located {
   /** Null: the phone knows none. */
   place: PlaceName | null;
   isSimulated: boolean;
+  /** The phone doesn't know it any better than an approximate place tells it. */
+  isRough?: boolean;
 }
 
 /** In place of a position that can't be had. The screen says so, and the name does as well. */

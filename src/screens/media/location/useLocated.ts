@@ -3,7 +3,7 @@ import { location } from "@/platform/location";
 import type { PlaceName, Position } from "@/platform/location/types";
 import { withPickingGuard } from "@/platform/pickers/picking";
 import { withTimeLimit } from "@/platform/time/timeLimit";
-import { type Located, NOWHERE, roughPosition } from "./place";
+import { isRough, type Located, NOWHERE, roughPosition } from "./place";
 
 /** Indoors there may never be a position, and on some phones never a name. */
 const POSITION_LIMIT_MS = 20_000;
@@ -18,20 +18,23 @@ export const toShare = async (located: Located, isExact: boolean): Promise<Locat
   isExact && !located.isSimulated ? { ...located, place: await nameOf(located.position) } : located;
 
 async function find(): Promise<Located> {
-  const { latitude, longitude } = await withTimeLimit(
-    POSITION_LIMIT_MS,
-    "no position",
-    location.current,
-  );
-  const position = { latitude, longitude };
-  return { position, place: await nameOf(roughPosition(position)), isSimulated: false };
+  const found = await withTimeLimit(POSITION_LIMIT_MS, "no position", location.current);
+  const position = { latitude: found.latitude, longitude: found.longitude };
+  const place = await nameOf(roughPosition(position));
+  return { position, place, isSimulated: false, isRough: isRough(found) };
 }
 
-/** Where the phone is, looked up again for each precision; null until the first look-up has ended. */
-export function useLocated(isExact: boolean): { located: Located | null; isDenied: boolean } {
+/**
+ * Where the phone is, looked up again each time the user chooses a precision, also the same one; null
+ * until the first look-up has ended.
+ */
+export function useLocated(choice: { isExact: boolean }): {
+  located: Located | null;
+  isDenied: boolean;
+} {
   const [located, setLocated] = useState<Located | null>(null);
   const [isDenied, setDenied] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another precision looks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another choice looks again
   useEffect(() => {
     let isWanted = true;
     const look = async () => {
@@ -47,6 +50,6 @@ export function useLocated(isExact: boolean): { located: Located | null; isDenie
     return () => {
       isWanted = false;
     };
-  }, [isExact]);
+  }, [choice]);
   return { located, isDenied };
 }
