@@ -30,7 +30,6 @@ export const shell = {
     wipingData: "WIPING DATA",
     closeCamera: "Close camera",
     takePicture: "Take picture",
-    recordVideo: "Record video",
   },
   tabBar: {
     chats: "CHATS",

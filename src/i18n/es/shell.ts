@@ -33,7 +33,6 @@ export const shell: Translation<typeof english> = {
     wipingData: "BORRANDO DATOS",
     closeCamera: "Cerrar la cámara",
     takePicture: "Hacer una foto",
-    recordVideo: "Grabar un vídeo",
   },
   tabBar: { chats: "CHATS", groups: "COMUNIDADES", privacy: "PRIVACIDAD" },
   settings: { language: "Idioma / Language" },

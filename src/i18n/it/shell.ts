@@ -33,7 +33,6 @@ export const shell: Translation<typeof english> = {
     wipingData: "CANCELLAZIONE DATI",
     closeCamera: "Chiudi la fotocamera",
     takePicture: "Scatta una foto",
-    recordVideo: "Registra un video",
   },
   tabBar: { chats: "CHAT", groups: "COMUNITÀ", privacy: "PRIVACY" },
   settings: { language: "Language / Lingua" },

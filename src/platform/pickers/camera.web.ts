@@ -5,7 +5,6 @@ import { PickerDeniedError } from "./types";
 
 const BACK_CAMERA = { facingMode: "environment", width: { ideal: 1920 }, height: { ideal: 1080 } };
 const JPEG_QUALITY = 0.92;
-const VIDEO_TYPES = ["video/mp4;codecs=avc1.42E01E,opus", "video/mp4", "video/webm"];
 
 const STYLE = `
   position: fixed; inset: 0; z-index: 10000; background: #000; color: #fff;
@@ -16,7 +15,7 @@ const CLOSE_STYLE = `
   border-radius: 24px; background: rgba(0,0,0,0.5); color: #fff; font-size: 22px;`;
 const SHUTTER_STYLE = `
   position: absolute; bottom: 32px; left: calc(50% - 36px); width: 72px; height: 72px;
-  border: 5px solid #fff; border-radius: 36px; background-clip: content-box; padding: 4px;`;
+  border: 5px solid #fff; border-radius: 36px; background: #fff content-box; padding: 4px;`;
 
 function button(label: string, style: string, text = ""): HTMLButtonElement {
   const made = document.createElement("button");
@@ -27,9 +26,9 @@ function button(label: string, style: string, text = ""): HTMLButtonElement {
   return made;
 }
 
-async function openStream(hasSound: boolean): Promise<MediaStream> {
+async function openStream(): Promise<MediaStream> {
   try {
-    return await navigator.mediaDevices.getUserMedia({ video: BACK_CAMERA, audio: hasSound });
+    return await navigator.mediaDevices.getUserMedia({ video: BACK_CAMERA });
   } catch (error) {
     if (error instanceof DOMException && error.name === "NotAllowedError") {
       throw new PickerDeniedError();
@@ -50,27 +49,9 @@ async function photograph(view: HTMLVideoElement): Promise<File> {
   return new File([blob], "photo.jpg", { type: blob.type });
 }
 
-/** Until `stop` is called. */
-function record(stream: MediaStream): { film: Promise<File>; stop: () => void } {
-  const mimeType = VIDEO_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
-  const recorder = new MediaRecorder(stream, { mimeType });
-  const parts: Blob[] = [];
-  const film = new Promise<File>((resolve, reject) => {
-    recorder.ondataavailable = ({ data }) => parts.push(data);
-    recorder.onerror = () => reject(new Error("the camera has stopped"));
-    recorder.onstop = () => {
-      const [type = "video/mp4"] = recorder.mimeType.split(";");
-      const name = type === "video/webm" ? "video.webm" : "video.mp4";
-      resolve(new File(parts, name, { type }));
-    };
-  });
-  recorder.start();
-  return { film, stop: () => recorder.state !== "inactive" && recorder.stop() };
-}
-
-/** A photo, or with `maxS` a film of at most that length. Null when it is closed without one. */
-export async function openCamera(maxS: number | null): Promise<File | null> {
-  const stream = await openStream(maxS !== null);
+/** A photo. Null when it is closed without one. */
+export async function openCamera(): Promise<File | null> {
+  const stream = await openStream();
   const page = document.createElement("div");
   page.role = "dialog";
   page.ariaLabel = translate("common.camera");
@@ -79,11 +60,7 @@ export async function openCamera(maxS: number | null): Promise<File | null> {
   view.style.cssText = VIEW_STYLE;
   view.srcObject = stream;
   const close = button(translate("common.closeCamera"), CLOSE_STYLE, "✕");
-  const shutter = button(
-    translate(maxS === null ? "common.takePicture" : "common.recordVideo"),
-    SHUTTER_STYLE,
-  );
-  shutter.style.backgroundColor = maxS === null ? "#fff" : "#e5484d";
+  const shutter = button(translate("common.takePicture"), SHUTTER_STYLE);
   page.append(view, close, shutter);
   document.body.append(page);
   try {
@@ -92,15 +69,7 @@ export async function openCamera(maxS: number | null): Promise<File | null> {
     return await new Promise<File | null>((resolve, reject) => {
       close.onclick = () => resolve(null);
       page.onkeydown = ({ key }) => key === "Escape" && resolve(null);
-      shutter.onclick = () => {
-        if (maxS === null) return void photograph(view).then(resolve, reject);
-        const { film, stop } = record(stream);
-        film.then(resolve, reject);
-        shutter.ariaLabel = translate("voiceRecorder.stop");
-        shutter.style.borderRadius = "16px";
-        shutter.onclick = stop;
-        setTimeout(stop, maxS * 1000);
-      };
+      shutter.onclick = () => void photograph(view).then(resolve, reject);
     });
   } finally {
     for (const track of stream.getTracks()) track.stop();

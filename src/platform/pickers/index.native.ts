@@ -38,12 +38,6 @@ const assetsOf = ({ assets }: ImagePickerResult): Promise<PickedFile[]> =>
 const first = async (result: ImagePickerResult): Promise<PickedFile | null> =>
   (await assetsOf(result))[0] ?? null;
 
-/** Only the camera has to be allowed: in the system's gallery the user gives what is chosen. */
-async function useCamera(options: ImagePickerOptions): Promise<PickedFile | null> {
-  if (!(await requestCameraPermissionsAsync()).granted) throw new PickerDeniedError();
-  return first(await launchCameraAsync(options));
-}
-
 export const pickers: Pickers = {
   async pickPictures(limit) {
     const several = { allowsMultipleSelection: true, orderedSelection: true };
@@ -71,6 +65,9 @@ export const pickers: Pickers = {
     }
     return copies;
   },
-  takePicture: () => useCamera(PICTURE),
-  takeVideo: (maxS) => useCamera({ ...VIDEO, videoMaxDuration: maxS }),
+  /** Only the camera has to be allowed: in the system's gallery the user gives what is chosen. */
+  async takePicture() {
+    if (!(await requestCameraPermissionsAsync()).granted) throw new PickerDeniedError();
+    return first(await launchCameraAsync(PICTURE));
+  },
 };

@@ -43,5 +43,4 @@ export const pickers: Pickers = {
   pickDocuments: (maxBytes) =>
     guarded("pickers", "pickDocuments", () => chosen(undefined, maxBytes)),
   takePicture: () => guarded("pickers", "takePicture", one),
-  takeVideo: () => guarded("pickers", "takeVideo", one),
 };

@@ -68,8 +68,5 @@ export const pickers: Pickers = {
       refuseAbove(maxBytes, chosen);
       return copyAll(chosen);
     }),
-  takePicture: () =>
-    guarded("pickers", "takePicture", async () => copyFirst([await openCamera(null)])),
-  takeVideo: (maxS) =>
-    guarded("pickers", "takeVideo", async () => copyFirst([await openCamera(maxS)])),
+  takePicture: () => guarded("pickers", "takePicture", async () => copyFirst([await openCamera()])),
 };

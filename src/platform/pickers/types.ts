@@ -21,7 +21,6 @@ export interface Pickers {
   /** Fails with a text for the user where one of them is larger. */
   pickDocuments(maxBytes?: number): Promise<PickedFile[]>;
   takePicture(): Promise<PickedFile | null>;
-  takeVideo(maxS: number): Promise<PickedFile | null>;
 }
 
 /** The user doesn't let the app use the gallery, the camera or the microphone. */
