@@ -128,7 +128,7 @@ export const usePollsStore = create<PollsState>()((set, get) => ({
 
 /**
  * Writes down the vote that `castVote` has counted, with what sends it; null: it was taken back.
- * Votes of others may have come meanwhile.
+ * Votes of others may have come meanwhile. Fails with "has_voted", and sends nothing, where there is one.
  */
 export const storeOwnVote = (
   groupId: string,
@@ -139,6 +139,8 @@ export const storeOwnVote = (
   inTurn(locks.changesIn(groupId), async () => {
     const stored = (await findPoll(pollId, groupId)) ?? unknownPoll(pollId, groupId);
     const { myVote: before, votes } = stored;
+    // It wasn't read yet when the user chose: the others would count both.
+    if (vote && before) throw new Error("has_voted");
     const withoutOld = before ? countsWith(votes, 0, [before.optionIndex, -1]) : votes;
     const counts = vote ? countsWith(withoutOld, 0, [vote.optionIndex, 1]) : withoutOld;
     await savePoll({ ...stored, votes: counts, myVote: vote ?? undefined }, { jobs });

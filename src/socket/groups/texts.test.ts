@@ -3,6 +3,7 @@ import { needRoomFor } from "@/crypto/envelope";
 import { loadMirroredOpk, mirrorPreKeys } from "@/crypto/prekeyMirror";
 import * as db from "@/db/local";
 import { showIncomingNotifications } from "@/runtime/services";
+import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { countChange } from "@/store/groups/roster";
@@ -106,6 +107,26 @@ it.each([
   ]);
   expect((await db.loadPoll("poll-id"))?.votes).toEqual([0, 1]);
   expect(await db.getGroup(group.id)).toMatchObject({ name: "Coffee", members: group.members });
+});
+
+it.each([
+  ["a poll", true],
+  ["a text", false],
+])("no member takes the id of a poll with %s that comes before it", async (_, isPoll) => {
+  await use(owner);
+  const { identity } = owner;
+  useIdentity.setState({ identity });
+  await db.saveGroup(group);
+  await sendPoll(group.id, { question: "Lunch?", options: ["Soup", "Salad"] });
+  await flushOutbox(identity);
+  const delayed = own.waiting.splice(0);
+  const [{ id: pollId = "" } = {}] = await db.loadMessagesByChat(group.id);
+  await write(member, "first");
+  await write(member, "mine", isPoll ? { pollId } : {}, isPoll ? "mine" : pollId);
+  await receiveAtOnce(own);
+  await receive(own, delayed);
+  expect(await texts()).toHaveLength(4);
+  expect((await db.getMessage(pollId))?.senderId).toBe(identity.orvelId);
 });
 
 it("nobody passes for another one, in the list and in notifications", async () => {

@@ -9,6 +9,7 @@ import type { Group } from "@/types/group";
 import { isViewOnce } from "@/types/markers";
 import type { ArrivingMessage, FormerPlace, Message } from "@/types/message";
 import { toB64Url, utf8 } from "@/utils/encoding";
+import { isPollOfOther } from "../groups/pollIds";
 import { MAX_TEXT_BYTES, receivedText } from "../typedText";
 import { isMessageId, type ReceivedMessage } from "./payload";
 import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
@@ -43,8 +44,9 @@ async function appendUnderOwnId(
 ): Promise<string | null> {
   const { appendReceived } = useMessages.getState();
   const { chatId, senderId } = message;
-  const localId = localIdOf(senderId ?? chatId, envelopeId);
-  if (isMessageId(envelopeId)) {
+  const authorId = senderId ?? chatId;
+  const localId = localIdOf(authorId, envelopeId);
+  if (isMessageId(envelopeId) && !isPollOfOther(envelopeId, authorId)) {
     const outcome = await appendReceived({ ...message, id: envelopeId }, receipt, isLate);
     if (outcome === "stored") return envelopeId;
     const known = await getMessage(envelopeId);

@@ -28,7 +28,7 @@ import { unaskedProfile } from "../outbox/jobs";
 import { receivedAvatar } from "../profile/broadcast";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
 import { keepAddress } from "./address";
-import { storeReceivedMessage } from "./bubbles";
+import { localIdOf, storeReceivedMessage } from "./bubbles";
 import type {
   Content,
   ProfileUpdate,
@@ -114,9 +114,14 @@ async function takeEffect(
       return;
     case "msg_delete": {
       const { messageId, groupId } = payload;
-      await useMessages.getState().remoteDelete(groupId ?? senderId, messageId, senderId);
+      // Somebody else's message may have its id.
+      for (const id of [messageId, localIdOf(senderId, messageId)]) {
+        await useMessages.getState().remoteDelete(groupId ?? senderId, id, senderId);
+      }
       // Where the message is still on its way, it is taken for a known one when it comes.
-      if (!(await getMessage(messageId))) await saveReceipt({ senderId, envelopeId: messageId });
+      const known = await getMessage(messageId);
+      const isOfThird = known?.direction === "in" && known.senderId !== senderId;
+      if (!known || isOfThird) await saveReceipt({ senderId, envelopeId: messageId });
       return;
     }
     case "read_receipt":

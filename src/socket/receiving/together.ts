@@ -8,6 +8,7 @@ import type { Contact } from "@/types/contact";
 import type { ArrivingMessage } from "@/types/message";
 import { inTurn } from "@/utils/inTurn";
 import { type Lock, locks } from "@/utils/locks";
+import { isPollOfOther } from "../groups/pollIds";
 import { followUpInGroup, type GroupArrival, openGroup } from "../groups/texts";
 import { sessionText } from "../sessions";
 import { bubbleOf, followUp } from "./bubbles";
@@ -218,7 +219,9 @@ async function textOf<T extends Text>(
   chat: Chat<T>,
 ): Promise<{ text: T; contact: Contact } | null> {
   const payload = parseReceivedPayload(plaintext);
-  if (payload.type !== chat.type || !isMessageId(received.envelope.id)) return null;
+  const { id } = received.envelope;
+  if (payload.type !== chat.type || !isMessageId(id)) return null;
+  if (isPollOfOther(id, received.contact.orvelId)) return null;
   const contact = await keepSender(received, {
     writes: payload.type === "message",
     isMember: payload.type === "group_msg",

@@ -25,6 +25,7 @@ import type { Contact } from "@/types/contact";
 import type { WireEnvelope } from "@/types/wire";
 import { mediaDirectory, mediaFilesFor } from "@/utils/mediaPaths";
 import { addPeer, goOffline, logInToFakeRelay } from "../../../test/fakeRelay";
+import { isPollOfOther } from "../groups/pollIds";
 import { sendPostToGroup } from "../groups/send";
 import { cancelOutboxScheduler } from "../outbox";
 import { planNextRun, sendDueMessages } from "./due";
@@ -349,6 +350,7 @@ describe("a group's post", () => {
     ]);
     expect(sent[1]?.bubbleId).toBe(sent[0]?.bubbleId);
     expect(sent[2]?.bubbleId).not.toBe(sent[0]?.bubbleId);
+    expect(isPollOfOther(sent[2]?.bubbleId ?? "", ana.orvelId)).toBe(true);
   });
 
   test("whose file takes long holds up nothing that comes due meanwhile", async () => {

@@ -10,6 +10,7 @@ import {
 } from "@/store/scheduledMessages";
 import type { ScheduledMessage } from "@/types/queue";
 import { attachmentMarker, buildGroupPostBody, pollBody } from "../bodyMarkers";
+import { pollIdOf } from "../groups/pollIds";
 import { sendPostToGroup } from "../groups/send";
 import { isConnected } from "../relaySocket";
 import { isCurrent } from "./isCurrent";
@@ -86,7 +87,8 @@ export async function publish(
 ): Promise<void> {
   for (const [at, part] of parts.entries()) {
     // A weekly post has new ones each time, and so has one that is corrected when it is out already.
-    const bubbleId = uuidOf(`${id} ${createdAt} ${sendAt} ${at}`);
+    const partId = uuidOf(`${id} ${createdAt} ${sendAt} ${at}`);
+    const bubbleId = part.msgType === "poll" ? pollIdOf(identity.orvelId, partId) : partId;
     await sendPostToGroup({ ...part, identity, groupId, bubbleId });
     checkProfile();
   }

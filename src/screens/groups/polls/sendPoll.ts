@@ -1,5 +1,6 @@
 import { randomUuid } from "@/crypto/uuid";
 import { pollBody } from "@/socket/bodyMarkers";
+import { pollIdOf } from "@/socket/groups/pollIds";
 import { sendGroupMessage } from "@/socket/groups/send";
 import { useIdentity } from "@/store/identity";
 import type { Poll } from "./pollText";
@@ -8,7 +9,7 @@ import type { Poll } from "./pollText";
 export async function sendPoll(groupId: string, poll: Poll): Promise<void> {
   const { identity } = useIdentity.getState();
   if (!identity) return;
-  const pollId = randomUuid();
+  const pollId = pollIdOf(identity.orvelId, randomUuid());
   const plaintext = pollBody(poll);
   await sendGroupMessage({
     identity,
