@@ -44,7 +44,18 @@ export const effectiveContactName = (
   nickname: string | null | undefined,
 ): string => nickname?.trim() || profileName?.trim() || orvelId;
 
+type Reach = Pick<Contact, "blocked" | "pending" | "relayOnion" | "caps">;
+type ReachRow = Pick<ContactRow, "blocked" | "pending" | "relay_onion" | "caps">;
+
+const toReach = (row: ReachRow): Reach => ({
+  blocked: row.blocked === 1,
+  pending: row.pending === 1,
+  relayOnion: row.relay_onion,
+  caps: parseList(row.caps, isText),
+});
+
 const toContact = (row: ContactRow): Contact => ({
+  ...toReach(row),
   orvelId: row.orvel_id,
   publicKeyB64: row.public_key_b64,
   signingPublicKeyB64: row.signing_public_key_b64 || undefined,
@@ -59,16 +70,12 @@ const toContact = (row: ContactRow): Contact => ({
   mutedUntil: row.muted_until,
   zeroTrust: row.zero_trust === 1,
   status: row.status ?? undefined,
-  blocked: row.blocked === 1,
   archived: row.archived === 1,
   profile: row.profile === "work" ? "work" : "personal",
   pinned: row.pinned === 1,
   lastSeenAt: row.last_seen_at ?? undefined,
   online: row.online === 1,
   hidden: row.hidden === 1,
-  pending: row.pending === 1,
-  relayOnion: row.relay_onion,
-  caps: parseList(row.caps, isText),
   provenSigningKeyB64: row.proven_signing_key ?? undefined,
 });
 
@@ -140,6 +147,13 @@ export const loadContacts = (profile?: "personal" | "work"): Promise<Contact[]> 
       [profile ?? null],
     );
     return rows.map(toContact);
+  });
+
+/** How all of them are reached. Their pictures, which are nearly all of what is stored, stay there. */
+export const loadReach = (): Promise<Reach[]> =>
+  withDb(async (db) => {
+    const rows = await db.all<ReachRow>("SELECT blocked, pending, relay_onion, caps FROM contacts");
+    return rows.map(toReach);
   });
 
 export const getContact = (orvelId: string): Promise<Contact | null> =>

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { setFault } from "@/platform/faults";
 import type { NewJob } from "@/types/queue";
 import {
   countOutboxJobsForBubble,
@@ -68,6 +69,33 @@ test("jobs of one batch share its payload, and keep their own", async () => {
   await enqueueOutboxBatch({ payloadId: "11", payload: "for nobody", jobs: [other] });
   expect(await countPayloads()).toEqual({ n: 0 });
   await deleteOutboxJob(other.jobId);
+});
+
+test("a text to 200 members is stored in as many calls as one to two", async () => {
+  let calls = 0;
+  setFault("sqlite.run", async (work) => {
+    calls += 1;
+    return work();
+  });
+  onTestFinished(() => setFault("sqlite.run", null));
+  const callsFor = async (members: number): Promise<number> => {
+    const jobs = Array.from({ length: members }, (_, i) => ({
+      ...job(`${i}`, `to ${members}`),
+      jobId: `${i} of ${members}`,
+      recipientOrvelId: `member ${i}`,
+      payload: "",
+    }));
+    const message = { id: `to ${members}`, chatId: "group", body: "hello", createdAt: 1 };
+    const batch = { payloadId: message.id, payload: "hello", jobs };
+    calls = 0;
+    await saveMessage({ ...message, direction: "out" }, batch);
+    const stored = calls;
+    expect(await countOutboxJobsForBubble(message.id)).toBe(members);
+    await withDb((db) => db.run("DELETE FROM outbox WHERE bubble_id = ?", [message.id]));
+    return stored;
+  };
+  expect(await callsFor(199)).toBe(await callsFor(2));
+  await callsFor(3_000); // more than one statement takes
 });
 
 test("the jobs of a bubble are counted", async () => {

@@ -1,4 +1,4 @@
-import type { SqliteConnection } from "@/platform/sqlite/types";
+import type { SqliteConnection, SqlRow } from "@/platform/sqlite/types";
 import type { DeliveryStatus } from "@/types/message";
 import type { JobEnd, NewJob, OutboxJob } from "@/types/queue";
 import { inTransaction } from "./connection/transaction";
@@ -6,7 +6,7 @@ import { withDb } from "./core";
 import { decryptBody, encryptBody } from "./fieldEnvelope";
 import { IS_CLEARED } from "./messages/clearedChats";
 import { advanceDelivery } from "./messages/deliveryStatus";
-import { flag, replaceRow } from "./rows";
+import { flag, replaceRow, replaceRows } from "./rows";
 import { noteWakeUp } from "./wakeUps";
 
 /** One job for each recipient of an outgoing message, until a relay has accepted it. */
@@ -68,8 +68,9 @@ async function writeJobs(db: SqliteConnection, jobs: readonly NewJob[]): Promise
   const now = Date.now();
   const isPlaced = jobs.every(({ createdAt }) => createdAt !== undefined);
   const places = isPlaced ? null : await latestPlaces(db, now);
+  const rows: SqlRow[] = [];
   for (const job of jobs) {
-    await replaceRow(db, "outbox", {
+    rows.push({
       job_id: job.jobId,
       msg_id: job.msgId,
       recipient_orvel_id: job.recipientOrvelId,
@@ -86,6 +87,7 @@ async function writeJobs(db: SqliteConnection, jobs: readonly NewJob[]): Promise
       failing_since: null,
     });
   }
+  await replaceRows(db, "outbox", rows); // at once: the own text shows when all of them are stored
 }
 
 export const writeOutboxJob = (db: SqliteConnection, job: NewJob): Promise<void> =>

@@ -17,11 +17,24 @@ async function insert(
   return changes;
 }
 
-/** Writes a row by its column names. One that has the same key is changed, and keeps its place. */
-export async function replaceRow(db: SqliteConnection, table: string, row: SqlRow): Promise<void> {
-  const changes = Object.keys(row).map((column) => `${column} = excluded.${column}`);
-  await insert(db, table, [row], `UPDATE SET ${changes.join(", ")}`);
+/** SQLite takes 32,766 values at once. */
+const ROWS_AT_ONCE = 1_000;
+
+/** Writes rows by their column names. One that has the same key is changed, and keeps its place. */
+export async function replaceRows(
+  db: SqliteConnection,
+  table: string,
+  rows: readonly SqlRow[],
+): Promise<void> {
+  const changes = Object.keys(rows[0] ?? {}).map((column) => `${column} = excluded.${column}`);
+  for (let i = 0; i < rows.length; i += ROWS_AT_ONCE) {
+    const some = rows.slice(i, i + ROWS_AT_ONCE);
+    await insert(db, table, some, `UPDATE SET ${changes.join(", ")}`);
+  }
 }
+
+export const replaceRow = (db: SqliteConnection, table: string, row: SqlRow): Promise<void> =>
+  replaceRows(db, table, [row]);
 
 /** False when there was a row of the same key: it stays as it is. */
 export const insertNewRows = async (

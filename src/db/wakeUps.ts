@@ -17,10 +17,13 @@ export async function noteWakeUp(
 export const saveWakeUp = (peerId: string, isNeeded: boolean): Promise<void> =>
   withDb((db) => noteWakeUp(db, peerId, isNeeded));
 
-/** Gives when the latest text for each of them left, epoch ms. */
-export const loadWakeUps = (): Promise<Map<string, number>> =>
+/** Gives when the latest text for each of them left, epoch ms. `only`: for one peer. */
+export const loadWakeUps = (only?: string): Promise<Map<string, number>> =>
   withDb(async (db) => {
-    const rows = await db.all<{ orvel_id: string; sent_at: number }>("SELECT * FROM wake_ups");
+    const rows = await db.all<{ orvel_id: string; sent_at: number }>(
+      "SELECT * FROM wake_ups WHERE orvel_id = coalesce(?, orvel_id)",
+      [only ?? null],
+    );
     return new Map(rows.map(({ orvel_id, sent_at }) => [orvel_id, sent_at]));
   });
 

@@ -1,4 +1,13 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from "vitest";
 import { setContactDeliveryToken } from "@/crypto/deliveryToken";
 import { createIdentity, type Identity } from "@/crypto/identity";
 import { NP_B64_LENGTH } from "@/crypto/notifyPreview";
@@ -16,6 +25,7 @@ import {
 } from "@/db/local";
 import { forgetProfile } from "@/db/perProfile";
 import { getContactCurrentMailboxId, setContactMailboxRoot } from "@/net/mailboxId";
+import { setFault } from "@/platform/faults";
 import { secureStore } from "@/platform/secureStore";
 import { endEarlierWork } from "@/runtime/profileGuard";
 import { useContacts } from "@/store/contacts";
@@ -351,6 +361,28 @@ describe("the form and the way of an envelope", () => {
     expect(await isToBeWoken()).toBe(true);
     await send("to the mailbox");
     expect(await isToBeWoken()).toBe(false);
+  });
+
+  test("who has to be woken for a group's text is read once for each member, not all for each", async () => {
+    const ids: string[] = [];
+    for (let i = 0; i < 12; i++) ids.push((await addPeer()).orvelId);
+    const members = [me.orvelId, ...ids];
+    await saveGroup({ id: "group_pie", name: "Pie", members, createdAt: 1, adminId: me.orvelId });
+    relays.mailbox = () => ({ ok: true });
+    logInToFakeRelay();
+    let read = 0;
+    setFault("sqlite.all", async (work) => {
+      const rows = await work();
+      const isToWake = (row: object) => Object.keys(row).join() === "orvel_id,sent_at";
+      if (Array.isArray(rows)) read += rows.filter(isToWake).length;
+      return rows;
+    });
+    onTestFinished(() => setFault("sqlite.all", null));
+    await sendGroupMessage({ identity: me, groupId: "group_pie", plaintext: "hello" });
+    await flushOutbox(me);
+    const all = await loadWakeUps();
+    expect([...all.keys()]).toEqual(expect.arrayContaining(ids));
+    expect(read - all.size).toBeLessThanOrEqual(2 * ids.length); // when it is planned, and when it is done
   });
 
   test("a text goes to the mailbox of the day, and by name after three minutes in vain", async () => {

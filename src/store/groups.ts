@@ -104,6 +104,15 @@ function needShortName(name: string): void {
   if (isNameTooLong(name)) throw new Error("group_name_too_long");
 }
 
+/** Groups that are as they were stay the same objects, and aren't drawn anew. */
+function keepSame(before: readonly Group[], now: readonly Group[]): Group[] {
+  const shown = new Map(before.map((group) => [group.id, group]));
+  return now.map((group) => {
+    const old = shown.get(group.id);
+    return old && JSON.stringify(old) === JSON.stringify(group) ? old : group;
+  });
+}
+
 /** Changes to one group follow one another. */
 const inGroupsTurn = <T>(groupId: string, work: () => Promise<T>): Promise<T> =>
   inTurn(locks.group(groupId), ifStillShown(work));
@@ -237,7 +246,7 @@ export const useGroups = create<GroupsState>()((set, get) => {
       if (isDuress()) return; // those that were made there are nowhere else
       const loaded = await readToShow(loadGroups);
       if (!loaded) return;
-      set({ groups: loaded });
+      set(({ groups }) => ({ groups: keepSame(groups, loaded) }));
       // What fails here is tried again at the next start.
       await Promise.allSettled(loaded.filter(repaired).map(({ id }) => repair(id)));
     },

@@ -1,4 +1,4 @@
-import { fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
 import { useContacts } from "@/store/contacts";
@@ -49,6 +49,28 @@ test("when a chat can't be deleted, the user learns why", async () => {
   fireEvent.click(await screen.findByRole("button", { name: "Delete" }));
   await screen.findByText("There is no free space left on this device.");
   fireEvent.click(screen.getByRole("button", { name: "OK" }));
+});
+
+test("a message changes its own chat, and nothing in the list is made anew", async () => {
+  let ben = "";
+  await renderScreen(async () => {
+    for (const name of ["Ana", "Eve", "Ben"]) ben = (await addPerson(name)).orvelId;
+    return <HomeScreen showArchived={false} {...homeLeads} />;
+  });
+  const receive = async (id: string, createdAt: number) => {
+    const message = { id, chatId: ben, senderId: ben, body: id, createdAt } as const;
+    await act(() => useMessages.getState().append({ ...message, direction: "in" }));
+    await screen.findByText(id);
+  };
+  await receive("first", 1); // puts the chat in front
+  const removed: Node[] = [];
+  const observer = new MutationObserver((changes) => {
+    for (const { removedNodes } of changes) removed.push(...removedNodes);
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  onTestFinished(() => observer.disconnect());
+  await receive("second", 2);
+  expect(removed).toEqual([]);
 });
 
 test("the menu of a chat opens without a long press, by the key for menus", async () => {

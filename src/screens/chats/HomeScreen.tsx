@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { memo, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -112,9 +112,7 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
             onPin={() => void pinContact(contact.orvelId, !contact.pinned)}
           />
         )}
-        ItemSeparatorComponent={() => (
-          <View style={[styles.divider, { backgroundColor: t.divider }]} />
-        )}
+        ItemSeparatorComponent={Divider}
         ListFooterComponent={
           !showArchived && archived.length > 0 ? (
             <ArchiveEntry
@@ -139,6 +137,12 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
     </>
   );
 }
+
+/** Always the same component: with another one, the list would make all its lines anew. */
+const Divider = memo(function Divider() {
+  const { t } = useTheme();
+  return <View style={[styles.divider, { backgroundColor: t.divider }]} />;
+});
 
 function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
   const { t: translate } = useTranslation();

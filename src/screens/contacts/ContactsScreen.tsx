@@ -75,9 +75,7 @@ export function ContactsScreen({ onBack, onAddContact, ...leads }: ContactsScree
           </AppText>
         )}
         renderItem={({ item }) => <ContactRow t={t} contact={item} {...leads} />}
-        ItemSeparatorComponent={() => (
-          <View style={[styles.divider, { backgroundColor: t.divider }]} />
-        )}
+        ItemSeparatorComponent={Divider}
         ListEmptyComponent={<Nobody t={t} onAddContact={onAddContact} />}
         style={styles.page}
         contentContainerStyle={{ paddingBottom: bottom + 16 }}
@@ -85,6 +83,12 @@ export function ContactsScreen({ onBack, onAddContact, ...leads }: ContactsScree
     </AboveKeyboard>
   );
 }
+
+/** Always the same component: with another one, the list would make all its lines anew. */
+const Divider = memo(function Divider() {
+  const { t } = useTheme();
+  return <View style={[styles.divider, { backgroundColor: t.divider }]} />;
+});
 
 interface ContactRowProps extends Pick<ContactsScreenProps, "onOpenContact" | "onChat"> {
   t: ThemePalette;

@@ -6,6 +6,7 @@ import { ConstellationVisual } from "@/components/ConstellationVisual";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { useShown } from "@/components/shown";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
 import { TwoPages } from "@/components/TwoPages";
@@ -125,8 +126,8 @@ interface GroupListProps {
 
 function GroupList({ t, groups, onOpen }: GroupListProps) {
   const { t: translate } = useTranslation();
-  const previews = useMessages((s) => s.previews);
-  const unreadCounts = useMessages((s) => s.unreadCounts);
+  const previews = useShown(useMessages, (s) => s.previews);
+  const unreadCounts = useShown(useMessages, (s) => s.unreadCounts);
   const { menu, openGroup, openInvitation } = useGroupMenus();
   const invitations = groups.filter(({ pending }) => pending);
   return (

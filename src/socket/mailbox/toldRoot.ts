@@ -1,4 +1,4 @@
-import { loadContacts } from "@/db/local";
+import { loadReach } from "@/db/local";
 import { getHomeRelaySetting, isCustomHome, isForeign, leftRelays } from "@/net/homeRelay";
 import { epochFor, getLastMailboxConnectEpoch } from "@/net/mailboxId";
 import { firstListedDay, LIST_DAYS } from "@/net/mailboxList";
@@ -20,7 +20,7 @@ async function haveListsRunOut(): Promise<boolean> {
 export async function isToldRootInUse(): Promise<boolean> {
   const hasLeftRelay = leftRelays(getHomeRelaySetting()).length > 0;
   if (isCustomHome() || hasLeftRelay || isDuressMode() || (await haveListsRunOut())) return true;
-  return (await loadContacts()).some(
+  return (await loadReach()).some(
     (contact) =>
       isAccepted(contact) && (isForeign(contact) || !contactHasCap(contact, CAP_MAILBOX_LIST)),
   );

@@ -209,7 +209,7 @@ export async function deliverAndEnd(
   const end = await deliver({ ...job, payload }, identity, { ...how, hints });
   const isFirst = await endJob(job, "sent", { ...end, ...(expiresAt && { expiresAt }) });
   if (message && isFirst) copyToOwnDevices(identity, { ...message, expiresAt }, payload);
-  if (end.needsWakeUp) void planWakeUps(identity);
+  if (end.needsWakeUp) void planWakeUps(identity, job.recipientOrvelId);
 }
 
 /** For what is of no use later. */

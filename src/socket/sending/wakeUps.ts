@@ -28,8 +28,8 @@ export const planWakeUps = (identity: Identity, only?: string): Promise<void> =>
   runForProfile(identity.secretKey.slot, async () => {
     if (!isMailboxAuthed()) return;
     const own = planned();
-    for (const [peerId, sentAt] of await loadWakeUps()) {
-      if (own.has(peerId) || peerId !== (only ?? peerId)) continue;
+    for (const [peerId, sentAt] of await loadWakeUps(only)) {
+      if (own.has(peerId)) continue;
       own.add(peerId);
       // After a failure the text waits as long again as it has so far.
       const waitedMs = Math.min(Date.now() - sentAt, MAX_AGE_MS);
@@ -53,12 +53,12 @@ export async function settleWakeUp(
   isNeeded: boolean,
 ): Promise<void> {
   await tryForProfile(saveWakeUp(peerId, isNeeded));
-  if (isNeeded) void planWakeUps(identity);
+  if (isNeeded) void planWakeUps(identity, peerId);
 }
 
 const wake = (peerId: string, identity: Identity): Promise<void> =>
   runForProfile(identity.secretKey.slot, async (checkProfile) => {
-    const sentAt = (await loadWakeUps()).get(peerId);
+    const sentAt = (await loadWakeUps(peerId)).get(peerId);
     if (sentAt === undefined) return; // a later text has done it
     const contact = await findPeer(peerId);
     const isWanted = contact && !contact.blocked && !zeroTrustBlocks(peerId);

@@ -19,8 +19,24 @@ export function emptyProfileStores(): void {
   useTyping.setState({ typing: {} });
 }
 
-/** What is needed before any screen asks for it. Never fails. */
-export async function loadProfileStores(): Promise<void> {
+/** It has begun at this very moment, and read nothing yet. */
+let begun: Promise<void> | null = null;
+
+/**
+ * What is needed before any screen asks for it. Never fails. A new identity has several callers at once,
+ * which share one reading.
+ */
+export function loadProfileStores(): Promise<void> {
+  if (begun) return begun;
+  const loading = load();
+  begun = loading;
+  queueMicrotask(() => {
+    begun = null;
+  });
+  return loading;
+}
+
+async function load(): Promise<void> {
   hydrateChannels();
   await Promise.allSettled([
     // The contacts come last of what their rows show, which are drawn once so.

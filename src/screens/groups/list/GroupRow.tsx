@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -22,7 +23,14 @@ interface GroupRowProps {
   onLongPress: () => void;
 }
 
-export function GroupRow({ t, group, preview, unread, onPress, onLongPress }: GroupRowProps) {
+export const GroupRow = memo(Conversation, isSameRow);
+
+/** The callbacks are made anew with each drawing of the list, and do the same for the same group. */
+function isSameRow(a: GroupRowProps, b: GroupRowProps): boolean {
+  return a.t === b.t && a.group === b.group && a.preview === b.preview && a.unread === b.unread;
+}
+
+function Conversation({ t, group, preview, unread, onPress, onLongPress }: GroupRowProps) {
   const { t: translate } = useTranslation();
   const members = translate("search.member", { count: group.members.length });
   const senderId = preview?.senderId;
