@@ -63,7 +63,8 @@ export async function recallRelayTime(): Promise<void> {
  */
 export function toldRelayTime(refusal: string): number | null {
   const { error, now } = parseRecord(refusal) ?? {};
-  return error === "stale_signature" && isNumber(now) && isTime(Math.round(now)) ? now : null;
+  const time = isNumber(now) ? Math.round(now) : null;
+  return error === "stale_signature" && isTime(time) ? time : null;
 }
 
 /** From the refusal of a signed request. False when that names no other time than the one we had. */

@@ -23,6 +23,8 @@ export interface LinkedDevice {
 }
 
 const LINK_LIMIT_MS = 8_000;
+/** After a night the answer comes behind all the mail. Copies wait for it; a lost connection ends it. */
+const LIST_LIMIT_MS = 5 * 60_000;
 /** The list is stored, and each start reads the whole key store: an endless one would be the last. */
 const MAX_DEVICES = 100;
 const MAX_TEXT_LENGTH = 200;
@@ -92,7 +94,7 @@ export async function fetchDevices(identity: Identity): Promise<readonly LinkedD
 
 const askForDevices = ({ secretKey }: Identity): Promise<readonly LinkedDevice[]> =>
   runForProfile(secretKey.slot, async (checkProfile) => {
-    const { ok, devices } = await ask("device:list", {});
+    const { ok, devices } = await ask("device:list", {}, LIST_LIMIT_MS);
     checkProfile();
     if (!ok || !Array.isArray(devices)) throw new Error("no_devices");
     const parsed = devices

@@ -58,10 +58,16 @@ export const isUpdateRequired = ({ minVersion }: Pick<AppVersion, "minVersion">)
 
 type Advertised = Pick<AppVersion, "latestVersion" | "relayMinVersion" | "dismissedFor">;
 
-/** What the banner tells of. `isNeeded`: the user's own relay serves no older one. */
-export function updateToTell(state: Advertised): { version: string; isNeeded: boolean } | null {
+/**
+ * What the banner tells of. `isNeeded`: the user's own relay serves no older one. The decoy knows of no such
+ * relay.
+ */
+export function updateToTell(
+  state: Advertised,
+  isDecoy = false,
+): { version: string; isNeeded: boolean } | null {
   const { latestVersion, relayMinVersion, dismissedFor } = state;
-  const isNeeded = isOlderThan(APP_VERSION, relayMinVersion ?? "");
+  const isNeeded = !isDecoy && isOlderThan(APP_VERSION, relayMinVersion ?? "");
   const version = isNeeded ? relayMinVersion : latestVersion;
   const isNewer = version !== null && isOlderThan(APP_VERSION, version);
   return isNewer && version !== dismissedFor ? { version, isNeeded } : null;
@@ -94,7 +100,10 @@ export const useAppVersion = create<AppVersion>((set, get) => ({
     if (latestVersion && isOlderThan(APP_VERSION, latestVersion)) void announce(latestVersion);
   },
 
-  dismissBanner: () => set({ dismissedFor: updateToTell(get())?.version ?? null }),
+  dismissBanner() {
+    const update = updateToTell(get(), usePreferences.getState().duressActive);
+    set({ dismissedFor: update?.version ?? null });
+  },
 }));
 
 /** Once for each version. */

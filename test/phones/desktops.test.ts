@@ -68,3 +68,25 @@ test("a revoked desktop gets nothing more, and only the relay's word revokes it"
   await until(async () => (await ben.app.texts(anna.orvelId)).length === 1);
   expect(desktop.texts).toEqual([]);
 });
+
+test("what is written before a busy relay has told of the desktop shows there, too", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await anna.scan(ben);
+  const desktop = await startDesktop(relays.official, "At home");
+  await anna.app.linkDesktop(desktop.pubKey);
+  await until(() => desktop.isConnected());
+
+  await anna.stop();
+  const { official } = relays;
+  const questions = () => official.log.filter(({ name }) => name === "device:list").length;
+  const before = questions();
+  official.spoil("device:list", { delayMs: WEEK_MS });
+  await anna.start();
+  await until(() => questions() > before);
+  await anna.app.write(ben.orvelId, "good morning");
+  await anna.jump(30_000);
+  official.jump(60_000); // ends the delay, and leaves the connections
+  await until(() => desktop.texts.length > 0);
+  expect(desktop.texts).toEqual(["good morning"]);
+});

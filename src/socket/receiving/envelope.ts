@@ -1,7 +1,7 @@
 import { inOwnTime, relayNow } from "@/net/relayClock";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
-import { isNumber, isRecord, isText } from "@/utils/json";
+import { isNumber, isRecord, isText, isTime } from "@/utils/json";
 
 export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome>;
 
@@ -11,21 +11,31 @@ const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ?
 const MAX_AHEAD_MS = 5 * 60_000;
 
 /**
+ * As the relay says it, in whole milliseconds: a restore takes no other times. Undefined for what no calendar
+ * has, and then the envelope counts as sent now.
+ */
+function dateOf(createdAt: unknown): number | undefined {
+  const date = isNumber(createdAt) ? Math.round(createdAt) : undefined;
+  return isTime(date) ? date : undefined;
+}
+
+/**
  * Never much later than now: the latest time decides which message is the newest and which session is
  * the current one, so a time in the future would hold on to both for good.
  */
-const timeOf = (createdAt: unknown): number | undefined =>
-  isNumber(createdAt) ? Math.min(inOwnTime(createdAt), Date.now() + MAX_AHEAD_MS) : undefined;
+const timeOf = (date: number | undefined): number | undefined =>
+  date === undefined ? undefined : Math.min(inOwnTime(date), Date.now() + MAX_AHEAD_MS);
 
 /** Either clock may have been set by hours, or be believed wrongly, until the message is stored. */
-const relayTimeOf = (createdAt: unknown): number | undefined =>
-  isNumber(createdAt) ? Math.min(createdAt, Math.max(relayNow(), Date.now()) + DAY_MS) : undefined;
+const relayTimeOf = (date: number | undefined): number | undefined =>
+  date === undefined ? undefined : Math.min(date, Math.max(relayNow(), Date.now()) + DAY_MS);
 
 /** What a relay delivers; null for anything without an id and a content. */
 export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
   if (!isRecord(value)) return null;
   const { id, ciphertext, epk, from, senderPublicKeyB64, createdAt } = value;
   if (!isText(id) || !isText(ciphertext)) return null;
+  const date = dateOf(createdAt);
   return {
     id,
     ciphertext,
@@ -35,7 +45,7 @@ export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
     from: textOr(from, undefined),
     senderPublicKeyB64: textOr(senderPublicKeyB64, undefined),
     ...(value.selfCopy === true && { selfCopy: true }),
-    createdAt: timeOf(createdAt),
-    sentAt: relayTimeOf(createdAt),
+    createdAt: timeOf(date),
+    sentAt: relayTimeOf(date),
   };
 }

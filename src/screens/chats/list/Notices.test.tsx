@@ -4,9 +4,11 @@ import { expect, test, vi } from "vitest";
 import { useAppVersion } from "@/store/appVersion";
 import { noteRestored, useRestoredIdentity } from "@/store/backup/restoredIdentity";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 import { homeLeads } from "../../../../test/homeLeads";
 import { addPerson, renderScreen } from "../../../../test/renderScreen";
 import { HomeScreen } from "../HomeScreen";
+import { UpdateBanner } from "./UpdateBanner";
 
 test("only the most urgent notice shows, also above the chats, and without program text", async () => {
   await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
@@ -58,3 +60,13 @@ test.each([
     expect(screen.queryByText(text)).toBeNull();
   },
 );
+
+test("the decoy tells of a new version, but not that a relay of one's own asks for it", async () => {
+  await renderScreen(<UpdateBanner />);
+  act(() => useAppVersion.setState({ latestVersion: "99.0.0", relayMinVersion: "99.1.0" }));
+  screen.getByText(/^Your relay asks for version 99\.1\.0/);
+  act(() => usePreferences.setState({ duressActive: true }));
+  screen.getByText("New version available: 99.0.0");
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
+  expect(screen.queryByText(/99\./)).toBeNull();
+});

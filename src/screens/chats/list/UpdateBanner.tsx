@@ -5,10 +5,14 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { STORE_URL, updateToTell, useAppVersion } from "@/store/appVersion";
+import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
 
 /** Null: there is none, or the user has seen enough of it. */
-export const useNewVersion = () => useAppVersion(useShallow(updateToTell));
+export function useNewVersion() {
+  const isDecoy = usePreferences((s) => s.duressActive);
+  return useAppVersion(useShallow((state) => updateToTell(state, isDecoy)));
+}
 
 /** The relay knows of a newer version of the app. */
 export function UpdateBanner() {
