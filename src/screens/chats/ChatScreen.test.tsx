@@ -15,6 +15,7 @@ import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
 import type { Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
 import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/renderScreen";
 import { takesTap } from "../../../test/takesTap";
 import { ChatScreen } from "./ChatScreen";
@@ -328,6 +329,20 @@ test("a search ends though new messages keep coming, and finds those too", async
   await arrive("late", "another needle");
   await screen.findByText("1 of 2");
   clearInterval(lively);
+});
+
+test("a day that has ended is no longer called today", async () => {
+  const chatId = await openChat(undefined, [{ body: "late", createdAt: Date.now() }]);
+  await screen.findByText("TODAY");
+  await act(() => useMessages.getState().loadChat(chatId));
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ now: Date.now() + DAY_MS, toFake: ["Date"] });
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  const news = { id: "new", chatId, senderId: chatId, body: "early", createdAt: Date.now() };
+  await act(() => useMessages.getState().append({ ...news, direction: "in" }));
+  await screen.findByText("early");
+  await screen.findByText("YESTERDAY");
+  expect(screen.getAllByText("TODAY")).toHaveLength(1);
 });
 
 const inView = (text: string) => {

@@ -9,6 +9,7 @@ test.each([
   ["\n".repeat(100_000), 100],
   [`${"x".repeat(41)}\n`.repeat(60), 50 * 42],
   [`${"word ".repeat(798)}https://example.org/page and more`, 798 * 5],
+  [`${"\n".repeat(99)}https://example.org/page?of=somebody&and=more`, 99],
   [`a ${"字".repeat(5_000)}`, 4_000],
   [`a${"😀".repeat(3_000)}`, 3_999],
 ])("what is drawn of a text is limited in lines too: %#", (text, end) => {

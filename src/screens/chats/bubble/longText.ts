@@ -10,7 +10,7 @@ const LONGEST_WORD = 500;
 /** After the last whole word: half a link leads elsewhere, and half a letter nowhere. */
 function endOfWords(line: string): number {
   const end = line.lastIndexOf(" ") + 1;
-  if (end > Math.max(0, line.length - LONGEST_WORD)) return end;
+  if (line.length - end < LONGEST_WORD) return end;
   return /[\ud800-\udbff]$/.test(line) ? line.length - 1 : line.length;
 }
 

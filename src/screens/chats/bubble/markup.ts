@@ -23,8 +23,20 @@ const PATTERN = new RegExp(
 /** Each is drawn as a text of its own. What follows so many of them stays as it was written. */
 const MAX_MARKS = 200;
 
+/** They could turn a link around, or swap its parts, so that it passes for another one. */
+const TURNING = /[\u202a-\u202e\u2066-\u2069]+/g;
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+/** Keep a link in its own order among words that are read from right to left. */
+const [ISOLATE, ISOLATE_END] = ["\u2066", "\u2069"];
+
+const withSafeLinks = (text: string): string =>
+  text.includes("://") ? text.replace(TURNING, "") : text;
+
 /** One pass from left to right; what begins first wins, and nothing is nested. */
-export function parseMarkup(text: string): FormatSegment[] {
+export function parseMarkup(written: string): FormatSegment[] {
+  const text = withSafeLinks(written);
+  const isMixed = RIGHT_TO_LEFT.test(text);
   const segments: FormatSegment[] = [];
   const plain = (part: string) => {
     if (part) segments.push({ kind: "plain", text: part });
@@ -37,7 +49,11 @@ export function parseMarkup(text: string): FormatSegment[] {
     end = match.index + match[0].length;
     const { url, before, ...marked } = match.groups ?? {};
     plain(before ?? "");
-    if (url) segments.push({ kind: "url", text: url, href: url });
+    if (url) {
+      if (isMixed) plain(ISOLATE);
+      segments.push({ kind: "url", text: url, href: url });
+      if (isMixed) plain(ISOLATE_END);
+    }
     for (const kind of ["code", "mention", "bold", "italic", "strike"] as const) {
       const part = marked[kind];
       if (part) segments.push({ kind, text: part });
@@ -49,7 +65,8 @@ export function parseMarkup(text: string): FormatSegment[] {
 
 const WEB_LINK = new RegExp(String.raw`\bhttps?:\/\/${LINK}`);
 
-export const firstWebLink = (text: string): string | null => WEB_LINK.exec(text)?.[0] ?? null;
+export const firstWebLink = (text: string): string | null =>
+  WEB_LINK.exec(withSafeLinks(text))?.[0] ?? null;
 
 /** Links that lead back into the app can hold a mailbox or a group: nobody outside is asked. */
 export function linkToPreview(text: string): string | null {

@@ -20,6 +20,15 @@ describe("markup", () => {
     expect(shown(text)).toEqual(segments);
   });
 
+  it("lets nothing turn the direction of a link, which could pass for another one", () => {
+    const turned = "\u202ehttps://moc.live/moc.elgoog//:sptth";
+    const swapped = "\u2067\u2066https://a.example/?\u2069\u2066https://b.example/\u2069\u2069";
+    expect(shown(turned)).toEqual(["url:https://moc.live/moc.elgoog//:sptth"]);
+    expect(shown(swapped)).toEqual(["url:https://a.example/?https://b.example/"]);
+    expect(firstWebLink(swapped)).toBe("https://a.example/?https://b.example/");
+    expect(shown("\u202eabc\u202c")).toEqual(["\u202eabc\u202c"]);
+  });
+
   it("finds the link to preview, also inside code, with what stands right behind it", () => {
     expect(firstWebLink("see `https://a.example/b.`")).toBe("https://a.example/b.`");
     expect(firstWebLink("corvane://v1/x HTTPS://A")).toBeNull();

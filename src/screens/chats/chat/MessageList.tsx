@@ -22,12 +22,12 @@ import { messagesOf, useMessages } from "@/store/messages";
 import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
 import type { Message } from "@/types/message";
 import { Bubble, type BubbleProps } from "../bubble/Bubble";
-import { dayLabel } from "../bubble/dayLabel";
 import type { OnImagePress } from "../bubble/pictures";
 import { type ChatRow, rowsOf } from "./rows";
 import { SwipeableMessage } from "./SwipeableMessage";
 import { useChatMessages } from "./useChatMessages";
 import type { ChatSearch } from "./useChatSearch";
+import { useDayLabel } from "./useDayLabel";
 import { useJump } from "./useJump";
 import { useMatchRange } from "./useMatchRange";
 
@@ -290,11 +290,11 @@ function NewsLine({ t }: { t: ThemePalette }) {
 }
 
 function DayPill({ t, time }: { t: ThemePalette; time: number }) {
-  const { t: translate } = useTranslation();
+  const label = useDayLabel(time);
   return (
     <View style={[styles.day, { backgroundColor: t.surface }]}>
       <AppText t={t} kind="label">
-        {dayLabel(time, translate("chat.dateToday"), translate("chat.dateYesterday"))}
+        {label}
       </AppText>
     </View>
   );
