@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { persistPrekeySecretsDurably } from "@/api/registration";
 import * as db from "@/db/local";
+import { setFault } from "@/platform/faults";
 import { secureStore } from "@/platform/secureStore";
 import { DAY_MS } from "@/utils/durations";
 import { fromB64 } from "@/utils/encoding";
@@ -234,6 +235,16 @@ describe("an upload", () => {
     expect(Buffer.from(key.publicKey).toString("base64")).toBe(
       uploads[0]?.signedPreKey.publicKeyB64,
     );
+  });
+
+  it("reaches the other devices before its answer is noted: the phone may die meanwhile", async () => {
+    const toldAtWrites = new Set<number>();
+    setFault("sqlite.run", async (write) => {
+      if (uploads.length > 0) toldAtWrites.add(emitted.length);
+      return write();
+    });
+    await uploadPreKeys(own, "phone").finally(() => setFault("sqlite.run", null));
+    expect([...toldAtWrites]).toEqual([1]);
   });
 
   it("publishes no key whose secret was not saved", async () => {

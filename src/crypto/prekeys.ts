@@ -194,8 +194,8 @@ async function settleUnanswered(relay: PreKeyRelay, identity: Identity): Promise
   for (const keyId of unanswered) {
     const secretStored = await db.loadSpkSecret(keyId);
     if (!secretStored || publicKeyOf(slot, secretStored) !== offered.publicKeyB64) continue;
-    await notePreKeysAccepted(identity, keyId);
     tellOwnDevices(relay, identity, { keyId, secretStored });
+    await notePreKeysAccepted(identity, keyId);
     return true;
   }
   for (const keyId of unanswered) await db.noteSetRefused(keyId);
@@ -237,8 +237,8 @@ export function uploadPreKeys(identity: Identity, deviceId: string): Promise<voi
       await db.noteSetRefused(keyId);
       throw new Error(answer.error || "failed to upload prekeys");
     }
-    await db.tryForProfile(notePreKeysAccepted(identity, keyId));
     tellOwnDevices(relay, identity, set.signedPreKey);
+    await db.tryForProfile(notePreKeysAccepted(identity, keyId));
   });
 }
 
@@ -266,7 +266,10 @@ async function createSetForUpload(
   return { set: await withSavedOpks(set), hasPqSpk };
 }
 
-/** So that each of them can answer a session that was opened with the new signed prekey. */
+/**
+ * So that each of them can answer a session that was opened with the new signed prekey. Before it is noted as
+ * accepted: that takes a while, and if the phone dies meanwhile, they are told at the next login.
+ */
 function tellOwnDevices(
   relay: PreKeyRelay,
   identity: Identity,

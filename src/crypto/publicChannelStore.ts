@@ -42,8 +42,11 @@ const JOIN_REQUEST_INDEX = "orvel.pubchannel.applyindex.v1";
 const SECRET_LEN = 32;
 const SIGNING_SECRET_LEN = 64;
 
-/** What is deleted with a channel, in this order. Join requests stand apart. */
-const CHANNEL_ITEMS = ["cek", "cap", "sign", "banned", "head", "meta", "manifest"] as const;
+/**
+ * What is deleted with a channel, in this order: wherever the app ends, the channel can still be read, or goes at
+ * the next start. Join requests stand apart.
+ */
+const CHANNEL_ITEMS = ["sign", "cek", "cap", "banned", "head", "meta", "manifest"] as const;
 type ItemKind = (typeof CHANNEL_ITEMS)[number] | "applyesk";
 
 const itemOf = (kind: ItemKind, channelId: string): string =>

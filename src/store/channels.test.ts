@@ -11,11 +11,13 @@ import type { Identity } from "@/crypto/identity";
 import { nacl, sha256 } from "@/crypto/primitives";
 import {
   deleteAllChannels,
+  deleteChannel,
   getChannelCEK,
   listChannelIds,
   saveBannedMembers,
 } from "@/crypto/publicChannelStore";
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
+import { setFault } from "@/platform/faults";
 import { notifications } from "@/platform/notifications";
 import { setLoggedIn } from "@/socket/relaySocket";
 import type { PostRow } from "@/types/channel";
@@ -76,6 +78,27 @@ test("a channel is gone, also when the app ends while it is deleted", async () =
   await store().hydrateSubscribed();
   expect(store().subscribed).toEqual([]);
   expect(await listChannelIds()).toEqual([]);
+});
+
+test("an own channel is gone or can still be read, though the app ends while it is deleted", async () => {
+  const states = new Set<string>();
+  for (let deletions = 0; deletions < 7; deletions++) {
+    const { channelId } = await followChannel("News", true);
+    let left = deletions;
+    setFault("secureStore.deleteItem", async (work) => {
+      if (left-- <= 0) throw new Error("the app has ended");
+      return work();
+    });
+    await expect(deleteChannel(channelId)).rejects.toThrow("ended");
+    setFault("secureStore.deleteItem", null);
+    forgetChannels();
+    await store().hydrateSubscribed();
+    const isListed = store().subscribed.some((one) => one.channelId === channelId);
+    const isReadable = (await getChannelCEK(channelId)) !== null; // else nobody hears of its end
+    expect([deletions, isListed]).toEqual([deletions, isReadable]);
+    states.add(isListed ? "there" : "gone");
+  }
+  expect(states.size).toBe(2);
 });
 
 test("a long history comes in pages, raises no notification, and is kept", async () => {

@@ -128,6 +128,10 @@ function rolesWith(group: Group, orvelId: string, role: GroupRole) {
   };
 }
 
+/** By the user, who is still among the members then: nobody is whom others have removed. */
+const isBeingLeft = ({ removed, members }: Group): boolean =>
+  removed === true && members.includes(currentIdentity()?.orvelId ?? "");
+
 /** Whoever comes back later is a plain member, if the owner removes them. */
 function demotion(group: Group, orvelId: string): Partial<Group> | null {
   const identity = currentIdentity();
@@ -239,6 +243,20 @@ export const useGroups = create<GroupsState>()((set, get) => {
     if (identity && !isDuress()) sendAnnouncements(identity);
   }
 
+  /** The others have been told already, or are with what waits. */
+  const finishLeaving = (groupId: string): Promise<void> =>
+    inGroupsTurn(groupId, async () => {
+      const identity = currentIdentity();
+      const group = await getGroup(groupId);
+      if (!identity || !group || !isBeingLeft(group)) return;
+      // What these hold of the group goes with it, and they may not have been read yet.
+      const { hydrated, hydrate } = usePreferences.getState();
+      if (!hydrated) await hydrate();
+      await useScheduledMessages.getState().loadPending();
+      await noteLeftGroup(group, leavingCountOf(group, identity.orvelId));
+      await closeGroup(groupId);
+    });
+
   return {
     groups: [],
 
@@ -246,9 +264,13 @@ export const useGroups = create<GroupsState>()((set, get) => {
       if (isDuress()) return; // those that were made there are nowhere else
       const loaded = await readToShow(loadGroups);
       if (!loaded) return;
-      set(({ groups }) => ({ groups: keepSame(groups, loaded) }));
+      const present = loaded.filter((group) => !isBeingLeft(group));
+      set(({ groups }) => ({ groups: keepSame(groups, present) }));
       // What fails here is tried again at the next start.
-      await Promise.allSettled(loaded.filter(repaired).map(({ id }) => repair(id)));
+      await Promise.allSettled([
+        ...loaded.filter(isBeingLeft).map(({ id }) => finishLeaving(id)),
+        ...present.filter(repaired).map(({ id }) => repair(id)),
+      ]);
     },
 
     createGroup: async (name, members, avatarColor, imageUri) => {

@@ -78,6 +78,37 @@ test("whoever is removed gets nothing more, and who leaves while offline is out 
   for (const { app } of phones) await until(async () => !(await app.db.getGroup(groupId)));
 });
 
+test("killed while a group is left, a phone is still in it, or has nothing of it", async () => {
+  const phone = await startPhone({ name: "Anna" });
+  const startToLeave = async () => {
+    const groupId = await phone.app.makeGroup("Friends", ["04H-MASW-9NF6"]);
+    await phone.app.schedulePost(groupId, "Later", Date.now() + DAY_MS);
+    return { groupId, leave: () => phone.app.groups.leaveGroup(groupId) };
+  };
+  const { leave } = await startToLeave();
+  const before = await phone.app.countWrites();
+  await leave();
+  const writes = (await phone.app.countWrites()) - before;
+  const outcomes = new Set<string>();
+  for (let moment = 1; moment < writes; moment += 4) {
+    const { groupId, ...leaving } = await startToLeave();
+    await phone.app.dieAfter(moment);
+    await leaving.leave().catch(() => {});
+    await phone.kill();
+    await phone.start();
+    const jobs = await phone.app.db.loadOutboxJobs();
+    const isTold = jobs.some(({ jobId }) => jobId.startsWith(`[group:left] ${groupId}`));
+    if (isTold) await until(async () => !(await phone.app.db.getGroup(groupId)));
+    const group = await phone.app.db.getGroup(groupId);
+    const texts = await phone.app.texts(groupId);
+    const posts = (await phone.app.db.loadAllScheduled()).filter((one) => one.groupId === groupId);
+    const found = [group && !group.removed, texts.length, posts.length];
+    expect([moment, ...found]).toEqual([moment, ...(isTold ? [null, 0, 0] : [true, 1, 1])]);
+    outcomes.add(isTold ? "gone" : "whole");
+  }
+  expect([...outcomes].sort()).toEqual(["gone", "whole"]);
+});
+
 test("an admin away for three weeks adds somebody, and brings nobody back", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
