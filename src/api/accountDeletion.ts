@@ -1,6 +1,6 @@
 import type { Identity } from "@/crypto/identity";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
-import { withoutTrailingSlash } from "@/net/proofOfWork";
+import { withoutTrailingSlash } from "@/net/relay";
 import { relayNow, toldRelayTime } from "@/net/relayClock";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import { isText, parseRecord } from "@/utils/json";

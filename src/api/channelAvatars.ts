@@ -1,7 +1,8 @@
 import { uploadFileToRelay } from "@/crypto/media";
 import { nacl, sha256 } from "@/crypto/primitives";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
-import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { fetchPowChallengeAt, solvePoW } from "@/net/proofOfWork";
+import { withoutTrailingSlash } from "@/net/relay";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import { sharedWork } from "@/utils/sharedWork";

@@ -1,5 +1,5 @@
 import { publicRelayBaseUrl } from "@/net/homeRelay";
-import { withoutTrailingSlash } from "@/net/proofOfWork";
+import { withoutTrailingSlash } from "@/net/relay";
 import { relayFetch } from "@/net/relayFetch";
 import { parseRecord } from "@/utils/json";
 import { ApiError } from "./identityDirectory";

@@ -15,7 +15,8 @@ import {
   tryForProfile,
 } from "@/db/local";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
-import { fetchPowChallenge, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { fetchPowChallenge, solvePoW } from "@/net/proofOfWork";
+import { withoutTrailingSlash } from "@/net/relay";
 import { learnRelayTime, relayNow } from "@/net/relayClock";
 import { type RelayResponse, relayFetch } from "@/net/relayFetch";
 import { toB64, utf8 } from "@/utils/encoding";

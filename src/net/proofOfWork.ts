@@ -2,6 +2,7 @@ import { POW_DIFFICULTY_MAX, powSha256 } from "@/crypto/primitives";
 import { interruptible } from "@/platform/time/interruption";
 import { utf8 } from "@/utils/encoding";
 import { isNumber, isRecord, isText } from "@/utils/json";
+import { withoutTrailingSlash } from "./relay";
 import { relayFetch } from "./relayFetch";
 
 /** What a relay wants solved before it takes something from a stranger. */
@@ -11,8 +12,6 @@ interface PowChallenge {
 }
 
 const CHALLENGE_LIMIT_MS = 8000;
-
-export const withoutTrailingSlash = (url: string): string => url.replace(/\/$/, "");
 
 export const isPowChallenge = (value: unknown): value is PowChallenge =>
   isRecord(value) && isText(value.challenge) && isNumber(value.difficulty);

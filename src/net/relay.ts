@@ -47,6 +47,8 @@ export const canonicalRelay = (ref: MaybeRelay): RelayRef | null =>
 
 export const relayBaseUrl = (onion: string): string => `http://${onion}`;
 
+export const withoutTrailingSlash = (url: string): string => url.replace(/\/$/, "");
+
 /** "abcdef…uvwxyz.onion", for display. */
 export function shortOnion(onion: string): string {
   const name = onion.replace(/\.onion$/, "");

@@ -90,9 +90,9 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     <ChatScreen
       contact={contact}
       onBack={pop}
-      onContactDetail={opener("contact", { contact })}
-      onAttach={opener("attach", { contact })}
-      onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
+      onContactDetail={opener({ name: "contact", contact })}
+      onAttach={opener({ name: "attach", contact })}
+      onEphemeral={opener({ name: "ephemeral", chatId: contact.orvelId })}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
       onViewOnce={(mediaUri, messageId) => push({ name: "viewonce", contact, mediaUri, messageId })}
     />
@@ -122,7 +122,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
         setTimeout(() => void placeCall(contact.orvelId, media), CHAT_OPENS_MS);
       }}
       onVerify={() => push({ name: "verify", contactId: contact.orvelId })}
-      onEphemeral={opener("ephemeral", { chatId: contact.orvelId })}
+      onEphemeral={opener({ name: "ephemeral", chatId: contact.orvelId })}
     />
   ),
   groupadmin: ({ group }) => (
@@ -133,7 +133,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
         if (useGroups.getState().groups.some(({ id }) => id === group.id)) pop();
         else closeAllOf(group.id);
       }}
-      onOpenPosts={opener("groupPosts", { group })}
+      onOpenPosts={opener({ name: "groupPosts", group })}
     />
   ),
   groupPosts: (params) => <GroupPostsScreen {...params} onBack={pop} />,
@@ -160,9 +160,9 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     <GroupChatScreen
       group={group}
       onBack={pop}
-      onGroupDetail={opener("groupadmin", { group })}
-      onPoll={opener("poll", { group })}
-      onAttach={opener("groupAttach", { group })}
+      onGroupDetail={opener({ name: "groupadmin", group })}
+      onPoll={opener({ name: "poll", group })}
+      onAttach={opener({ name: "groupAttach", group })}
       onSchedulePost={(initialText) => push({ name: "groupPosts", group, initialText })}
       onGroupCall={() => push({ name: "groupCall" })}
     />
@@ -234,12 +234,12 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
   profile: () => (
     <ProfileScreen
       onBack={pop}
-      onAppIcon={opener("appIcon", {})}
-      onKeys={opener("keys", {})}
-      onDevices={opener("devices", {})}
-      onExport={opener("export", {})}
-      onProfileSwitcher={opener("profileSwitcher", {})}
-      onBackup={opener("backup", {})}
+      onAppIcon={opener({ name: "appIcon" })}
+      onKeys={opener({ name: "keys" })}
+      onDevices={opener({ name: "devices" })}
+      onExport={opener({ name: "export" })}
+      onProfileSwitcher={opener({ name: "profileSwitcher" })}
+      onBackup={opener({ name: "backup" })}
     />
   ),
   profileSwitcher: () => (
@@ -319,13 +319,13 @@ function ChatsTab() {
       onShowArchived={showArchive}
       isOffline={goesOn}
       onOpenChat={openChat}
-      onAddContact={opener("add", {})}
-      onSearch={opener("search", {})}
-      onProfile={opener("profile", {})}
-      onContacts={opener("contacts", {})}
-      onDistribution={opener("distribution", {})}
-      onProfileSwitcher={opener("profileSwitcher", {})}
-      onCreateProfile={opener("createProfile", {})}
+      onAddContact={opener({ name: "add" })}
+      onSearch={opener({ name: "search" })}
+      onProfile={opener({ name: "profile" })}
+      onContacts={opener({ name: "contacts" })}
+      onDistribution={opener({ name: "distribution" })}
+      onProfileSwitcher={opener({ name: "profileSwitcher" })}
+      onCreateProfile={opener({ name: "createProfile" })}
       onTab={selectTab}
     />
   );
@@ -337,7 +337,7 @@ const TABS: Record<TabId, () => ReactNode> = {
       onTab={selectTab}
       onOpenGroupChat={openGroup}
       onJoinByLink={(invite) => push({ name: "groupJoin", ...invite })}
-      onCreateProfile={opener("createProfile", {})}
+      onCreateProfile={opener({ name: "createProfile" })}
       channels={{
         onOpenChannel: openChannel,
         onDiscover: () => push({ name: "channelDiscover" }),
@@ -353,17 +353,17 @@ const TABS: Record<TabId, () => ReactNode> = {
   settings: () => (
     <PrivacyScreen
       onTab={selectTab}
-      onCreateProfile={opener("createProfile", {})}
-      onProfile={opener("profile", {})}
-      onBlocked={opener("blocked", {})}
-      onTorConnection={opener("torConnection", {})}
-      onRelay={opener("relay", {})}
-      onBackup={opener("backup", {})}
-      onNotifications={opener("notifs", {})}
-      onExport={opener("export", {})}
-      onLock={opener("lockConfig", {})}
-      onDevices={opener("devices", {})}
-      onPanic={opener("panic", {})}
+      onCreateProfile={opener({ name: "createProfile" })}
+      onProfile={opener({ name: "profile" })}
+      onBlocked={opener({ name: "blocked" })}
+      onTorConnection={opener({ name: "torConnection" })}
+      onRelay={opener({ name: "relay" })}
+      onBackup={opener({ name: "backup" })}
+      onNotifications={opener({ name: "notifs" })}
+      onExport={opener({ name: "export" })}
+      onLock={opener({ name: "lockConfig" })}
+      onDevices={opener({ name: "devices" })}
+      onPanic={opener({ name: "panic" })}
     />
   ),
 };
@@ -371,14 +371,10 @@ const TABS: Record<TabId, () => ReactNode> = {
 registerProfileSwitchOverlay(ProfileSwitchOverlay);
 
 /** For a button. */
-const opener =
-  <Name extends RouteName>(name: Name, params: RouteParams[Name]) =>
-  (): void =>
-    push({ ...params, name } as RouteOf<Name> & ShellRoute);
+const opener = (route: ShellRoute) => (): void => push(route);
 
 export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]();
 
-export function RouteScreen({ route }: { route: ShellRoute }) {
-  const draw = SCREENS[route.name] as (params: ShellRoute) => ReactNode;
-  return draw(route);
+export function RouteScreen<Name extends RouteName>({ route }: { route: RouteOf<Name> }) {
+  return SCREENS[route.name](route);
 }

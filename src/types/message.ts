@@ -21,7 +21,10 @@ export interface Message {
   direction: "in" | "out";
   body: string;
   createdAt: number;
-  /** "text", "image", "video", "audio", "file", "view_once", "location", … */
+  /**
+   * "text", "direct_msg", "image", "video", "audio", "file", "view_once", "location", "poll", … Newer apps
+   * may send others, which are kept as they came.
+   */
   type?: string;
   mediaUri?: string | null;
   replyToId?: string | null;

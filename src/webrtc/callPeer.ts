@@ -13,13 +13,16 @@ import { rtcConfig } from "./turn";
 
 export type { CallPeer };
 
+/** What calls go by. Others, such as "disconnected", pass by themselves or end in one of these. */
+export type LinkState = "connected" | "failed" | "closed";
+
 export interface CallPeerEvents {
   /** Only of a stream that was opened for this peer. */
   onLocalStream(stream: CallStream): void;
   onRemoteStream(stream: CallStream): void;
   onIceCandidate(candidate: string): void;
   /** "connected" can come more than once, and "failed" too. */
-  onConnectionStateChange(state: string): void;
+  onConnectionStateChange(state: LinkState): void;
 }
 
 /** Microphone or camera, by the user or by the phone. */
@@ -69,13 +72,14 @@ export async function createPeer(
     pc.addEventListener("icecandidate", ({ candidate }) => {
       if (candidate) events.onIceCandidate(JSON.stringify(candidate.toJSON()));
     });
-    pc.addEventListener("connectionstatechange", () =>
-      events.onConnectionStateChange(pc.connectionState ?? pc.iceConnectionState),
-    );
-    pc.addEventListener("iceconnectionstatechange", () => {
-      const state = reportedIceState(pc.iceConnectionState);
+    const report = (reported: string) => {
+      const state = linkStateOf(reported);
       if (state) events.onConnectionStateChange(state);
-    });
+    };
+    pc.addEventListener("connectionstatechange", () =>
+      report(pc.connectionState ?? pc.iceConnectionState),
+    );
+    pc.addEventListener("iceconnectionstatechange", () => report(pc.iceConnectionState));
     const cleanup = () => {
       stopSound();
       try {
@@ -99,9 +103,9 @@ const withoutUnusableServers = (config: IceConfig): IceConfig => ({
   ),
 });
 
-function reportedIceState(state: string): string | null {
-  if (state === "connected" || state === "completed") return "connected";
-  return ["failed", "closed", "disconnected"].includes(state) ? state : null;
+function linkStateOf(reported: string): LinkState | null {
+  if (reported === "connected" || reported === "completed") return "connected";
+  return reported === "failed" || reported === "closed" ? reported : null;
 }
 
 /** An offer or answer, as it travels. */

@@ -8,6 +8,7 @@ import {
   createAnswer,
   createOffer,
   createPeer,
+  type LinkState,
   setRemoteAnswer,
   setRemoteOffer,
 } from "@/webrtc/callPeer";
@@ -133,13 +134,13 @@ async function openPeer(callId: string, link: Link): Promise<CallPeer | null> {
   return peer;
 }
 
-function followState(link: Link, state: string): void {
+function followState(link: Link, state: LinkState): void {
   if (state === "connected") {
     const { setParticipantConnected, setStatus } = useGroupCall.getState();
     noteConnected(link);
     setParticipantConnected(link.memberId, true);
     setStatus("in-call");
-  } else if (state === "failed" || state === "closed") failLink(link);
+  } else failLink(link);
 }
 
 /** The member stays in the call, and can be reached later. Whoever reaches nobody has no call. */

@@ -4,7 +4,7 @@ import { getSocket } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
-import { createPeer, MediaRefusedError } from "@/webrtc/callPeer";
+import { createPeer, type LinkState, MediaRefusedError } from "@/webrtc/callPeer";
 import { fetchTurnConfig } from "@/webrtc/turn";
 import { setCallAudioMode, startInCallAudio } from "../audio";
 import { startCallService } from "../callService";
@@ -39,7 +39,7 @@ export function beginConnecting(): void {
   limitStatus("connecting", CONNECTING_LIMIT_MS, () => failCall("rtc_failure"));
 }
 
-function followState(callId: string, state: string): void {
+function followState(callId: string, state: LinkState): void {
   if (!isCurrentCall(callId)) return;
   const { status, setStatus } = useCall.getState();
   if (state === "connected") {

@@ -1,6 +1,5 @@
 import { getHomeRelay, homeRelayBaseUrl, isForeign, officialRelayBaseUrl } from "@/net/homeRelay";
-import { withoutTrailingSlash } from "@/net/proofOfWork";
-import { relayBaseUrl } from "@/net/relay";
+import { relayBaseUrl, withoutTrailingSlash } from "@/net/relay";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
 import { pause } from "@/platform/time/pause";

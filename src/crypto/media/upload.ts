@@ -1,5 +1,6 @@
 import { getHomeRelay, homeRelayBaseUrl } from "@/net/homeRelay";
-import { fetchPowChallengeAt, solvePoW, withoutTrailingSlash } from "@/net/proofOfWork";
+import { fetchPowChallengeAt, solvePoW } from "@/net/proofOfWork";
+import { withoutTrailingSlash } from "@/net/relay";
 import { mustUseTor } from "@/net/relayFetch";
 import { isTorAvailable, startTor, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
 import { files } from "@/platform/files";

@@ -14,7 +14,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { hasShownPin } from "@/store/lock/shownPin";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
-import { deletePin, switchLockOff, switchLockOn } from "./config/lockSwitch";
+import { deletePin, setLockTimeout, switchLockOff, switchLockOn } from "./config/lockSwitch";
 import { PinSheet } from "./config/PinSheet";
 import { useBiometricKind } from "./config/useBiometricKind";
 import { type AsOwner, useLockConfirm } from "./useLockConfirm";
@@ -183,8 +183,7 @@ function Timeout({ asOwner }: { asOwner: AsOwner }) {
       : translate("lockSetup.minutes", { count: minutes });
   };
   const choose = (minutes: number) => {
-    const change = () => usePreferences.getState().set("lockTimeoutMin", minutes);
-    void (minutes > current ? asOwner(change) : change());
+    void setLockTimeout(minutes, asOwner);
     setOpen(false);
   };
   return (

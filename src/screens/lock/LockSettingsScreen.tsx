@@ -10,6 +10,7 @@ import { themedAlert } from "@/components/themedAlert";
 import { biometrics } from "@/platform/biometrics";
 import { usePreferences } from "@/store/preferences";
 import { useTheme } from "@/theme";
+import { setLockTimeout } from "./config/lockSwitch";
 import { useBiometricKind } from "./config/useBiometricKind";
 import { useLockConfirm } from "./useLockConfirm";
 
@@ -41,10 +42,6 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
     } finally {
       setBusy(false);
     }
-  };
-  const changeTimeout = (minutes: number) => {
-    const change = () => set("lockTimeoutMin", minutes);
-    void (minutes > lockTimeoutMin ? asOwner(change) : change());
   };
 
   return (
@@ -87,7 +84,7 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
                     : translate("lockSettings.afterMinutes", { count: minutes })
                 }
                 isSelected={minutes === lockTimeoutMin}
-                onPress={() => changeTimeout(minutes)}
+                onPress={() => void setLockTimeout(minutes, asOwner)}
               />
             ))}
           </View>

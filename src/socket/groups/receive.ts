@@ -1,5 +1,6 @@
 import { deleteSenderKey } from "@/crypto/channelKeyStore";
 import { verifyGroupDissolve } from "@/crypto/groupSignatures";
+import type { Identity } from "@/crypto/identity";
 import {
   countAtLeaving,
   getGroup,
@@ -36,7 +37,7 @@ import { storeGroupMessage } from "../receiving/bubbles";
 import { decryptAndAppend } from "../receiving/decryptAndAppend";
 import type { GroupOutcome } from "../receiving/dispatch";
 import { afterEarlier } from "../receiving/inHand";
-import { type ReceivedEnvelope, sentAtOf } from "../receiving/readInSession";
+import { ownTimeOf, type ReceivedEnvelope } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
 import { answerAsLeft } from "./leaving";
 import { applyClaim, isFoundingList, type Sender } from "./metadata";
@@ -84,7 +85,7 @@ export async function receiveGroupMessage(
     !known && claim.adminId && claim.adminId !== sender.orvelId && signingKeyB64
       ? await signingKeyOf(identity, claim.adminId)
       : signingKeyB64;
-  await afterEarlier(locks.sessionWith(contact.orvelId), sentAtOf(received.envelope));
+  await afterEarlier(locks.sessionWith(contact.orvelId), ownTimeOf(received.envelope));
   checkProfile();
 
   return inTurn(locks.group(claim.groupId), async () => {
@@ -132,7 +133,7 @@ function wait(received: ReceivedEnvelope, { groupId }: GroupClaim): "later" | "n
     envelopeId: envelope.id,
     read: () => readAgain(received),
   };
-  return waitForGroup(message, sentAtOf(envelope), contact.pending) ? "later" : "noted";
+  return waitForGroup(message, ownTimeOf(envelope), contact.pending) ? "later" : "noted";
 }
 
 const readAgain = ({ envelope, inner, contact, identity }: ReceivedEnvelope): Promise<unknown> =>
@@ -192,28 +193,14 @@ async function joinGroup(
   ownerKeyB64: string | null,
   isIdTaken: boolean,
 ): Promise<Group | "ignore" | "wait"> {
-  if (received.contact.blocked) return "ignore";
-  const { orvelId } = received.identity;
-  const { groupId, members, adminId, signerId } = claim;
-  const countWhenLeft = await countAtLeaving(groupId, adminId ?? "");
-  if (claim.hasLeft || claim.dissolveSig) return "ignore";
-  const ownCount = claim.counts?.people[orvelId] ?? 1;
-  if (members && !members.includes(orvelId)) {
-    // The owner has undone an invitation that may still be on its way.
-    const isByOwner = sender.orvelId === adminId && isFoundingList(claim, sender, adminId);
-    if (isByOwner && ownCount > Math.max(1, countWhenLeft ?? 0)) {
-      await noteLeftGroup({ id: groupId, adminId }, ownCount);
-    }
-    return "ignore";
-  }
-  const hasLeftSince = countWhenLeft !== null && ownCount <= countWhenLeft;
-  if (hasLeftSince || (!members && countWhenLeft !== null)) {
-    await answerAsLeft(received.identity, claim, sender.orvelId, countWhenLeft);
-    return "ignore";
-  }
-  const mayBeOwn = !isIdTaken && !received.contact.pending;
-  const ownGroup = mayBeOwn ? await takeOwnGroup(received.identity, claim, sender) : null;
+  const { identity, contact } = received;
+  if (contact.blocked || claim.hasLeft || claim.dissolveSig) return "ignore";
+  if (await isOutOfGroup(identity, claim, sender)) return "ignore";
+  const mayBeOwn = !isIdTaken && !contact.pending;
+  const ownGroup = mayBeOwn ? await takeOwnGroup(identity, claim, sender) : null;
   if (ownGroup) return ownGroup;
+  const { orvelId } = identity;
+  const { groupId, members, adminId, signerId } = claim;
   const canBringGroup = members !== null && adminId !== null && signerId === sender.orvelId;
   // A session has room for few unread messages: only what can bring the group waits for its ID.
   if (!canBringGroup) return isIdTaken ? "ignore" : "wait";
@@ -232,16 +219,46 @@ async function joinGroup(
     signerId === adminId ||
     (roles !== null && canSignMetadata({ adminId, ...roles }, signerId, { added: [orvelId] }));
   if (!mayAdd) return "wait";
-
-  const { requireGroupApproval: needsApproval, leftGroupIds, set } = usePreferences.getState();
   const brought = await broughtGroup({ ...claim, members, adminId }, sender, roles);
+  return enterGroup(received, claim, brought);
+}
+
+/** True for a list without the user, and for one from before the user left: the sender is told then. */
+async function isOutOfGroup(
+  identity: Identity,
+  claim: GroupClaim,
+  sender: Sender,
+): Promise<boolean> {
+  const { groupId, members, adminId, counts } = claim;
+  const countWhenLeft = await countAtLeaving(groupId, adminId ?? "");
+  const ownCount = counts?.people[identity.orvelId] ?? 1;
+  if (members && !members.includes(identity.orvelId)) {
+    // The owner has undone an invitation that may still be on its way.
+    const isByOwner = sender.orvelId === adminId && isFoundingList(claim, sender, adminId);
+    if (isByOwner && ownCount > Math.max(1, countWhenLeft ?? 0)) {
+      await noteLeftGroup({ id: groupId, adminId }, ownCount);
+    }
+    return true;
+  }
+  if (countWhenLeft === null || (members && ownCount > countWhenLeft)) return false;
+  await answerAsLeft(identity, claim, sender.orvelId, countWhenLeft);
+  return true;
+}
+
+/** The user may want to be asked first: until then it is an invitation. */
+async function enterGroup(
+  received: ReceivedEnvelope,
+  claim: GroupClaim,
+  brought: Group,
+): Promise<Group> {
+  const { requireGroupApproval: needsApproval, leftGroupIds, set } = usePreferences.getState();
   const group = { ...brought, pending: needsApproval || undefined };
   await saveGroup(group);
   showGroup(group);
-  if (leftGroupIds.includes(groupId)) {
+  if (leftGroupIds.includes(group.id)) {
     await set(
       "leftGroupIds",
-      leftGroupIds.filter((id) => id !== groupId),
+      leftGroupIds.filter((id) => id !== group.id),
     ).catch(() => {});
   }
   if (needsApproval) await noticePendingInvite(received, claim, group);

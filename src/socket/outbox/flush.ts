@@ -257,6 +257,24 @@ async function isUnwantedReceipt(payload: string, recipientId: string): Promise<
   return (hydrated && !readReceipts) || (await findContact(recipientId))?.blocked === true;
 }
 
+/** True when the user has changed their mind since it was written. */
+async function endIfUnwanted(job: OutboxJob, message: Message | null): Promise<boolean> {
+  const isBlocked = await isForBlocked(message);
+  if (!isBlocked && !(await isUnwantedReceipt(job.payload, job.recipientOrvelId))) return false;
+  await endJob(job, "failed");
+  const own = awaited.get(job.jobId);
+  if (own && isBlocked) own.error = new Error("contact_blocked");
+  return true;
+}
+
+/** True when another attempt would fail in the same way. */
+async function endIfHopeless(job: OutboxJob, error: unknown): Promise<boolean> {
+  const isTooLarge = error instanceof PayloadTooLargeError;
+  if (!isTooLarge && !(error instanceof UnreachableMemberError)) return false;
+  await endJob(job, isTooLarge ? "failed" : "sent"); // to all who can be reached
+  return true;
+}
+
 /** Peers are judged by what is stored of them. */
 async function loadContactsFirst(): Promise<void> {
   const { contacts, hydrate } = useContacts.getState();
@@ -299,16 +317,8 @@ async function runPass(
     const message = await messageOfJob(job);
     const payload = await loadJobPayload(job);
     if (payload === null) continue; // has left since it was read, or was taken back
-    if (await isUnwantedReceipt(payload, job.recipientOrvelId)) {
-      await endJob(job, "failed");
-      continue;
-    }
+    if (await endIfUnwanted({ ...job, payload }, message)) continue;
     const own = awaited.get(job.jobId);
-    if (await isForBlocked(message)) {
-      await endJob(job, "failed");
-      if (own) own.error = new Error("contact_blocked");
-      continue;
-    }
     const begunAt = Date.now();
     try {
       await deliverAsOfNow({ ...job, payload }, message, identity, own?.hints);
@@ -318,14 +328,7 @@ async function runPass(
       checkProfile();
       if (error instanceof NotWantedError) continue; // taken back, or it begins anew
       if (own) own.error = error;
-      if (error instanceof PayloadTooLargeError) {
-        await endJob(job, "failed");
-        continue;
-      }
-      if (error instanceof UnreachableMemberError) {
-        await endJob(job, "sent"); // to all who can be reached
-        continue;
-      }
+      if (await endIfHopeless(job, error)) continue;
       const holdsOthers = !(failsAlone(payload, error) && mayBeOvertaken(job, begunAt));
       const isPutOff = await postpone(job, holdsOthers ? jobs.slice(at + 1) : null);
       if (!isPutOff) notPutOffAtMs = performance.now();

@@ -11,7 +11,7 @@ import { findPeer, useContacts } from "@/store/contacts";
 import { toB64 } from "@/utils/encoding";
 import { repeatSince } from "../outbox/repeatMessages";
 import { CLOCK_MARGIN_MS } from "../sessions/rules";
-import { type ReceivedEnvelope, relayTimeOf, sentAtOf } from "./readInSession";
+import { ownTimeOf, type ReceivedEnvelope, relayTimeOf } from "./readInSession";
 
 /** Where a peer says that its mail goes. Undefined: it doesn't say. */
 interface Address {
@@ -53,7 +53,7 @@ export async function keepAddress(
   const hasOtherMailbox = isNews && before !== null && mailboxIdOf(root, list, now) !== before;
   const hasMoved = relayOnion !== presentRelay || hasOtherMailbox;
   const { readAt, heardAt, unheardSince } = await loadHearing(orvelId);
-  const isLatest = sentAtOf(envelope) >= readAt;
+  const isLatest = ownTimeOf(envelope) >= readAt;
   // Another profile of this phone may have been told before, or our own phone is a new one.
   const isFirstWord = root !== null && unheardSince !== null && isLatest;
   if (hasMoved || isFirstWord) {

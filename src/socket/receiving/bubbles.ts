@@ -12,7 +12,7 @@ import { toB64Url, utf8 } from "@/utils/encoding";
 import { isPollOfOther } from "../groups/pollIds";
 import { MAX_TEXT_BYTES, receivedText } from "../typedText";
 import { isMessageId, type ReceivedMessage } from "./payload";
-import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { ownTimeOf, type ReceivedEnvelope } from "./readInSession";
 import { blobsOf, resolveReceivedText } from "./text";
 import { fetchInBackground } from "./unaskedMedia";
 
@@ -80,7 +80,7 @@ export async function bubbleOf(
     id: envelope.id,
     chatId: senderId,
     direction: "in",
-    createdAt: sentAtOf(envelope),
+    createdAt: ownTimeOf(envelope),
     senderId,
     replyToId,
     expiresAt,
@@ -144,7 +144,7 @@ export async function groupBubbleOf(
     id: envelope.id,
     chatId: groupId,
     direction: "in",
-    createdAt: sentAtOf(envelope),
+    createdAt: ownTimeOf(envelope),
     senderId,
     sentAt: envelope.sentAt,
     formerPlace,

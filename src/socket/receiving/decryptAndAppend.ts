@@ -24,11 +24,11 @@ import { afterRest, mustRest, noteOpening } from "./openings";
 import { mayBeForAnybody, showOurselves } from "./passedOn";
 import { parseReceivedPayload, type ReceivedPayload } from "./payload";
 import {
+  ownTimeOf,
   type ReadMessage,
   type ReadOptions,
   type ReceivedEnvelope,
   readInSession,
-  sentAtOf,
 } from "./readInSession";
 import { isKnownRubbish, judgeUnreadable } from "./rubbish";
 import { askSoon, putOffAsking } from "./textGaps";
@@ -101,7 +101,7 @@ async function decryptAndAppendLocked(
         return decryptAndAppendLocked(received, { acceptLoss: true });
       }
       waitForEarlier(contact.orvelId, envelope.id, {
-        sentAt: sentAtOf(envelope),
+        sentAt: ownTimeOf(envelope),
         chars: envelope.ciphertext.length,
         read: (acceptLoss) => readLater(received, acceptLoss),
       });

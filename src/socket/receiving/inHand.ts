@@ -1,6 +1,6 @@
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import type { Lock } from "@/utils/locks";
-import { type ReceivedEnvelope, sentAtOf } from "./readInSession";
+import { ownTimeOf, type ReceivedEnvelope } from "./readInSession";
 
 /** What has arrived and isn't handled yet. */
 
@@ -62,7 +62,7 @@ function firstOf({ arrivals }: Sender): Arrival | null {
   return null;
 }
 
-const timeOf = ({ received }: Arrival): number => sentAtOf(received.envelope);
+const timeOf = ({ received }: Arrival): number => ownTimeOf(received.envelope);
 
 /** The first message in hand of anybody else. */
 function firstOfOthers(lock: Lock): { sender: Sender; arrival: Arrival } | null {

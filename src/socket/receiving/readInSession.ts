@@ -72,11 +72,11 @@ const ANSWER_LIMIT_MS = 60_000;
 export const repeatRequestId = (peerId: string): string => `ask ${peerId}`;
 
 /** When the relay got it, by this phone's clock. */
-export const sentAtOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
+export const ownTimeOf = ({ createdAt }: WireEnvelope): number => createdAt ?? Date.now();
 
 /** The same by the relay's clock, which it may have told since the envelope came. */
 export const relayTimeOf = (envelope: WireEnvelope): number =>
-  envelope.sentAt ?? inRelayTime(sentAtOf(envelope));
+  envelope.sentAt ?? inRelayTime(ownTimeOf(envelope));
 
 /**
  * Two names, for what an envelope held may come again under the same id, and a relay can give the
@@ -102,15 +102,15 @@ export async function readInSession(
   const current = stored.current
     ? reviveRatchetState(stored.current.text, identity.secretKey.slot)
     : null;
-  const sentAt = sentAtOf(envelope);
+  const ownTime = ownTimeOf(envelope);
   const found = await findSession(received, trial, current, readAt);
   if (!found) {
     if (trial.isTooFarAhead && !acceptLoss) return { kind: "too_far_ahead" };
     const createdAt = current?.createdAtMs ?? 0;
-    const isOld = current && isFromBefore(sentAt, { readAt, createdAt });
+    const isOld = current && isFromBefore(ownTime, { readAt, createdAt });
     return {
       kind: "lost",
-      endsSession: current !== null && !(current.x3dhInit && isAnswerable(createdAt, sentAt)),
+      endsSession: current !== null && !(current.x3dhInit && isAnswerable(createdAt, ownTime)),
       isFromBefore: Boolean(isOld && !trial.isSpentIn(current)),
     };
   }
@@ -121,13 +121,13 @@ export async function readInSession(
   const isEnded =
     typeof from === "number" &&
     (current === null || (await loadWaitingAnswer(repeatRequestId(contact.orvelId))) !== null);
-  const place = isEnded ? "aside" : placeSession(from === "current", competing, sentAt);
+  const place = isEnded ? "aside" : placeSession(from === "current", competing, ownTime);
   const since = await unheardSince(contact.orvelId, place, stored.current);
   return {
     kind: "read",
     text,
     missing,
-    isLate: missing < 0 || (place === "aside" && readAt !== null && sentAt < readAt),
+    isLate: missing < 0 || (place === "aside" && readAt !== null && ownTime < readAt),
     opened: usedOpening ? place : null,
     unheardSince: since,
     receipt: {
@@ -139,7 +139,7 @@ export async function readInSession(
         text: sessionText(session),
         from,
         becomesCurrent: place !== "aside",
-        readAt: sentAt,
+        readAt: ownTime,
         heardAt:
           place === "current" && current && readAt !== null
             ? heardAfter(session, current, { readAt, heardAt: stored.current?.heardAt ?? 0 })
@@ -214,7 +214,7 @@ async function findSession(
   const peerId = contact.orvelId;
   const inCurrent = current && trial.in(current);
   // What the peer wrote before its storage was put back belongs to a session that it doesn't have any more.
-  const isGivenUp = inCurrent?.isOfOtherCopy && readAt !== null && sentAtOf(envelope) < readAt;
+  const isGivenUp = inCurrent?.isOfOtherCopy && readAt !== null && ownTimeOf(envelope) < readAt;
   if (inCurrent && !isGivenUp) return { ...inCurrent, from: "current" };
   if (trial.isOfTriedSession) return null;
   for (const { id, text } of await loadFormerSessions(peerId)) {

@@ -16,7 +16,7 @@ import { showProfile } from "./dispatch";
 import { type Arrival, addArrival, afterEarlier, othersGoOnAt } from "./inHand";
 import { keepSender } from "./introduction";
 import { isMessageId, parseReceivedPayload, type ReceivedPayload } from "./payload";
-import { heardAfter, namesOf, type ReceivedEnvelope, readNext, sentAtOf } from "./readInSession";
+import { heardAfter, namesOf, ownTimeOf, type ReceivedEnvelope, readNext } from "./readInSession";
 import { missingOf, namedBy } from "./textGaps";
 
 /**
@@ -86,12 +86,12 @@ async function storeTexts(
   const group = groupOfNext(run);
   if (!group) return storeInChat(run, directChat(senderId));
   const lock = locks.sessionWith(senderId);
-  await afterEarlier(lock, group.sentAt);
+  await afterEarlier(lock, group.ownTime);
   checkProfile();
   return inTurn(locks.group(group.id), async () => {
     checkProfile();
     const othersAt = othersGoOnAt(lock);
-    const end = all.findIndex(({ envelope }) => sentAtOf(envelope) > othersAt);
+    const end = all.findIndex(({ envelope }) => ownTimeOf(envelope) > othersAt);
     const next = end < 0 ? all : all.slice(0, end);
     return storeInChat({ ...run, all: next }, await groupChat(group.id, senderId, identity));
   });
@@ -113,12 +113,12 @@ const isHandled = ({ handled }: Run, received: ReceivedEnvelope): boolean =>
   namesOf(received).some((name) => handled.has(name));
 
 /** Where the first one goes, and when it was sent; null for what isn't for a group. */
-function groupOfNext(run: Run): { id: string; sentAt: number } | null {
+function groupOfNext(run: Run): { id: string; ownTime: number } | null {
   const next = run.all.find((received) => !isHandled(run, received));
   const read = next && readNext(next.inner, run.session);
   const payload = read && parseReceivedPayload(read.text);
   const id = payload?.type === "group_msg" ? payload.fields.groupId : null;
-  return next && isGroupId(id) ? { id, sentAt: sentAtOf(next.envelope) } : null;
+  return next && isGroupId(id) ? { id, ownTime: ownTimeOf(next.envelope) } : null;
 }
 
 async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<number> {
@@ -140,7 +140,7 @@ async function storeInChat<T extends Text>(run: Run, chat: Chat<T>): Promise<num
       if (!taken) break;
       heardAt = heardAfter(read.session, session, { readAt, heardAt });
       session = read.session;
-      readAt = Math.max(readAt, sentAtOf(envelope));
+      readAt = Math.max(readAt, ownTimeOf(envelope));
       contact = taken.contact;
       texts.push(taken.text);
       handled.add(envelope.id); // an unanswered one is sent again, in a new envelope

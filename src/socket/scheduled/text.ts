@@ -41,6 +41,26 @@ async function leaveToOutbox(message: OutgoingMessage, bubble: Message): Promise
   await armOutboxScheduler(message.identity);
 }
 
+/** What comes of a try that has failed. The chat shows the text once that is for good. */
+async function afterFailure(
+  row: ScheduledMessage,
+  bubble: Message | null,
+  error: unknown,
+): Promise<Outcome> {
+  const isTooLarge = error instanceof PayloadTooLargeError;
+  const isStillHere = error instanceof NotReachedError || error instanceof NoSessionError;
+  const isRefused = isTooLarge || error instanceof RefusedError;
+  if (!isStillHere && !isRefused) return "unanswered";
+  if (!row.isUnanswered) await setScheduledUnanswered(row.id, false); // an earlier try may have arrived
+  if (isStillHere) return "unanswered";
+  const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
+  if (bubble && isOver) await showFailed(bubble);
+  return isTooLarge ? "failed" : "refused";
+}
+
+const showFailed = (bubble: Message): Promise<unknown> =>
+  useMessages.getState().append({ ...bubble, deliveryStatus: "failed" });
+
 /**
  * It appears in the chat once a relay has it, or when it has failed for good, to be sent again from
  * there. `checkProfile` is the one of `runForProfile`.
@@ -60,18 +80,17 @@ export async function sendScheduledText(
   const text = row.postMeta ? await decryptBody(row.postMeta) : DECRYPTION_ERROR;
   checkProfile();
   const bubble = text === DECRYPTION_ERROR ? null : bubbleOfText(row, text);
+  if (contact.blocked) {
+    if (bubble) await showFailed(bubble);
+    return "failed";
+  }
   const sent = bubble && asSent(bubble);
-  const { append } = useMessages.getState();
   const message = {
     identity,
     recipientOrvelId: contact.orvelId,
     recipientPublicKey: fromB64(contact.publicKeyB64),
     plaintext: bubble?.body ?? "",
   };
-  if (contact.blocked) {
-    if (bubble) await append({ ...bubble, deliveryStatus: "failed" });
-    return "failed";
-  }
   try {
     if (await hasUntrustedKey(contact)) return "waits";
     checkProfile();
@@ -96,16 +115,8 @@ export async function sendScheduledText(
       await leaveToOutbox(message, bubble);
       return "sent";
     }
-    const isTooLarge = error instanceof PayloadTooLargeError;
-    const isStillHere = error instanceof NotReachedError || error instanceof NoSessionError;
-    const isRefused = isTooLarge || error instanceof RefusedError;
-    if (!isStillHere && !isRefused) return "unanswered";
-    if (!row.isUnanswered) await setScheduledUnanswered(row.id, false); // an earlier try may have arrived
-    if (isStillHere) return "unanswered";
-    const isOver = isTooLarge || row.retryCount + 1 >= MAX_ATTEMPTS;
-    if (bubble && isOver) await append({ ...bubble, deliveryStatus: "failed" });
-    return isTooLarge ? "failed" : "refused";
+    return afterFailure(row, bubble, error);
   }
-  if (sent) await append(sent);
+  if (sent) await useMessages.getState().append(sent);
   return "sent";
 }

@@ -205,6 +205,21 @@ interface Merged extends Required<Roster> {
   keptOut: string[];
 }
 
+type ReceivedRoster = Required<Roster> & { picture?: Newer | null };
+
+/** The list of a signer, while it is compared with what is stored. */
+interface Merge {
+  stored: Group;
+  /** Its counts. */
+  own: ReturnType<typeof countsOf>;
+  received: ReceivedRoster;
+  signerId: string;
+  may(change: Partial<RosterChange>): boolean;
+  mustUndo(change: Partial<RosterChange>): boolean;
+  /** Of people, name and picture. */
+  changes: Pick<Merged, "hasNews" | "lacksSomething" | "hasRefused" | "hasUndone">;
+}
+
 /**
  * What holds after the list of a signer was read. Its changes count where the signer may make them.
  * `formerRoles`: on the owner's phone, what the signer went by. It undoes what that allowed, for those
@@ -212,18 +227,51 @@ interface Merged extends Required<Roster> {
  */
 export function mergeRoster(
   stored: Group,
-  received: Required<Roster> & { picture?: Newer | null },
+  received: ReceivedRoster,
   signerId: string,
   formerRoles: Governed | null,
 ): Merged {
   const isAllowedBy = (roles: Governed, change: Partial<RosterChange>) =>
     canSignMetadata(roles, signerId, change);
-  const may = (change: Partial<RosterChange>) => isAllowedBy(stored, change);
-  const mustUndo = (change: Partial<RosterChange>) =>
-    formerRoles !== null && isAllowedBy(formerRoles, change);
   const own = countsOf(stored);
-  const people = { ...own.people };
   const changes = { hasNews: false, lacksSomething: false, hasRefused: false, hasUndone: false };
+  const merge: Merge = {
+    stored,
+    own,
+    received,
+    signerId,
+    may: (change) => isAllowedBy(stored, change),
+    mustUndo: (change) => formerRoles !== null && isAllowedBy(formerRoles, change),
+    changes,
+  };
+  const { people, keptOut, unknown } = mergePeople(merge);
+  const { name, takesPicture, counts } = mergeInfo(merge);
+
+  const isMember = (id: string) => isIn(people[id] ?? 0);
+  const members = stored.members.filter(isMember);
+  const known = new Set(members);
+  return {
+    ...changes,
+    name,
+    members: [...members, ...received.members.filter((id) => isMember(id) && !known.has(id))],
+    counts: {
+      ...own,
+      people,
+      ...counts,
+      ...(unknown > 0 && { keptOut: { ...own.keptOut, [signerId]: unknown } }),
+    },
+    takesPicture,
+    keptOut,
+  };
+}
+
+/** `unknown`: how many people the signer has brought in all who were kept out at once. */
+function mergePeople({ stored, own, received, signerId, may, mustUndo, changes }: Merge): {
+  people: Record<string, number>;
+  keptOut: string[];
+  unknown: number;
+} {
+  const people = { ...own.people };
   let size = stored.members.length;
   let counted = Object.keys(people).length;
   const keptOut: string[] = [];
@@ -262,12 +310,20 @@ export function mergeRoster(
   if (Object.keys(people).some((id) => !(id in received.counts.people))) {
     changes.lacksSomething = true;
   }
+  return { people, keptOut, unknown };
+}
 
+/** Of name and picture. */
+function mergeInfo({ stored, own, received, signerId, may, mustUndo, changes }: Merge): {
+  name: string;
+  takesPicture: boolean;
+  counts: InfoCounts;
+} {
   const theirs = countsOf(received);
   const newerName = newerOf(
     { value: stored.name, count: own.name },
     { value: received.name, count: theirs.name },
-    isOwner ? undefined : own.info,
+    signerId === stored.adminId ? undefined : own.info,
   );
   const mayEditInfo = may({ infoChanged: true });
   const countAfter = (newer: Newer | null | undefined, ours: number, count: number): number => {
@@ -278,29 +334,17 @@ export function mergeRoster(
     changes.hasUndone = true;
     return count + 1;
   };
-  const info = infoCounts(
+  const counts = infoCounts(
     countAfter(newerName, own.name, theirs.name),
     countAfter(received.picture, own.picture, theirs.picture),
   );
   const takesName = newerName === "received" && mayEditInfo;
   if (takesName) changes.hasNews = true;
   if (newerName === "stored") changes.lacksSomething = true;
-
-  const isMember = (id: string) => isIn(people[id] ?? 0);
-  const members = stored.members.filter(isMember);
-  const known = new Set(members);
   return {
-    ...changes,
     name: takesName ? received.name : stored.name,
-    members: [...members, ...received.members.filter((id) => isMember(id) && !known.has(id))],
-    counts: {
-      ...own,
-      people,
-      ...info,
-      ...(unknown > 0 && { keptOut: { ...own.keptOut, [signerId]: unknown } }),
-    },
     takesPicture: received.picture === "received" && mayEditInfo,
-    keptOut,
+    counts,
   };
 }
 

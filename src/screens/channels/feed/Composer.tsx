@@ -13,6 +13,7 @@ import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { discardFiles } from "@/platform/files/discardFiles";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
+import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
@@ -157,17 +158,13 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
         />
         {isEmpty ? (
           <>
-            <Pressable
-              role="button"
-              aria-label={translate("channels.attachGif")}
+            <GifButton
+              t={t}
+              label={translate("channels.attachGif")}
+              isOpen={isPickingGif}
               disabled={isSending}
               onPress={() => setPickingGif(!isPickingGif)}
-              style={styles.gif}
-            >
-              <AppText t={t} kind="label" color={isPickingGif ? t.accent : t.text}>
-                GIF
-              </AppText>
-            </Pressable>
+            />
             <IconButton
               t={t}
               icon="Mic"
@@ -286,7 +283,6 @@ const styles = StyleSheet.create({
     paddingRight: 12,
     paddingTop: 8,
   },
-  gif: { width: 44, height: 48, alignItems: "center", justifyContent: "center" },
   field: { flex: 1, marginRight: 8 },
   send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
   pressed: { opacity: 0.8 },

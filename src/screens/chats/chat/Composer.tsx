@@ -1,22 +1,14 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import {
-  ActivityIndicator,
-  Keyboard,
-  Pressable,
-  StyleSheet,
-  type TextInput,
-  View,
-} from "react-native";
-import { AppText } from "@/components/AppText";
+import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-native";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { longPress } from "@/components/longPress";
-import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
 import { reasonOf } from "@/i18n/reasonOf";
+import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendGif, useGifFetches } from "@/socket/sendGif";
@@ -26,7 +18,7 @@ import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { useMessages } from "@/store/messages";
 import { useScheduledMessages } from "@/store/scheduledMessages";
-import { type ThemePalette, useTheme } from "@/theme";
+import { useTheme } from "@/theme";
 import type { Message } from "@/types/message";
 import { SchedulePicker } from "../schedule/SchedulePicker";
 import { type Conversation, sendToConversation } from "./conversation";
@@ -167,6 +159,7 @@ export function Composer(props: ComposerProps) {
           <>
             <GifButton
               t={t}
+              label={translate("chat.openGifs")}
               isOpen={open === "gifs"}
               isFetching={isFetchingGif}
               onPress={() => {
@@ -247,36 +240,6 @@ export function Composer(props: ComposerProps) {
   );
 }
 
-interface GifButtonProps {
-  t: ThemePalette;
-  isOpen: boolean;
-  /** One that was chosen is on its way to this phone. */
-  isFetching: boolean;
-  onPress: () => void;
-}
-
-function GifButton({ t, isOpen, isFetching, onPress }: GifButtonProps) {
-  const { t: translate } = useTranslation();
-  return (
-    <Pressable
-      role="button"
-      aria-label={translate("chat.openGifs")}
-      aria-expanded={isOpen}
-      aria-busy={isFetching}
-      onPress={onPress}
-      style={({ pressed }) => [styles.gif, pressed && styles.pressed]}
-    >
-      {isFetching ? (
-        <ActivityIndicator color={t.accent} />
-      ) : (
-        <AppText t={t} kind="label" color={isOpen ? t.accent : t.text} style={styles.gifText}>
-          GIF
-        </AppText>
-      )}
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   line: {
     flexDirection: "row",
@@ -286,8 +249,6 @@ const styles = StyleSheet.create({
     paddingTop: 8,
   },
   field: { flex: 1, marginRight: 6 },
-  gif: { width: TOUCH_SIZE, height: TOUCH_SIZE, alignItems: "center", justifyContent: "center" },
-  gifText: { fontSize: 13 },
   send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
   pressed: { opacity: 0.8 },
 });

@@ -5,6 +5,7 @@ import { type PanicConfig, readUsablePanicConfig } from "@/store/lock/panicConfi
 import { clearPIN } from "@/store/lock/pin";
 import { isPreferenceStored, usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
+import type { AsOwner } from "../useLockConfirm";
 
 const protects = ({ duressPin, pinHash, gesture, autoWipe }: PanicConfig): boolean =>
   (duressPin === true && Boolean(pinHash)) || gesture !== "off" || autoWipe;
@@ -46,6 +47,13 @@ export async function switchLockOff(): Promise<void> {
       onPress: () => void setLock(false),
     },
   ]);
+}
+
+/** Whoever holds the phone may have it lock sooner; only its owner later. */
+export function setLockTimeout(minutes: number, asOwner: AsOwner): Promise<void> {
+  const { lockTimeoutMin, set } = usePreferences.getState();
+  const change = () => set("lockTimeoutMin", minutes);
+  return minutes > lockTimeoutMin ? asOwner(change) : change();
 }
 
 /** A lock without a PIN would keep the user out, so that it goes first, and for certain. */
