@@ -68,10 +68,11 @@ export const heardInGroupCall = (): string[] =>
     .participants.filter(({ connected }) => connected)
     .map(({ orvelId }) => orvelId);
 
-/** As the button in the chat of a group. */
+/** As the button in the chat of a group, which isn't there for who is out of that. */
 export async function startGroupCall(groupId: string): Promise<void> {
   const { identity } = useIdentity.getState();
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);
   if (!identity || !group) throw new Error("no identity, or no group");
+  if (group.removed || group.pending) return;
   await groupCalls.startGroupCall(identity, group);
 }

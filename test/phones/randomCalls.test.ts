@@ -102,14 +102,7 @@ test.each(seeds)(
 
     type Step = [weight: number, name: string, run: (phone: Phone, other: Phone) => unknown];
     const weighed: Step[] = [
-      [
-        5,
-        "presses the call button",
-        async ({ app }) => {
-          const group = await app.db.getGroup(groupId);
-          if (!group?.removed) await app.startGroupCall(groupId);
-        },
-      ],
+      [5, "presses the call button", ({ app }) => app.startGroupCall(groupId)],
       [3, "joins", ({ app }) => app.joinGroupCall(groupId)],
       [2, "leaves", ({ app }) => app.hangupGroupCall()],
       [
