@@ -11,6 +11,15 @@ export const saveRatchetSession = (orvelId: string, session: string): Promise<vo
     );
   });
 
+export const hasSessionWithAny = (orvelIds: readonly string[]): Promise<boolean> =>
+  withDb(async (db) => {
+    const row = await db.first(
+      "SELECT 1 FROM ratchet_sessions WHERE orvel_id IN (SELECT value FROM json_each(?)) LIMIT 1",
+      [JSON.stringify(orvelIds)],
+    );
+    return row !== null;
+  });
+
 /** Null also for a session that can't be opened. */
 export const loadRatchetSession = (orvelId: string): Promise<string | null> =>
   withDb(async (db) => {

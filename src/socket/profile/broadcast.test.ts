@@ -83,6 +83,19 @@ test("a change reaches everyone, in the end", async () => {
   expect(await broadcast()).toEqual(both);
 });
 
+test("no contact is read for those without a session, and they get the profile once there is one", async () => {
+  const later = await addPeer();
+  await broadcast();
+  const statements = await withDb((db) => [vi.spyOn(db, "all"), vi.spyOn(db, "first")]);
+  expect(await broadcast()).toEqual([]);
+  const texts = statements.flatMap(({ mock }) => mock.calls.map(([sql]) => sql));
+  expect(texts.filter((sql) => sql.includes("FROM contacts"))).toEqual([]);
+  expect(texts.filter((sql) => sql.includes("FROM ratchet_sessions"))).toHaveLength(1);
+  for (const statement of statements) statement.mockRestore();
+  await sendProfileTo(later, me);
+  expect(await broadcast()).toEqual([later.orvelId]);
+});
+
 test("a change waits for no other relay, and goes there until it is accepted", async () => {
   const far = await addPeer({ relayOnion: `${"a".repeat(56)}.onion` });
   await setContactMailboxRoot(far.orvelId, toB64(new Uint8Array(32)));

@@ -3,6 +3,7 @@ import { randomUuid } from "@/crypto/uuid";
 import {
   enqueueOutboxJob,
   getAcceptedSpkKeyId,
+  hasSessionWithAny,
   loadContacts,
   loadRatchetSession,
 } from "@/db/local";
@@ -114,7 +115,7 @@ async function broadcast(
   const fingerprint = fingerprintOf(profile);
   const [lastFingerprint, ...missedBefore] = await readLastBroadcast(identity.orvelId);
   const isNew = force || fingerprint !== lastFingerprint;
-  if (!isNew && missedBefore.length === 0) return;
+  if (!isNew && (missedBefore.length === 0 || !(await hasSessionWithAny(missedBefore)))) return;
   checkProfile();
 
   const contacts = await loadContacts();
