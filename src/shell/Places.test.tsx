@@ -1,10 +1,14 @@
-import { act, fireEvent, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 import { createIdentity } from "@/crypto/identity";
+import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { useContacts } from "@/store/contacts";
+import { useGroups } from "@/store/groups";
 import { addPerson, renderScreen } from "../../test/renderScreen";
 import { push, useNavigation } from "./navigation";
 import { Places } from "./Places";
+
+vi.mock("@/screens/groups/polls/sendPoll", { spy: true });
 
 /** Presses what lies there on top. */
 function tapAt({ x, y, width, height }: DOMRect): void {
@@ -38,4 +42,23 @@ test("whoever adds a group's admin to join it is back where they can ask", async
   await press("Add contact");
   await screen.findByRole("button", { name: "Send request" });
   expect(useNavigation.getState().stack).toHaveLength(1);
+});
+
+test("a page whose work ends late closes itself, and not what was opened above it", async () => {
+  await renderScreen(<Places isCovered={false} />);
+  const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+  let end = () => {};
+  const sending = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  vi.mocked(sendPoll).mockReturnValueOnce(sending);
+  act(() => useNavigation.setState({ stack: [{ name: "poll", group }] }));
+  for (const field of ["Question", "Option A", "Option B"]) {
+    fireEvent.change(await screen.findByPlaceholderText(field), { target: { value: field } });
+  }
+  fireEvent.click(screen.getByRole("button", { name: "Create poll" }));
+  await waitFor(() => expect(sendPoll).toHaveBeenCalled());
+  act(() => push({ name: "blocked" })); // as by a link from another app
+  await act(async () => end());
+  await waitFor(() => expect(useNavigation.getState().stack).toEqual([{ name: "blocked" }]));
 });

@@ -57,6 +57,7 @@ import type { Group } from "@/types/group";
 import { AttachPlace } from "./AttachPlace";
 import { sendPreviewed } from "./attachments";
 import {
+  close,
   closeAllOf,
   emptyStack,
   goHome,
@@ -137,18 +138,20 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     />
   ),
   groupPosts: (params) => <GroupPostsScreen {...params} onBack={pop} />,
-  location: ({ contact }) => <LocationScreen contact={contact} onBack={pop} onShare={pop} />,
-  poll: ({ group }) => (
+  location: (route) => (
+    <LocationScreen contact={route.contact} onBack={pop} onShare={() => close(route)} />
+  ),
+  poll: (route) => (
     <PollScreen
-      group={group}
-      onBack={pop}
-      onSend={(poll) => sendPoll(group.id, poll).catch(() => {})}
+      group={route.group}
+      onBack={() => close(route)}
+      onSend={(poll) => sendPoll(route.group.id, poll).catch(() => {})}
     />
   ),
   groupJoin: (invite) => (
     <GroupJoinScreen
       {...invite}
-      onBack={pop}
+      onBack={() => close(invite)}
       onOpenGroup={(group) => {
         emptyStack();
         openGroup(group);
@@ -219,7 +222,9 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
   ),
   broadcast: ({ list }) => <BroadcastComposeScreen list={list} onBack={pop} />,
   viewonce: (params) => <ViewOnceScreen {...params} onBack={pop} />,
-  viewoncesend: ({ contact }) => <ViewOnceSendScreen contact={contact} onBack={pop} onSent={pop} />,
+  viewoncesend: (route) => (
+    <ViewOnceSendScreen contact={route.contact} onBack={pop} onSent={() => close(route)} />
+  ),
   channelDiscover: () => <ChannelDiscoverScreen onBack={pop} onOpenChannel={openChannel} />,
   channelCreate: () => <ChannelCreateScreen onBack={pop} onCreated={pop} />,
   channelFeed: ({ channelId }) => (
@@ -229,7 +234,9 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
       onOpenInfo={() => push({ name: "channelInfo", channelId })}
     />
   ),
-  channelInfo: ({ channelId }) => <ChannelInfoScreen channelId={channelId} onBack={pop} />,
+  channelInfo: (route) => (
+    <ChannelInfoScreen channelId={route.channelId} onBack={() => close(route)} />
+  ),
   groupCall: () => <GroupCallScreen onClose={pop} />,
   profile: () => (
     <ProfileScreen

@@ -1,7 +1,9 @@
-import { expect, test } from "vitest";
-import { loadAllScheduled } from "@/db/local";
+import { expect, onTestFinished, test } from "vitest";
+import { loadAllScheduled, loadMessagesByChat, saveGroup, saveMessage } from "@/db/local";
 import { files } from "@/platform/files";
-import { closeGroup } from "./groups";
+import { newPerson, use } from "../../test/people";
+import { closeGroup, useGroups } from "./groups";
+import { useIdentity } from "./identity";
 import { usePreferences } from "./preferences";
 import { DEFAULT_POST_OPTIONS, useScheduledMessages } from "./scheduledMessages";
 
@@ -32,4 +34,16 @@ test("a group that is gone is no longer among what is muted", async () => {
     mutedChats: ["group_kept"],
     mutedChatsUntil: { group_kept: 2 },
   });
+});
+
+test("who was removed from a group keeps its texts, though the profile of before is still in it", async () => {
+  const [before, removed] = [await newPerson(), await newPerson()];
+  await use(removed);
+  useIdentity.setState({ identity: before.identity }); // as while profiles are changed
+  onTestFinished(() => useIdentity.setState({ identity: null }));
+  const group = { id: "group_both", name: "Tea", members: [before.identity.orvelId], createdAt: 1 };
+  await saveGroup({ ...group, removed: true });
+  await saveMessage({ id: "1", chatId: group.id, direction: "in", body: "hello", createdAt: 1 });
+  await useGroups.getState().hydrate();
+  expect(await loadMessagesByChat(group.id)).toHaveLength(1);
 });

@@ -12,6 +12,7 @@ import {
   removeGroupPicture,
   saveGroup,
 } from "@/db/local";
+import { runForProfile } from "@/db/profileWork";
 import type { Group, GroupPermissions } from "@/types/group";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -247,14 +248,19 @@ export const useGroups = create<GroupsState>()((set, get) => {
   const finishLeaving = (groupId: string): Promise<void> =>
     inGroupsTurn(groupId, async () => {
       const identity = currentIdentity();
-      const group = await getGroup(groupId);
-      if (!identity || !group || !isBeingLeft(group)) return;
-      // What these hold of the group goes with it, and they may not have been read yet.
-      const { hydrated, hydrate } = usePreferences.getState();
-      if (!hydrated) await hydrate();
-      await useScheduledMessages.getState().loadPending();
-      await noteLeftGroup(group, leavingCountOf(group, identity.orvelId));
-      await closeGroup(groupId);
+      if (!identity) return;
+      // Fails while profiles are changed: the identity is still that of the one before.
+      await runForProfile(identity.secretKey.slot, async (checkProfile) => {
+        const group = await getGroup(groupId);
+        if (!group || !isBeingLeft(group)) return;
+        // What these hold of the group goes with it, and they may not have been read yet.
+        const { hydrated, hydrate } = usePreferences.getState();
+        if (!hydrated) await hydrate();
+        await useScheduledMessages.getState().loadPending();
+        checkProfile();
+        await noteLeftGroup(group, leavingCountOf(group, identity.orvelId));
+        await closeGroup(groupId);
+      });
     });
 
   return {
