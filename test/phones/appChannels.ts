@@ -7,7 +7,7 @@ import {
 } from "@/crypto/publicChannelStore";
 import { dismissChannelPosts } from "@/notifications/push";
 import { strangersIn, useChannels } from "@/store/channels";
-import { deleteChannelForAll } from "@/store/channels/ownership";
+import { deleteChannelForAll, replaceChannelPhoto } from "@/store/channels/ownership";
 import { channelRelay } from "@/store/channels/relay";
 import { useIdentity } from "@/store/identity";
 import type { ChannelPost } from "@/types/channel";
@@ -112,9 +112,16 @@ export async function openedInvite(link: string): Promise<string> {
   return buildInviteLink({ ...invite, capability, approvalGated: false });
 }
 
-/** As the page where an owner deletes a channel for everybody. */
-export async function deleteOwnChannel(channelId: string): Promise<void> {
+async function ownerKey(channelId: string): Promise<Uint8Array> {
   const secret = await getChannelSigningKey(channelId);
   if (!secret) throw new Error("not the owner");
-  await deleteChannelForAll(channelId, secret);
+  return secret;
 }
+
+/** As the page where an owner deletes a channel for everybody. */
+export const deleteOwnChannel = async (channelId: string): Promise<void> =>
+  deleteChannelForAll(channelId, await ownerKey(channelId));
+
+/** As the same page, with a picture that has been cut. */
+export const changeChannelPhoto = async (channelId: string, file: string): Promise<void> =>
+  replaceChannelPhoto(channelId, await ownerKey(channelId), file);

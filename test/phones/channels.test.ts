@@ -289,3 +289,41 @@ test("a channel's picture is shown only when it is the one that the owner signed
   await ben.app.channels.removeChannel(made.channelId);
   expect(await ben.app.files.info(file ?? "")).toMatchObject({ exists: false });
 });
+
+test("whoever has a channel's old picture gets the new one", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const { channelId, invite } = await makeChannel(anna, "open");
+  const change = async (octet: number) => {
+    const file = `${await anna.app.files.cacheDirectory()}${octet}.jpg`;
+    await anna.app.files.writeBytes(file, new Uint8Array(500).fill(octet));
+    await anna.app.changeChannelPhoto(channelId, file);
+  };
+  const shownToBen = async () => {
+    const [channel] = await ben.app.channels.subscribed();
+    const file = await ben.app.channelAvatars.resolveChannelAvatar(channelId, channel?.avatarHash);
+    return file && (await ben.app.files.readBytes(file))[0];
+  };
+  await change(1);
+  await ben.app.joinChannel(invite);
+  expect(await shownToBen()).toBe(1);
+  await change(2);
+  await ben.restart();
+  await until(async () => (await shownToBen()) === 2);
+});
+
+test("a channel that is joined during a change of profiles shows the next one nothing of the other", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const { channelId, invite } = await makeChannel(anna, "open");
+  await ben.app.joinChannel(invite);
+  await ben.app.postToChannel(channelId, "by Ben");
+  await ben.app.channels.removeChannel(channelId);
+  const work = await ben.app.profiles.createProfile("Work", "#3b82f6");
+  relays.official.spoil("GET /public-channels/:id/manifest", { delayMs: 2_000 });
+  const joining = ben.app.joinChannel(invite).catch(() => {});
+  await ben.app.profiles.switchProfile(work.slotId);
+  await joining;
+  await ben.app.loadFeed(channelId);
+  expect(await ben.app.feedTexts(channelId)).toEqual([]);
+});

@@ -43,9 +43,9 @@ export function watchRemoval(channelId: string): () => boolean {
   return () => removals.get(channelId) !== before;
 }
 
-/** For work on the feed that one profile has. */
-export function guardFeed(channelId: string): () => void {
-  const checkProfile = guardProfile();
+/** For work on the feed that one profile has: the active one, unless its slot is given. */
+export function guardFeed(channelId: string, slot?: string): () => void {
+  const checkProfile = guardProfile(slot);
   const isRemoved = watchRemoval(channelId);
   return () => {
     checkProfile();

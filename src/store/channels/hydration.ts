@@ -1,3 +1,4 @@
+import { evictChannelAvatar } from "@/api/channelAvatars";
 import { getPublicChannelManifest } from "@/api/publicChannels";
 import {
   deleteChannel,
@@ -113,15 +114,18 @@ async function refresh({ getState, setState }: ChannelsStore, channelId: string)
   if (wasRemoved()) return;
   const manifest = await step(newestManifest(channelId, answer?.signed_manifest_blob));
   if (!manifest) return;
-  const owned = await step(isChannelOwned(channelId));
+  const entry = entryOf(manifest, await step(isChannelOwned(channelId)));
+  const meta = toChannelMeta(entry);
+  if (before?.avatarHash && toChannelMeta(before).avatarHash !== meta.avatarHash) {
+    await step(evictChannelAvatar(channelId)); // it would be shown as the new one
+  }
   if (wasRemoved() || find() !== before) return; // the owner may have changed it here
-  const entry = entryOf(manifest, owned);
   setState(({ subscribed }) => ({
     subscribed: before
       ? subscribed.map((one) => (one === before ? entry : one))
       : [...subscribed, entry],
   }));
-  await saveChannelMeta(channelId, toChannelMeta(entry));
+  await saveChannelMeta(channelId, meta);
 }
 
 async function refreshAll(store: ChannelsStore): Promise<void> {

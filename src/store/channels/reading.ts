@@ -33,13 +33,13 @@ export interface Reader {
   check(): void;
 }
 
-/** Null: the user isn't in the channel. */
+/** Null: the user isn't in the channel. Fails for the identity of a profile that isn't open any more. */
 export async function openReader(
   store: ChannelsStore,
   channelId: string,
   identity: Identity,
 ): Promise<Reader | null> {
-  const check = guardFeed(channelId);
+  const check = guardFeed(channelId, identity.secretKey.slot);
   const cek = await getChannelCEK(channelId);
   check();
   if (!cek) return null;
