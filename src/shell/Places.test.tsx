@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { createIdentity } from "@/crypto/identity";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { useContacts } from "@/store/contacts";
+import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { addPerson, renderScreen } from "../../test/renderScreen";
 import { push, useNavigation } from "./navigation";
@@ -61,4 +62,17 @@ test("a page whose work ends late closes itself, and not what was opened above i
   act(() => push({ name: "blocked" })); // as by a link from another app
   await act(async () => end());
   await waitFor(() => expect(useNavigation.getState().stack).toEqual([{ name: "blocked" }]));
+});
+
+test("the end of a group's call closes its own page, and none that a link has opened above it", async () => {
+  await renderScreen(<Places isCovered={false} />);
+  const names = () => useNavigation.getState().stack.map(({ name }) => name);
+  act(() => {
+    useNavigation.setState({ stack: [{ name: "notifs" }] });
+    useGroupCall.getState().startOutgoing("call 1", "group_1", "Friends", []);
+    push({ name: "groupCall" });
+  });
+  act(() => push({ name: "groupJoin", groupId: "group_2", groupName: "Tea", adminId: "Ben" }));
+  act(() => useGroupCall.getState().reset());
+  expect(names()).toEqual(["notifs", "groupJoin"]);
 });

@@ -237,7 +237,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
   channelInfo: (route) => (
     <ChannelInfoScreen channelId={route.channelId} onBack={() => close(route)} />
   ),
-  groupCall: () => <GroupCallScreen onClose={pop} />,
+  groupCall: (route) => <GroupCallScreen onClose={() => close(route)} />,
   profile: () => (
     <ProfileScreen
       onBack={pop}

@@ -4,8 +4,10 @@ import { nacl } from "@/crypto/primitives";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { parseNotificationData } from "@/notifications/push/data";
+import { setFault } from "@/platform/faults";
 import { notifications } from "@/platform/notifications";
 import { pause } from "@/platform/time/pause";
+import { countOpenTracks } from "@/platform/webrtc/index.node";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
 import { useActiveCalls } from "@/store/activeCalls";
 import { useContacts } from "@/store/contacts";
@@ -237,6 +239,29 @@ it("asks nobody who is removed or blocked while the user is asked for the microp
   setLoggedIn(false);
   setRelaySocket(null);
   expect(asked.map(({ payload }) => payload)).toMatchObject([{ to: ben.orvelId }]);
+});
+
+it("has one microphone on for whoever leaves and comes back before the first is open, and none at the end", async () => {
+  const openings: (() => void)[] = [];
+  setFault("webrtc.capture", async (work) => {
+    await new Promise<void>((resolve) => openings.push(resolve));
+    return work();
+  });
+  setLoggedIn(true);
+  hear({ from: ben, participants: [ben] });
+  const joining: Promise<void>[] = [];
+  for (const times of [1, 2]) {
+    hangupGroupCall();
+    joining.push(joinGroupCall(GROUP.id));
+    await expect.poll(() => openings.length).toBe(times);
+  }
+  for (const open of openings) open();
+  await Promise.all(joining);
+  const whileTalking = countOpenTracks();
+  hangupGroupCall();
+  setLoggedIn(false);
+  setFault("webrtc.capture", null);
+  expect([whileTalking, countOpenTracks()]).toEqual([1, 0]);
 });
 
 it("shows the call that more members say to be in, whatever one invents", () => {

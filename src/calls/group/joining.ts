@@ -116,21 +116,29 @@ async function lookUpStrangers(groupId: string): Promise<void> {
   await wait.catch(() => void meeting.then(beat));
 }
 
-/** False when the call has ended meanwhile: the microphone is off then. */
+let latestOpening: symbol | null = null;
+
+/**
+ * False when the user has left the call meanwhile: the microphone is off then, or another one open for
+ * whoever is back in the same call.
+ */
 async function openMicrophoneFor(callId: string): Promise<boolean> {
+  const opening = Symbol();
+  latestOpening = opening;
+  const isWanted = () => latestOpening === opening && isCurrentCall(callId);
   notifiedCalls.set(callId, true);
   const lookingUp = lookUpStrangers(useGroupCall.getState().groupId ?? "");
   await setCallAudioMode(true);
-  if (!isCurrentCall(callId)) return false;
+  if (!isWanted()) return false;
   try {
     const stream = await openMedia("audio");
-    if (!isCurrentCall(callId)) {
+    if (!isWanted()) {
       closeStream(stream);
       return false;
     }
     useGroupCall.getState().setLocalStream(stream);
   } catch {
-    if (!isCurrentCall(callId)) return false;
+    if (!isWanted()) return false;
     releaseGroupCall();
     useGroupCall.getState().reset();
     tell("noMicTitle", "noMicDesc");
@@ -140,7 +148,7 @@ async function openMicrophoneFor(callId: string): Promise<boolean> {
   const { groupName } = useGroupCall.getState();
   startCallService(groupName || "Corvane", translate("call.ongoingAudio"));
   await lookingUp;
-  return isCurrentCall(callId);
+  return isWanted();
 }
 
 const isUnanswered = (): boolean => allLinks().every(({ step }) => step === "asked");

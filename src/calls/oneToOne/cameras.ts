@@ -1,3 +1,5 @@
+import { appState } from "@/platform/appState";
+import { webrtc } from "@/platform/webrtc";
 import type { CallPeer, CallTrack } from "@/platform/webrtc/types";
 import { showAlert, translate } from "@/runtime/services";
 import { useCall } from "@/store/call";
@@ -18,9 +20,14 @@ export function followCameras(callId: string, { pc, localStream }: CallPeer): vo
   channel.addEventListener("message", ({ data }) => {
     if (isCurrentCall(callId)) useCall.getState().setRemoteCameraOff(data === "off");
   });
+  const stopWatching = appState.onChange((status) => {
+    if (status === "active") webrtc.restartCamera(localStream);
+  });
   const stopFollowing = useCall.subscribe(({ cameraOff }, before) => {
-    if (!isCurrentCall(callId)) stopFollowing();
-    else if (cameraOff !== before.cameraOff) tell();
+    if (!isCurrentCall(callId)) {
+      stopFollowing();
+      stopWatching();
+    } else if (cameraOff !== before.cameraOff) tell();
   });
   for (const camera of localStream.getVideoTracks()) noticeLoss(callId, camera);
 }

@@ -1,10 +1,16 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-/** Of `expo-audio`: what plays as the user leaves is paused by the package, and played on the return. */
+/**
+ * Of `expo-audio`: what plays as the user leaves, or as another sound takes over, is paused by the package,
+ * and played afterwards.
+ */
 class Player {
   isHeard = false;
   private isPausedByPackage = false;
   loop = false;
+  get playing() {
+    return this.isHeard;
+  }
   play() {
     this.isHeard = true;
   }
@@ -18,11 +24,11 @@ class Player {
   release() {
     this.isHeard = false;
   }
-  leave() {
+  interrupt() {
     this.isPausedByPackage = this.isHeard;
     this.isHeard = false;
   }
-  return() {
+  goOn() {
     this.isHeard ||= this.isPausedByPackage;
     this.isPausedByPackage = false;
   }
@@ -48,11 +54,11 @@ const { sounds } = await import("./index.native");
 const isHeard = () => [...phone.players].some((player) => player.isHeard);
 function leave() {
   phone.state = "background";
-  for (const player of phone.players) player.leave();
+  for (const player of phone.players) player.interrupt();
 }
 function comeBack() {
   phone.state = "active";
-  for (const player of phone.players) player.return();
+  for (const player of phone.players) player.goOn();
 }
 
 beforeEach(() => phone.players.clear());
@@ -69,4 +75,13 @@ test("a call that ends while the user is away doesn't ring on the return", async
   expect(isHeard()).toBe(false);
   await ringing.start(true);
   expect(isHeard()).toBe(true);
+});
+
+test("what the caller hears until the answer isn't heard again after the call, which has taken its place", async () => {
+  const ringback = await sounds.load("ringback.mp3");
+  await ringback.start(true);
+  for (const player of phone.players) player.interrupt();
+  await ringback.stop();
+  for (const player of phone.players) player.goOn();
+  expect(isHeard()).toBe(false);
 });

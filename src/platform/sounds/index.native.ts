@@ -15,10 +15,11 @@ export const sounds: Sounds = {
         await player.seekTo(0);
       },
       async stop() {
+        const isInterrupted = player.loop && !player.playing;
         player.pause();
         player.loop = false;
-        if (AppState.currentState !== "active") {
-          // What the package has paused as the user left, it would play on their return.
+        if (isInterrupted || AppState.currentState !== "active") {
+          // What the package has paused for a call, or as the user left, it would play afterwards.
           player.remove();
           player.release();
           player = createAudioPlayer(file);

@@ -41,6 +41,13 @@ export const webrtc: WebRtc = {
 
   play: () => () => {}, // the phone does by itself
 
+  restartCamera(stream) {
+    for (const camera of stream.getVideoTracks().filter(({ enabled }) => enabled)) {
+      camera.enabled = false;
+      camera.enabled = true;
+    }
+  },
+
   switchCamera(stream) {
     for (const track of stream.getVideoTracks()) (track as unknown as Track)._switchCamera();
   },

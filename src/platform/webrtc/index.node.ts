@@ -159,6 +159,7 @@ export const webrtc: WebRtc = {
     for (const track of tracksOf(own)) track.stop();
   },
   play: () => () => {},
+  restartCamera() {},
   switchCamera: null,
 };
 

@@ -38,5 +38,7 @@ export const webrtc: WebRtc = {
     };
   },
 
+  restartCamera() {}, // a page keeps it, or is told
+
   switchCamera: null,
 };

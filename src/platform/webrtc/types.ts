@@ -114,6 +114,11 @@ export interface WebRtc {
   release(own: CallStream | CallTrack): void;
   /** To be called for each stream that arrives; it is heard whatever is on screen. Returns the end of it. */
   play(stream: CallStream): () => void;
+  /**
+   * To be called after each return to the app: another one may have taken the camera meanwhile, and the
+   * phone doesn't say so. One that is off stays off.
+   */
+  restartCamera(stream: CallStream): void;
   /** Between front and back. Null where there is no other one. */
   switchCamera: ((stream: CallStream) => void) | null;
 }

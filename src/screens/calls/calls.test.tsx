@@ -3,11 +3,14 @@ import { afterEach, expect, test, vi } from "vitest";
 import { setCallAudioMode } from "@/calls/audio";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
+import { sounds } from "@/platform/sounds";
 import { pause } from "@/platform/time/pause";
+import type { CallPeer } from "@/platform/webrtc/types";
 import { useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { messagesOf, useMessages } from "@/store/messages";
 import { addPerson, otherKeyOf, renderScreen } from "../../../test/renderScreen";
+import { useCallSounds } from "./call/useCallSounds";
 import { IncomingCallScreen } from "./IncomingCallScreen";
 import { placeCall } from "./placeCall";
 import { useSpeaker } from "./useSpeaker";
@@ -71,6 +74,26 @@ test("the button of the loudspeaker knows what is on when its screen comes back"
   expect(isOn()).toBe(true);
   await setCallAudioMode(true); // the next call
   expect(isOn()).toBe(false);
+});
+
+test("the caller hears the other phone ring also once the microphone is on", async () => {
+  let isHeard = false;
+  vi.spyOn(sounds, "load").mockResolvedValue({
+    async start() {
+      isHeard = true;
+    },
+    async stop() {
+      isHeard = false;
+    },
+  });
+  useCall.getState().startOutgoing("Ben", "call 1", "audio");
+  renderHook(useCallSounds);
+  await waitFor(() => expect(isHeard).toBe(true));
+  isHeard = false; // for the call's own sound
+  act(() => useCall.getState().setActivePeer({} as CallPeer));
+  await waitFor(() => expect(isHeard).toBe(true));
+  act(() => useCall.getState().setStatus("connecting"));
+  await waitFor(() => expect(isHeard).toBe(false));
 });
 
 test("nobody is called who is blocked, or whose key has changed in zero-trust mode", async () => {

@@ -12,5 +12,12 @@ export function useCallSounds(): void {
     if (status === "in-call" && isOwn) void SoundFX.callConnected();
     if (status === "ended") void SoundFX.callEnded();
   }, [status, isOwn]);
+  // As the microphone opens, the phone gives the call the sound, and silences what was playing.
+  const isOpen = useCall((s) => s.activePeer !== null);
+  useEffect(() => {
+    if (!isOpen || useCall.getState().status !== "outgoing-ringing") return;
+    void SoundFX.stopAll();
+    void SoundFX.callRingback();
+  }, [isOpen]);
   useEffect(() => () => void SoundFX.stopAll(), []);
 }
