@@ -1,4 +1,4 @@
-import { isNumber, isTime, parseJson, parseRecord } from "@/utils/json";
+import { isNumber, parseJson, parseRecord, wholeTime } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 
 /**
@@ -63,8 +63,7 @@ export async function recallRelayTime(): Promise<void> {
  */
 export function toldRelayTime(refusal: string): number | null {
   const { error, now } = parseRecord(refusal) ?? {};
-  const time = isNumber(now) ? Math.round(now) : null;
-  return error === "stale_signature" && isTime(time) ? time : null;
+  return error === "stale_signature" ? wholeTime(now) : null;
 }
 
 /** From the refusal of a signed request. False when that names no other time than the one we had. */

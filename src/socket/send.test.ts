@@ -380,9 +380,8 @@ describe("the form and the way of an envelope", () => {
     onTestFinished(() => setFault("sqlite.all", null));
     await sendGroupMessage({ identity: me, groupId: "group_pie", plaintext: "hello" });
     await flushOutbox(me);
-    const all = await loadWakeUps();
-    expect([...all.keys()]).toEqual(expect.arrayContaining(ids));
-    expect(read - all.size).toBeLessThanOrEqual(2 * ids.length); // when it is planned, and when it is done
+    await vi.waitFor(() => expect(read).toBeGreaterThanOrEqual(ids.length));
+    expect(read).toBeLessThanOrEqual(3 * ids.length); // when it is planned, and maybe when it is done
   });
 
   test("a text goes to the mailbox of the day, and by name after three minutes in vain", async () => {

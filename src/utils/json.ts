@@ -21,6 +21,12 @@ export const LAST_TIME = 8_640_000_000_000_000;
 
 export const isTime = (value: unknown): value is number => isCount(value) && value <= LAST_TIME;
 
+/** In whole milliseconds, whoever told it. Null for what no calendar has. */
+export function wholeTime(value: unknown): number | null {
+  const time = isNumber(value) ? Math.round(value) : null;
+  return isTime(time) ? time : null;
+}
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 

@@ -1,7 +1,7 @@
 import { inOwnTime, relayNow } from "@/net/relayClock";
 import type { ReceiveOutcome, WireEnvelope } from "@/types/wire";
 import { DAY_MS } from "@/utils/durations";
-import { isNumber, isRecord, isText, isTime } from "@/utils/json";
+import { isRecord, isText, wholeTime } from "@/utils/json";
 
 export type EnvelopeHandler = (envelope: WireEnvelope) => Promise<ReceiveOutcome>;
 
@@ -9,15 +9,6 @@ const textOr = <T>(value: unknown, otherwise: T): string | T => (isText(value) ?
 
 /** A phone's clock may be that slow; the order of what the relay delivers counts all the same. */
 const MAX_AHEAD_MS = 5 * 60_000;
-
-/**
- * As the relay says it, in whole milliseconds: a restore takes no other times. Undefined for what no calendar
- * has, and then the envelope counts as sent now.
- */
-function dateOf(createdAt: unknown): number | undefined {
-  const date = isNumber(createdAt) ? Math.round(createdAt) : undefined;
-  return isTime(date) ? date : undefined;
-}
 
 /**
  * Never much later than now: the latest time decides which message is the newest and which session is
@@ -35,7 +26,7 @@ export function parseReceivedEnvelope(value: unknown): WireEnvelope | null {
   if (!isRecord(value)) return null;
   const { id, ciphertext, epk, from, senderPublicKeyB64, createdAt } = value;
   if (!isText(id) || !isText(ciphertext)) return null;
-  const date = dateOf(createdAt);
+  const date = wholeTime(createdAt) ?? undefined; // without one it counts as sent now
   return {
     id,
     ciphertext,

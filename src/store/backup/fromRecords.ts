@@ -7,7 +7,7 @@ import type { Contact } from "@/types/contact";
 import type { Group, GroupCounts } from "@/types/group";
 import { DELIVERY_STATUSES, type KeptMessage } from "@/types/message";
 import { tryFromB64 } from "@/utils/encoding";
-import { isCount, isRecord, isText, isTime } from "@/utils/json";
+import { isCount, isRecord, isText, isTime, wholeTime } from "@/utils/json";
 import { toAbsoluteMediaUri } from "@/utils/mediaPaths";
 import { isGroupId, isPersonId } from "../groups/ids";
 import { parsePermissions } from "../groups/roles";
@@ -146,10 +146,13 @@ export function toMessage(
   backupAt = Date.now(),
 ): KeptMessage | null {
   if (!isRecord(record)) return null;
-  const { id, chatId, direction, createdAt, expiresAt } = record as Partial<BackupMessage>;
-  if (!isText(id) || !isText(chatId) || !isTime(createdAt)) return null;
+  const { id, chatId, direction } = record as Partial<BackupMessage>;
+  // Relays and peers may have told others than whole ones, which stand there as they were told.
+  const createdAt = wholeTime(record.createdAt);
+  const expiresAt = record.expiresAt ? wholeTime(record.expiresAt) : null;
+  if (!isText(id) || !isText(chatId) || createdAt === null) return null;
   if (direction !== "in" && direction !== "out") return null;
-  if (expiresAt && !(isTime(expiresAt) && expiresAt > Date.now())) return null;
+  if (record.expiresAt && (expiresAt ?? 0) <= Date.now()) return null;
   const { text, hadMedia } = withoutMedia(textOr(record.body, ""));
   const hadAttachment = record.attachment === true || hadMedia;
   return {
@@ -168,7 +171,7 @@ export function toMessage(
     starred: record.starred === true,
     pinned: record.pinned === true,
     deleted: record.deleted === true,
-    expiresAt: expiresAt || null,
+    expiresAt,
     lifetimeMs: isTime(record.lifetimeMs) ? record.lifetimeMs : null,
     deliveryStatus: DELIVERY_STATUSES.find((one) => one === record.deliveryStatus) ?? "sent",
   };

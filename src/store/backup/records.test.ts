@@ -51,6 +51,18 @@ test("an own text keeps the time of its writing though the clock is put back bef
   expect(await writtenAt(text)).toBe(createdAt);
 });
 
+test("what came once more from a phone that counts parts of milliseconds is there after a restore", async () => {
+  const createdAt = Date.now() - 100 * MINUTE_MS;
+  const text = { chatId: "dora", direction: "in", senderId: "dora", body: "" } as const;
+  await insertReceivedMessage({ ...text, id: "newer", createdAt: createdAt + MINUTE_MS });
+  const formerPlace = { writtenAt: createdAt + 0.5, after: null };
+  const expiresAt = Date.now() + 1440 * MINUTE_MS + 0.5;
+  const repeat = { ...text, id: "repeat", createdAt: Date.now(), expiresAt, formerPlace };
+  await insertReceivedMessage(repeat, false, undefined, "end");
+  await restore("dora");
+  expect((await loadMessagesByChat("dora")).map(({ id }) => id)).toEqual(["repeat", "newer"]);
+});
+
 test.each(["", "at the lake"])(
   "what a backup has no files for is no text after a second one either: %j",
   (caption) => {
