@@ -1,22 +1,13 @@
 import type { Socket } from "socket.io";
+import { CALL_SIGNAL_EVENTS, type CallSignalEvent } from "@/types/callSignals";
 import { type Fields, fieldsOf, recordsOf, textOf } from "./input";
 import { DONE, type LaneEvents, refuse } from "./lane";
 
 /** Passed on at once or not at all: nothing of a call waits. */
 
-const TO_ONE = [
-  "call:invite:v2",
-  "call:answer:v2",
-  "call:ice:v2",
-  "call:hangup:v2",
-  "group_call:accept",
-  "group_call:decline",
-  "group_call:offer",
-  "group_call:answer",
-  "group_call:ice",
-] as const;
 /** One box for each recipient, in `items`. */
-const TO_MANY = ["group_call:channel", "group_call:hangup"] as const;
+const TO_MANY: readonly CallSignalEvent[] = ["group_call:channel", "group_call:hangup"];
+const TO_ONE = CALL_SIGNAL_EVENTS.filter((event) => !TO_MANY.includes(event));
 
 const MAX_RECIPIENTS = 1024;
 

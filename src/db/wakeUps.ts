@@ -20,9 +20,10 @@ export const saveWakeUp = (peerId: string, isNeeded: boolean): Promise<void> =>
 /** Gives when the latest text for each of them left, epoch ms. `only`: for one peer. */
 export const loadWakeUps = (only?: string): Promise<Map<string, number>> =>
   withDb(async (db) => {
+    const [which, values] = only === undefined ? ["", []] : ["WHERE orvel_id = ?", [only]];
     const rows = await db.all<{ orvel_id: string; sent_at: number }>(
-      "SELECT * FROM wake_ups WHERE orvel_id = coalesce(?, orvel_id)",
-      [only ?? null],
+      `SELECT * FROM wake_ups ${which}`,
+      values,
     );
     return new Map(rows.map(({ orvel_id, sent_at }) => [orvel_id, sent_at]));
   });

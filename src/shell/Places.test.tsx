@@ -6,7 +6,7 @@ import { useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
 import { addPerson, renderScreen } from "../../test/renderScreen";
-import { push, useNavigation } from "./navigation";
+import { push, replace, useNavigation } from "./navigation";
 import { Places } from "./Places";
 
 vi.mock("@/screens/groups/polls/sendPoll", { spy: true });
@@ -45,21 +45,24 @@ test("whoever adds a group's admin to join it is back where they can ask", async
   expect(useNavigation.getState().stack).toHaveLength(1);
 });
 
-test("a page whose work ends late closes itself, and not what was opened above it", async () => {
+test.each([
+  ["opened above it", () => push({ name: "blocked" })], // as by a link from another app
+  ["opened after it", () => replace({ name: "blocked" })],
+])("a page whose work ends late closes itself, and not what was %s", async (_, open) => {
   await renderScreen(<Places isCovered={false} />);
   const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
   let end = () => {};
   const sending = new Promise<void>((resolve) => {
     end = resolve;
   });
-  vi.mocked(sendPoll).mockReturnValueOnce(sending);
+  vi.mocked(sendPoll).mockClear().mockReturnValueOnce(sending);
   act(() => useNavigation.setState({ stack: [{ name: "poll", group }] }));
   for (const field of ["Question", "Option A", "Option B"]) {
     fireEvent.change(await screen.findByPlaceholderText(field), { target: { value: field } });
   }
   fireEvent.click(screen.getByRole("button", { name: "Create poll" }));
   await waitFor(() => expect(sendPoll).toHaveBeenCalled());
-  act(() => push({ name: "blocked" })); // as by a link from another app
+  act(open);
   await act(async () => end());
   await waitFor(() => expect(useNavigation.getState().stack).toEqual([{ name: "blocked" }]));
 });

@@ -39,7 +39,7 @@ const isSame = (one: ShellRoute, other: ShellRoute | undefined): boolean =>
 export const push = (route: ShellRoute): void =>
   change((stack) => (isSame(route, stack.at(-1)) ? stack : [...stack, route]));
 export const pop = (): void => change((stack) => stack.slice(0, -1));
-/** For a screen whose work ends after a wait: by then another one may have been opened above it. */
+/** For a screen whose work ends after a wait: by then it may be gone, or another one be open above it. */
 export const close = (screen: object): void =>
   change((stack) => stack.filter((route) => route !== screen));
 /** In place of the top screen. */

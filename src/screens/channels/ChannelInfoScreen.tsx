@@ -9,7 +9,6 @@ import { PageSections, Section } from "@/components/Section";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { Toggle } from "@/components/Toggle";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
-import { useMounted } from "@/components/useMounted";
 import { setChannelMuted } from "@/notifications/push";
 import { copySensitiveText } from "@/platform/clipboard/copying";
 import { type SubscribedChannel, useChannels } from "@/store/channels";
@@ -36,13 +35,10 @@ export function ChannelInfoScreen({ channelId, onBack }: ChannelInfoScreenProps)
   const { t: translate } = useTranslation();
   const channel = useChannels((s) => s.subscribed.find((one) => one.channelId === channelId));
   useChannelSelfHydrate(channel);
-  const mounted = useMounted();
-  /** The relay takes its time: later it would close what was opened meanwhile. */
-  const close = () => mounted.current && onBack();
   return (
     <Page t={t} title={translate("channelInfo.title")} onBack={onBack}>
       {channel ? (
-        <Info channel={channel} onGone={close} />
+        <Info channel={channel} onGone={onBack} />
       ) : (
         <AppText t={t} color={t.textDim}>
           {translate("channelInfo.notFound")}

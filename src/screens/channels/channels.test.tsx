@@ -1,11 +1,10 @@
-import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import { encodePostBody } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { encryptBody, saveChannelFeed, saveContact, saveScheduled } from "@/db/local";
 import { useChannels } from "@/store/channels";
-import { deleteChannelForAll } from "@/store/channels/ownership";
 import type { PostRow } from "@/types/channel";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
@@ -16,8 +15,6 @@ import { ChannelDiscoverScreen } from "./ChannelDiscoverScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { ChannelInfoScreen } from "./ChannelInfoScreen";
 import { ChannelsPanel } from "./ChannelsPanel";
-
-vi.mock("@/store/channels/ownership", { spy: true });
 
 const onBack = vi.fn();
 
@@ -213,25 +210,4 @@ test("an owner whose relay doesn't know the channel can leave it", async () => {
   fireEvent.click(screen.getByRole("button", { name: "Leave" }));
   await waitFor(() => expect(onBack).toHaveBeenCalled());
   screen.getByText(/^Channel not found/);
-});
-
-test.each([
-  ["its own page", false],
-  ["no page but its own", true],
-])("the end of a channel closes %s", async (_, isLeft) => {
-  onBack.mockClear();
-  let end = () => {};
-  const ending = new Promise<void>((resolve) => {
-    end = resolve;
-  });
-  vi.mocked(deleteChannelForAll).mockClear().mockReturnValueOnce(ending);
-  const { rerender } = await renderScreen(async (identity) => (
-    <ChannelInfoScreen channelId={await openChannel(identity, true)} onBack={onBack} />
-  ));
-  fireEvent.click(await screen.findByText("Delete channel"));
-  fireEvent.click(await screen.findByRole("button", { name: "Delete forever" }));
-  await waitFor(() => expect(deleteChannelForAll).toHaveBeenCalled());
-  if (isLeft) rerender(null);
-  await act(async () => end());
-  expect(onBack).toHaveBeenCalledTimes(isLeft ? 0 : 1);
 });

@@ -1,9 +1,10 @@
-import { memo, useMemo } from "react";
+import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { ListDivider } from "@/components/ListDivider";
 import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
 import { useShown } from "@/components/shown";
@@ -138,11 +139,7 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
   );
 }
 
-/** Always the same component: with another one, the list would make all its lines anew. */
-const Divider = memo(function Divider() {
-  const { t } = useTheme();
-  return <View style={[styles.divider, { backgroundColor: t.divider }]} />;
-});
+const Divider = () => <ListDivider marginLeft={80} />;
 
 function Header({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
   const { t: translate } = useTranslation();
@@ -317,7 +314,6 @@ const styles = StyleSheet.create({
   },
   cardTexts: { flex: 1, gap: 2 },
   list: { flex: 1 },
-  divider: { height: 1, marginLeft: 80 },
   archiveHeader: {
     flexDirection: "row",
     alignItems: "center",

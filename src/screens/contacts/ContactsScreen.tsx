@@ -7,6 +7,7 @@ import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { IconButton } from "@/components/IconButton";
+import { ListDivider } from "@/components/ListDivider";
 import { PersonRow } from "@/components/PersonRow";
 import { SearchField } from "@/components/SearchField";
 import { TopBar } from "@/components/TopBar";
@@ -84,11 +85,7 @@ export function ContactsScreen({ onBack, onAddContact, ...leads }: ContactsScree
   );
 }
 
-/** Always the same component: with another one, the list would make all its lines anew. */
-const Divider = memo(function Divider() {
-  const { t } = useTheme();
-  return <View style={[styles.divider, { backgroundColor: t.divider }]} />;
-});
+const Divider = () => <ListDivider marginLeft={70} />;
 
 interface ContactRowProps extends Pick<ContactsScreenProps, "onOpenContact" | "onChat"> {
   t: ThemePalette;
@@ -154,6 +151,5 @@ const styles = StyleSheet.create({
   search: { marginHorizontal: 16 },
   count: { paddingHorizontal: 20, paddingTop: 12, paddingBottom: 4 },
   heading: { paddingHorizontal: 20, paddingTop: 14, paddingBottom: 4 },
-  divider: { height: 1, marginLeft: 70 },
   chat: { paddingRight: 8 },
 });

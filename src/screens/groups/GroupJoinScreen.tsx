@@ -7,7 +7,6 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { alertAfterWait } from "@/components/themedAlert";
-import { useMounted } from "@/components/useMounted";
 import type { ParsedGroupInvite } from "@/net/inviteLinks";
 import { sendText } from "@/socket/sendText";
 import { isAcquaintance, useContacts } from "@/store/contacts";
@@ -33,7 +32,6 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
   const known = useContacts((s) => s.get(adminId));
   const owner = known && isAcquaintance(known) ? known : null;
   const [isSending, setSending] = useState(false);
-  const mounted = useMounted();
   const admin = owner?.name ?? `${adminId.slice(0, SHOWN_ID_LENGTH)}…`;
 
   const ask = async () => {
@@ -47,8 +45,7 @@ export function GroupJoinScreen(props: GroupJoinScreenProps) {
       tell(
         translate("groupJoin.requestSentTitle"),
         translate("groupJoin.requestSentDesc", { admin }),
-        // Later it would close what was opened meanwhile.
-        [{ text: translate("common.ok"), onPress: () => mounted.current && onBack() }],
+        [{ text: translate("common.ok"), onPress: onBack }],
       );
     } catch {
       tell(translate("groupJoin.requestErrorTitle"), translate("groupJoin.requestErrorDesc"));

@@ -6,7 +6,6 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
-import { useMounted } from "@/components/useMounted";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { PollFields } from "./polls/PollFields";
@@ -24,7 +23,6 @@ export function PollScreen({ group, onBack, onSend }: PollScreenProps) {
   const { t: translate } = useTranslation();
   const [typed, setTyped] = useState<Poll>({ question: "", options: ["", ""] });
   const [isSending, setSending] = useState(false);
-  const mounted = useMounted();
   const { name, members } = group;
   const create = async () => {
     const poll = cleanPoll(typed);
@@ -36,7 +34,7 @@ export function PollScreen({ group, onBack, onSend }: PollScreenProps) {
     } finally {
       setSending(false);
     }
-    if (mounted.current) onBack(); // else it would close what was opened meanwhile
+    onBack();
   };
   return (
     <Page t={t} title={translate("poll.title")} onBack={onBack}>

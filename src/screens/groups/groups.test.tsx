@@ -1,7 +1,6 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { useEffect } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { themedAlert } from "@/components/themedAlert";
 import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
 import { encodeGroupInviteLink } from "@/net/inviteLinks";
 import { relayFetch } from "@/net/relayFetch";
@@ -20,7 +19,6 @@ import { GroupJoinScreen } from "./GroupJoinScreen";
 import { GroupRow } from "./list/GroupRow";
 import { JoinSheet } from "./list/JoinSheet";
 import { useGroupMenus } from "./list/useGroupMenus";
-import { PollScreen } from "./PollScreen";
 
 vi.mock("@/net/relayFetch", { spy: true });
 vi.mock("@/socket/sendText", { spy: true });
@@ -59,59 +57,18 @@ test("a group is made under a name that every phone takes, and the user is told"
   fireEvent.click(screen.getByRole("button", { name: "OK" }));
 });
 
-/** Ends when it is told to. */
-function slowWork() {
-  let end = () => {};
-  const work = () =>
-    new Promise<void>((resolve) => {
-      end = resolve;
-    });
-  return { work, end: () => act(async () => end()) };
-}
-
-test.each([
-  ["its own page", false],
-  ["no page but its own", true],
-])("once a request to join is sent, the answer closes %s", async (_, isLeft) => {
+test("once a request to join is sent, the answer closes the page", async () => {
   const onBack = vi.fn();
-  const { work, end } = slowWork();
-  vi.mocked(sendText).mockImplementationOnce(work);
+  vi.mocked(sendText).mockResolvedValueOnce();
   onTestFinished(() => void vi.mocked(sendText).mockClear());
-  const { rerender } = await renderScreen(async () => {
+  await renderScreen(async () => {
     const { orvelId: adminId } = await addPerson("Ben");
     const invite = { groupId: "group_0", groupName: "Friends", adminId };
     return <GroupJoinScreen {...invite} {...LEADS} onBack={onBack} />;
   });
   fireEvent.click(screen.getByRole("button", { name: "Send request" }));
-  await waitFor(() => expect(sendText).toHaveBeenCalled());
-  if (isLeft) rerender(null);
-  await end();
   fireEvent.click(await screen.findByRole("button", { name: "OK" }));
-  themedAlert("The next one"); // comes once the answer has taken effect
-  await screen.findByText("The next one");
-  expect(onBack).toHaveBeenCalledTimes(isLeft ? 0 : 1);
-  fireEvent.click(screen.getByRole("button", { name: "OK" }));
-});
-
-test.each([
-  ["its own page", false],
-  ["no page but its own", true],
-])("a poll that is sent closes %s", async (_, isLeft) => {
-  const onBack = vi.fn();
-  const { work, end } = slowWork();
-  const onSend = vi.fn(work);
-  const { rerender } = await renderScreen(async () => {
-    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
-    return <PollScreen group={group} onBack={onBack} onSend={onSend} />;
-  });
-  for (const field of ["Question", "Option A", "Option B"]) {
-    fireEvent.change(screen.getByPlaceholderText(field), { target: { value: field } });
-  }
-  fireEvent.click(screen.getByRole("button", { name: "Create poll" }));
-  await waitFor(() => expect(onSend).toHaveBeenCalled());
-  if (isLeft) rerender(null);
-  await end();
-  expect(onBack).toHaveBeenCalledTimes(isLeft ? 0 : 1);
+  await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
 });
 
 test("a long name in any script leaves the owner the page, with the invite's code", async () => {

@@ -7,6 +7,7 @@ import { Avatar } from "@/components/Avatar";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { ListDivider } from "@/components/ListDivider";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
@@ -22,6 +23,8 @@ interface ProfileSwitcherScreenProps {
   onBack: () => void;
   onCreateProfile: () => void;
 }
+
+const Divider = () => <ListDivider marginLeft={78} />;
 
 /** All profiles of this phone. */
 export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitcherScreenProps) {
@@ -102,9 +105,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
             onLongPress={() => askToDelete(item)}
           />
         )}
-        ItemSeparatorComponent={() => (
-          <View style={[styles.divider, { backgroundColor: t.divider }]} />
-        )}
+        ItemSeparatorComponent={Divider}
         ListEmptyComponent={
           isRead ? (
             <AppText t={t} color={t.textDim} style={styles.empty}>
@@ -216,7 +217,6 @@ const styles = StyleSheet.create({
   },
   texts: { flex: 1, gap: 1 },
   id: { fontSize: 12, lineHeight: 16 },
-  divider: { height: 1, marginLeft: 78 },
   plus: {
     width: 48,
     height: 48,
