@@ -31,7 +31,7 @@ const PERMISSIONS: Record<string, string> = {
 /** What Android may start of the packages, and for what. */
 const SERVICES: Record<string, string> = {
   "com.google.android.gms.metadata.ModuleDependencies": "choosing pictures, up to Android 12",
-  "expo.modules.taskManager.TaskJobService": "looking for messages while the app is closed",
+  "expo.modules.taskmanager.TaskJobService": "looking for messages while the app is closed",
 };
 
 interface Element {
@@ -52,6 +52,7 @@ interface AndroidProject {
   manifest: { manifest: { application: [Application]; "uses-permission": Element[] } };
   colors: Resources;
   colorsNight: Resources;
+  gradleProperties: { key?: string; value?: string }[];
 }
 
 const MANIFEST = "src/main/AndroidManifest.xml";
@@ -71,8 +72,11 @@ function namedInPackages(tag: "uses-permission" | "service"): string[] {
     .map((path) => `${path}/android`)
     .filter((path) => path.startsWith("node_modules/") && existsSync(`${path}/${MANIFEST}`))
     .flatMap((path) => {
+      const build = ["build.gradle", "build.gradle.kts"]
+        .map((name) => `${path}/${name}`)
+        .find(existsSync);
       const [, ownName = ""] =
-        /namespace\s*=?\s*["'](.+?)["']/.exec(readFileSync(`${path}/build.gradle`, "utf8")) ?? [];
+        /namespace\s*=?\s*["'](.+?)["']/.exec(readFileSync(build ?? "", "utf8")) ?? [];
       const names = new RegExp(`<${tag}\\s[^>]*android:name="(.+?)"`, "g");
       return [...readFileSync(`${path}/${MANIFEST}`, "utf8").matchAll(names)].map(
         ([, name = ""]) => (name.startsWith(".") ? ownName + name : name),
@@ -163,6 +167,15 @@ test("each icon of the app opens whatever the first one does, and a disguise has
     "@string/disguise_notes",
     "@string/disguise_weather",
   ]);
+});
+
+test("every phone lays the app out from left to right, whatever its language", () => {
+  expect(application[0].$["android:supportsRtl"]).toBe("false");
+});
+
+test("the build keeps classes that only their names lead to", () => {
+  const setting = { type: "property", key: "android.enableMinifyInReleaseBuilds", value: "false" };
+  expect(project.gradleProperties).toContainEqual(setting);
 });
 
 test("the app starts on the background of its palettes", () => {

@@ -6,6 +6,7 @@ const SERVICES = [
   "com.google.android.datatransport.runtime.backends.TransportBackendDiscovery",
   "com.oney.WebRTCModule.MediaProjectionService", // sharing the screen
   "expo.modules.location.services.LocationTaskService", // following the phone while the app is closed
+  "expo.modules.location.next.locationForegroundService.LocationForegroundService", // the same
   "expo.modules.notifications.service.ExpoFirebaseMessagingService", // pushes that go through Google
 ];
 

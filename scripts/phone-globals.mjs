@@ -18,8 +18,11 @@ const ON_THE_PHONE = `
   clearImmediate clearInterval clearTimeout console fetch nativeFabricUIManager performance
   queueMicrotask requestAnimationFrame requestIdleCallback self setInterval setTimeout
 `;
-/** Only where a library has made sure that it runs in a browser, or in its own tests. */
-const ELSEWHERE = "HTMLElement Image MutationObserver WebTransport getComputedStyle jest";
+/**
+ * Only where a library has made sure that it runs in a browser, or in its own tests. "Node" stands in a
+ * part of React Native that the app doesn't use.
+ */
+const ELSEWHERE = "HTMLElement Image MutationObserver Node WebTransport getComputedStyle jest";
 
 /** The video library also converts, which needs a browser. The app only copies parts of videos. */
 const VIDEO_LIBRARY = "Vanilagy"; // stands in each of its modules
@@ -28,8 +31,7 @@ const FOR_CONVERTING =
 
 /** Methods and kinds of `Intl` that are missing though their global exists, each as it is used. */
 const MISSING_PARTS = [
-  /\.(fromAsync|throwIfAborted|toReversed|toSorted|toSpliced|withResolvers)\(/,
-  /\b(?:Map|Object)\.(groupBy)\(/,
+  /\.(fromAsync|throwIfAborted|toSorted)\(/,
   /\b(Intl)\.(?!Collator|DateTimeFormat|NumberFormat|getCanonicalLocales)\w+/,
 ];
 

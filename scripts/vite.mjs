@@ -19,6 +19,10 @@ export const extensions = { forBrowser, forNode: [".node.ts", ...forBrowser] };
 
 export const alias = [
   { find: /^react-native$/, replacement: "react-native-web" },
+  {
+    find: "@react-native/assets-registry/registry",
+    replacement: "react-native-web/asset-registry",
+  },
   { find: /^@\//, replacement: fileURLToPath(new URL("../src/", import.meta.url)) },
 ];
 

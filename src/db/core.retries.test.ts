@@ -59,7 +59,7 @@ test.each([
 
 test.each([
   { message: "Access to closed resource", times: 1, ms: 80, result: "done" },
-  { message: "has been rejected", times: 3, ms: 480, result: "done" },
+  { message: "Error code 5: database is locked", times: 3, ms: 480, result: "done" },
   { message: "NativeDatabase", times: 4, ms: 480, result: "Error: NativeDatabase" },
   { message: "constraint failed", times: 1, ms: 0, result: "Error: constraint failed" },
 ])(
@@ -83,8 +83,8 @@ test("calls run in order, also after one that failed", async () => {
 });
 
 test("only a wrong key stays, until the database is restarted", async () => {
-  openDatabase.mockRejectedValueOnce(new Error("disk I/O error"));
-  expect((await timed(withDb(() => "done"))).result).toBe("Error: disk I/O error");
+  openDatabase.mockRejectedValueOnce(new Error("out of memory"));
+  expect((await timed(withDb(() => "done"))).result).toBe("Error: out of memory");
   expect((await timed(withDb(() => "done"))).result).toBe("done");
   resetDbConnection();
   openDatabase.mockRejectedValueOnce(new Error("file is not a database"));

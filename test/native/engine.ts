@@ -4,7 +4,7 @@ type Run = (...args: unknown[]) => void;
 
 /** Shared with the native side, or neither would know the other's buffers. */
 const BUFFERS = {
-  ...{ ArrayBuffer, DataView, TextEncoder },
+  ...{ ArrayBuffer, DataView, TextEncoder, TextDecoder, atob, btoa },
   ...{ Int8Array, Uint8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array, Uint32Array },
   ...{ Float32Array, Float64Array, BigInt64Array, BigUint64Array },
 };

@@ -45,7 +45,7 @@ const installed = new Proxy(modules, {
 export const expo = {
   modules: installed,
   ...{ EventEmitter, NativeModule, SharedObject, SharedRef },
-  expoModulesCoreVersion: { version: "56.0.0", major: 56, minor: 0, patch: 0 },
+  expoModulesCoreVersion: { version: "58.0.0", major: 58, minor: 0, patch: 0 },
   getViewConfig: () => ({ validAttributes: { fullscreenOptions: true }, directEventTypes: {} }),
   uuidv4: () => randomUUID(),
 };

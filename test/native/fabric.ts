@@ -96,6 +96,18 @@ export function createFabric(onError: (error: unknown) => void) {
     },
   });
 
+  const parentIn = (views: readonly Node[], tag: number): Node | undefined => {
+    for (const view of views) {
+      const isParent = view.children.some((child) => child.tag === tag);
+      const found = isParent ? view : parentIn(view.children, tag);
+      if (found) return found;
+    }
+    return undefined;
+  };
+  /** What a view lies in, as React knows it. By this a touch finds who wants it. */
+  const parentOf = ({ tag }: Node): object | undefined =>
+    parentIn([...roots.values()].flat(), tag)?.instance;
+
   const textIn = ({ props, children }: Node): string[] => [
     ...(typeof props.text === "string" ? [props.text] : []),
     ...children.flatMap(textIn),
@@ -157,5 +169,5 @@ export function createFabric(onError: (error: unknown) => void) {
     dispatch(instance, "topTouchEnd", { ...event, touches: [] });
   }
 
-  return { native, commands, texts, words, views, buttons, press, touch };
+  return { native, parentOf, commands, texts, words, views, buttons, press, touch };
 }

@@ -38,7 +38,7 @@ class FileSystemFile {
   }
   bytes = async (): Promise<Uint8Array> => Uint8Array.from(fs.readFileSync(this.path));
   textSync = (): string => fs.readFileSync(this.path, "utf8");
-  write(content: string | Uint8Array, { append = false } = {}): void {
+  writeSync(content: string | Uint8Array, { append = false } = {}): void {
     fs.writeFileSync(this.path, content, { flag: append ? "a" : "w" });
   }
   moveSync(to: FileSystemFile): void {
@@ -48,7 +48,7 @@ class FileSystemFile {
     const content = fs.readFileSync(this.path);
     return {
       offset: 0,
-      readBytes(length: number): Uint8Array {
+      readBytesSync(length: number): Uint8Array {
         return Uint8Array.from(content.subarray(this.offset, this.offset + length));
       },
       close() {},

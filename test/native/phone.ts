@@ -19,7 +19,7 @@ export function startAndroidApp() {
   const errors: string[] = [];
   const noteError = (error: unknown) => void errors.push((error as Error).stack ?? String(error));
   const fabric = createFabric(noteError);
-  const modules = createReactNativeModules(noteError);
+  const modules = createReactNativeModules(noteError, fabric.parentOf);
   const callable = new Map<string, () => CallableModule>();
 
   const context = createContext({

@@ -28,7 +28,10 @@ type TakeStream = (id: string, tracks: readonly object[]) => void;
 const AUDIO = { id: "audio", kind: "audio", remote: false, enabled: true, readyState: "live" };
 const VIDEO = { ...AUDIO, id: "video", kind: "video" };
 
-export function createReactNativeModules(onError: (error: unknown) => void) {
+export function createReactNativeModules(
+  onError: (error: unknown) => void,
+  getParentNode: (view: never) => object | undefined,
+) {
   const modules: Record<string, Methods> = {
     AccessibilityInfo: quiet({
       isReduceMotionEnabled: tellFalse,
@@ -48,13 +51,17 @@ export function createReactNativeModules(onError: (error: unknown) => void) {
     I18nManager: quiet(constants({ isRTL: false, doLeftAndRightSwapInRTL: true })),
     ImageLoader: quiet({ getSize: async () => ({ width: 400, height: 300 }) }, () => true),
     NativeAnimatedModule: quiet({}),
-    NativeDOMCxx: quiet({ ...measuring, linkRootNode: () => ({}), isConnected: () => true }),
+    NativeDOMCxx: quiet({
+      ...{ ...measuring, getParentNode },
+      ...{ linkRootNode: () => ({}), isConnected: () => true },
+    }),
     NativeIdleCallbacksCxx: {
       requestIdleCallback: (run: (deadline: object) => void) =>
         setTimeout(run, 0, { didTimeout: false, timeRemaining: () => 50 }),
       cancelIdleCallback: clearTimeout,
     },
     NativeMicrotasksCxx: { queueMicrotask },
+    NativePerformanceCxx: quiet({ now: performance.now.bind(performance) }),
     NativeReactNativeFeatureFlagsCxx: allFalse,
     PermissionsAndroid: {
       checkPermission: async () => true,
@@ -66,7 +73,7 @@ export function createReactNativeModules(onError: (error: unknown) => void) {
     PlatformConstants: constants({
       ...{ isTesting: false, Version: 34, Release: "14", uiMode: "normal" },
       ...{ Brand: "Phone", Manufacturer: "Phone", Model: "Phone", Fingerprint: "", Serial: "" },
-      reactNativeVersion: { major: 0, minor: 85, patch: 3, prerelease: null },
+      reactNativeVersion: { major: 0, minor: 88, patch: 2, prerelease: null },
     }),
     RNCSafeAreaContext: constants({ initialWindowMetrics: null }),
     RNGestureHandlerModule: quiet({ install: () => true }),

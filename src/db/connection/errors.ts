@@ -26,6 +26,6 @@ export const isNativeNotReady = (error: unknown): boolean =>
 /** A new connection may do better. */
 export const isRecoverable = (error: unknown): boolean =>
   error instanceof Error &&
-  /NullPointerException|has been rejected|Access to closed resource|NativeDatabase/.test(
+  /NullPointerException|has been rejected|Access to closed resource|NativeDatabase|is locked|disk I\/O error/.test(
     error.message,
   );

@@ -20,7 +20,7 @@ vi.mock("expo-file-system", () => ({
     get size() {
       return disk.files.get(this.uri)?.length ?? null;
     }
-    write(content: Uint8Array, { append = false } = {}) {
+    writeSync(content: Uint8Array, { append = false } = {}) {
       put(this.uri, content, append ? disk.files.get(this.uri) : undefined);
     }
   },

@@ -19,10 +19,10 @@ interface NativeFile {
   /** Null for a file that is missing. */
   readonly size: number | null;
   bytes(): Promise<Uint8Array>;
-  write(content: Uint8Array, options?: { append?: boolean }): void;
+  writeSync(content: Uint8Array, options?: { append?: boolean }): void;
   open(mode: FileMode): {
     offset: number | null;
-    readBytes(length: number): Uint8Array;
+    readBytesSync(length: number): Uint8Array;
     close(): void;
   };
 }
@@ -57,7 +57,7 @@ function readPart(uri: string, offset: number, length?: number): Uint8Array {
   try {
     const rest = Math.max(0, (file.size ?? 0) - offset);
     handle.offset = offset;
-    return handle.readBytes(Math.min(rest, length ?? rest));
+    return handle.readBytesSync(Math.min(rest, length ?? rest));
   } finally {
     handle.close();
   }
@@ -67,7 +67,7 @@ function readPart(uri: string, offset: number, length?: number): Uint8Array {
 async function write(uri: string, bytes: Uint8Array, append: boolean): Promise<void> {
   const file = fileAt(await placeFor(uri));
   const sizeBefore = append ? (file.size ?? 0) : 0;
-  file.write(bytes, { append });
+  file.writeSync(bytes, { append });
   if (file.size === sizeBefore + bytes.length) return;
   await deleteAsync(uri, { idempotent: true });
   throw new Error("No space left on device");

@@ -23,7 +23,7 @@ async function start(opened: "open" | "woken") {
         return phone.files.has(this.name);
       }
       textSync = () => phone.files.get(this.name);
-      write(text: string) {
+      writeSync(text: string) {
         phone.files.set(this.name, ""); // as the system does, before it looks for room
         if (phone.isFull) throw new Error("ENOSPC");
         phone.files.set(this.name, text);

@@ -11,7 +11,7 @@ import type { LauncherIcon } from "./types";
 interface TextFile {
   readonly exists: boolean;
   textSync(): string;
-  write(text: string): void;
+  writeSync(text: string): void;
   moveSync(to: TextFile, options: { overwrite: boolean }): void;
 }
 
@@ -28,7 +28,7 @@ const remembered = (): string | null => (memory.exists && memory.textSync()) || 
 /** Takes its place when it is whole: on a full disk a file that is written anew ends up empty. */
 function remember(name: string | null): void {
   const next = fileNamed("launcher-icon.next");
-  next.write(name ?? "");
+  next.writeSync(name ?? "");
   next.moveSync(memory, { overwrite: true });
 }
 

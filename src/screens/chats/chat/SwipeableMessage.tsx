@@ -1,10 +1,11 @@
 import { type ReactNode, useCallback, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
-import { Gesture, GestureDetector } from "react-native-gesture-handler";
+import { Gesture } from "react-native-gesture-handler";
 import Animated, { useAnimatedStyle, useSharedValue, withSpring } from "react-native-reanimated";
 import { scheduleOnRN } from "react-native-worklets";
 import { AppText } from "@/components/AppText";
+import { SwipeDetector } from "@/components/SwipeDetector";
 import { useTheme } from "@/theme";
 
 const HINT_WIDTH = 56;
@@ -62,9 +63,9 @@ export function SwipeableMessage({ children, onReply, disabled = false }: Swipea
           {translate("chat.replyIcon")}
         </AppText>
       </Animated.View>
-      <GestureDetector gesture={gesture} touchAction="pan-y">
+      <SwipeDetector gesture={gesture}>
         <Animated.View style={place}>{children}</Animated.View>
-      </GestureDetector>
+      </SwipeDetector>
     </View>
   );
 }

@@ -1,7 +1,7 @@
 import { memo, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
-import { Gesture, GestureDetector } from "react-native-gesture-handler";
+import { Gesture } from "react-native-gesture-handler";
 import Animated, {
   useAnimatedStyle,
   useSharedValue,
@@ -14,6 +14,7 @@ import { ContactAvatar } from "@/components/ContactAvatar";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { longPress } from "@/components/longPress";
+import { SwipeDetector } from "@/components/SwipeDetector";
 import { UnreadBadge } from "@/components/UnreadBadge";
 import { VerifiedTick } from "@/components/VerifiedTick";
 import { ORVEL_ID_RE } from "@/net/relay";
@@ -82,7 +83,7 @@ function Conversation(props: ContactRowProps) {
           />
         </View>
       ) : null}
-      <GestureDetector gesture={gesture} touchAction="pan-y">
+      <SwipeDetector gesture={gesture}>
         <Animated.View style={[{ backgroundColor: t.bg }, place]}>
           <Pressable
             role="button"
@@ -95,7 +96,7 @@ function Conversation(props: ContactRowProps) {
             <Words {...props} />
           </Pressable>
         </Animated.View>
-      </GestureDetector>
+      </SwipeDetector>
     </View>
   );
 }

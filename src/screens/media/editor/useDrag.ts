@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import { Gesture, type PanGesture } from "react-native-gesture-handler";
+import { Gesture, type LegacyPanGesture } from "react-native-gesture-handler";
 import type { Point } from "./place";
 
 interface Drag {
@@ -12,7 +12,7 @@ interface Drag {
 }
 
 /** One finger, or the mouse. The gesture stays the same while what it does changes. */
-export function useDrag(drag: Drag, minDistance = 0): PanGesture {
+export function useDrag(drag: Drag, minDistance = 0): LegacyPanGesture {
   const latest = useRef(drag);
   const isDown = useRef(false);
   useLayoutEffect(() => {
