@@ -4,7 +4,10 @@ const PACKAGES = "PackageList(this).packages.apply {\n";
 const ADD = "          add(0, PrivateKeyboardPackage()) // before React Native's own fields\n";
 
 const FIELDS = `
-/** Each keyboard is asked not to learn from what is typed, in whichever window the field stands. */
+/**
+ * Each keyboard is asked not to learn from what is typed, in whichever window the field stands. It is also
+ * told when the app changes the text: some would write once more what they have begun.
+ */
 private class PrivateKeyboardPackage : ReactPackage, com.facebook.react.ViewManagerOnDemandReactPackage {
   private val name = com.facebook.react.views.textinput.ReactTextInputManager.REACT_CLASS
 
@@ -25,6 +28,27 @@ private class PrivateTextInputManager : com.facebook.react.views.textinput.React
     view.imeOptions =
       view.imeOptions or android.view.inputmethod.EditorInfo.IME_FLAG_NO_PERSONALIZED_LEARNING
     super.onAfterUpdateTransaction(view)
+  }
+
+  override fun updateExtraData(view: com.facebook.react.views.textinput.ReactEditText, extraData: Any) =
+    tellingKeyboard(view) { super.updateExtraData(view, extraData) }
+
+  override fun receiveCommand(
+    reactEditText: com.facebook.react.views.textinput.ReactEditText,
+    commandId: String,
+    args: com.facebook.react.bridge.ReadableArray?,
+  ) = tellingKeyboard(reactEditText) { super.receiveCommand(reactEditText, commandId, args) }
+
+  private fun tellingKeyboard(
+    view: com.facebook.react.views.textinput.ReactEditText,
+    change: () -> Unit,
+  ) {
+    val before = view.text.toString()
+    change()
+    if (view.text.toString() == before) return
+    view.context
+      .getSystemService(android.view.inputmethod.InputMethodManager::class.java)
+      .restartInput(view)
   }
 }
 `;

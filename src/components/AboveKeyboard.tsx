@@ -30,5 +30,10 @@ export interface AboveKeyboardProps {
 
 /** Ends where an open keyboard begins. Reaches down to the end of its window, which Android leaves as it is. */
 export function AboveKeyboard({ style, children }: AboveKeyboardProps) {
-  return <View style={[style, { paddingBottom: useContext(KeyboardRoom) }]}>{children}</View>;
+  return (
+    // React Native takes out a view that it doesn't need any more: a field in it would lose the focus.
+    <View collapsable={false} style={[style, { paddingBottom: useContext(KeyboardRoom) }]}>
+      {children}
+    </View>
+  );
 }

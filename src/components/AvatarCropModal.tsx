@@ -1,14 +1,6 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import {
-  ActivityIndicator,
-  Dimensions,
-  Modal,
-  Pressable,
-  StyleSheet,
-  Text,
-  View,
-} from "react-native";
+import { ActivityIndicator, Dimensions, Pressable, StyleSheet, Text, View } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSharedValue } from "react-native-reanimated";
 import { files } from "@/platform/files";
@@ -23,6 +15,8 @@ import {
   UNTOUCHED,
 } from "./avatarCrop";
 import { CropWindow } from "./CropWindow";
+import { useClosing } from "./closings";
+import { Modal } from "./Modal";
 import { themedAlert } from "./themedAlert";
 import { useMounted } from "./useMounted";
 import { useOpening } from "./useOpening";
@@ -53,6 +47,7 @@ interface AvatarCropModalProps {
 export function AvatarCropModal(given: AvatarCropModalProps) {
   const { visible: isWanted, inline = false, ...props } = given;
   const visible = useOpening(isWanted); // a picked photo may be copied for long
+  useClosing(visible); // also as a layer
   const animationType = useWindowAnimation("fade", visible);
   // A new picture starts untouched.
   const cropper = visible ? <Cropper key={props.imageUri} {...props} /> : null;

@@ -1,10 +1,11 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
+import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
 import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";

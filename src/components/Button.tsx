@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import {
   ActivityIndicator,
   Pressable,
@@ -41,13 +42,23 @@ export function Button({
   ink,
   look,
 }: ButtonProps & ButtonColours) {
+  const isPressed = useRef(false);
+  /** Taps that have waited come one right after the other, before the effect of the first is drawn. */
+  const press = () => {
+    if (isPressed.current) return;
+    isPressed.current = true;
+    setTimeout(() => {
+      isPressed.current = false;
+    }, 0);
+    onPress();
+  };
   return (
     <Pressable
       role="button"
       aria-label={spoken}
       aria-busy={busy}
       disabled={disabled || busy}
-      onPress={onPress}
+      onPress={press}
       style={({ pressed }) => [
         styles.button,
         { borderRadius: t.radius, alignSelf: full ? "stretch" : "flex-start" },

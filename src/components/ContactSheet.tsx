@@ -1,12 +1,13 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Modal, Pressable, StyleSheet, View } from "react-native";
+import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { AppText } from "./AppText";
 import { ContactAvatar } from "./ContactAvatar";
 import { Icon } from "./Icon";
+import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
 import { TextField } from "./TextField";
 

@@ -60,7 +60,7 @@ export function FloatingMenu({
         >
           {title || subtitle ? <Header t={t} title={title} subtitle={subtitle} /> : null}
           {topContent}
-          <ScrollView style={styles.items} bounces={false}>
+          <ScrollView keyboardShouldPersistTaps="handled" style={styles.items} bounces={false}>
             {items.map((item, index) => (
               <Item
                 key={item.key}

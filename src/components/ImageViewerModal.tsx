@@ -3,7 +3,6 @@ import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   FlatList,
-  Modal,
   Pressable,
   StyleSheet,
   useWindowDimensions,
@@ -14,6 +13,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { Icon } from "./Icon";
+import { Modal } from "./Modal";
 import { useMedia } from "./useMedia";
 import { VideoPlayer } from "./VideoPlayer";
 import { ZoomablePicture } from "./ZoomablePicture";

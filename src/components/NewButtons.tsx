@@ -10,7 +10,11 @@ interface NewButtonsProps {
 /** Of one step, in the place of those that led to it. What changes in place keys them by the step. */
 export function NewButtons({ style, children }: NewButtonsProps) {
   const isSettled = useSettled();
-  return <View style={[styles.buttons, style, !isSettled && styles.untouchable]}>{children}</View>;
+  return (
+    <View collapsable={false} style={[styles.buttons, style, !isSettled && styles.untouchable]}>
+      {children}
+    </View>
+  );
 }
 
 const styles = StyleSheet.create({

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from "react";
-import { Modal, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
 import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";

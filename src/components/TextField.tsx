@@ -29,7 +29,14 @@ const KEYBOARDS = {
 
 type FieldKeyboard = keyof typeof KEYBOARDS;
 
-type PassedOn = "autoFocus" | "enterKeyHint" | "maxLength" | "onBlur" | "onFocus" | "testID";
+type PassedOn =
+  | "autoFocus"
+  | "enterKeyHint"
+  | "maxLength"
+  | "onBlur"
+  | "onFocus"
+  | "onSelectionChange"
+  | "testID";
 
 interface InputProps extends Pick<TextInputProps, PassedOn> {
   t: ThemePalette;

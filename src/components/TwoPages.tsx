@@ -74,6 +74,7 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         ref={scroll}
         horizontal
         pagingEnabled
+        keyboardShouldPersistTaps="handled"
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
         onLayout={({ nativeEvent: { layout } }) => {

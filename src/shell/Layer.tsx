@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { StyleSheet, View } from "react-native";
+import { Keyboard, StyleSheet, View } from "react-native";
+import { useClosing } from "@/components/closings";
 import { ShownContext } from "@/components/shown";
 import { useSettled } from "@/components/useSettled";
 
@@ -25,6 +26,9 @@ export function Layer(props: LayerProps) {
   useLayoutEffect(() => {
     coveredAt.current = isShown ? Number.POSITIVE_INFINITY : performance.now();
   }, [isShown]);
+  useClosing();
+  // An open keyboard would stay over the next screen, and write into this one.
+  useLayoutEffect(() => (isShown ? () => Keyboard.dismiss() : undefined), [isShown]);
   // No longer than that: a sheet of this screen can still be open above the next one.
   const takesTouch = () => !isOnTop() && performance.now() - coveredAt.current < LATE_TOUCHES_MS;
   return (

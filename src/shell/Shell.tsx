@@ -1,6 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { BelowWindows } from "@/components/BelowWindows";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { ShownContext } from "@/components/shown";
 import { backKey } from "@/platform/backKey";
@@ -85,6 +87,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   };
   const leaveRestoring = () => (hasIdentity ? enter() : onboarding.setRestoring(false));
   const callBar = chooseCallBar(calls, screen !== null && !isCallScreen(screen));
+  useClosing(screen !== null);
   useBackKey(screen);
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
@@ -135,17 +138,19 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   );
   return (
     <>
-      {besideCall(
-        screen === null || isCovered ? (
-          <ShownContext value={!isCovered}>
-            <Places key={isDecoy ? "decoy" : "own"} isCovered={isCovered} />
-            <TrimHost />
-          </ShownContext>
-        ) : (
-          draw[screen]()
-        ),
-        cover === null,
-      )}
+      <BelowWindows>
+        {besideCall(
+          screen === null || isCovered ? (
+            <ShownContext value={!isCovered}>
+              <Places key={isDecoy ? "decoy" : "own"} isCovered={isCovered} />
+              <TrimHost />
+            </ShownContext>
+          ) : (
+            draw[screen]()
+          ),
+          cover === null,
+        )}
+      </BelowWindows>
       {cover ? (
         <CoverWindow ground={t.bg} onBack={backKey.leaveApp}>
           {besideCall(draw[cover](), true)}

@@ -83,8 +83,9 @@ import { panic } from "./wiping";
  * are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
  * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. How something went that has
  * waited for a relay is told with `alertAfterWait`, or it would show in the decoy. Buttons that take the
- * place of others stand in `NewButtons`, or a double tap would press both. The back key does what the
- * page's `BackButton` does; a page without one calls `useBackStep`.
+ * place of others stand in `NewButtons`, or a double tap would press both. A window is a `components/Modal`;
+ * what closes within a page and leaves room for other buttons calls `useClosing`. The back key does what
+ * the page's `BackButton` does; a page without one calls `useBackStep`.
  */
 export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (

@@ -1,3 +1,6 @@
+import { createFields } from "./fields";
+import { createFingers } from "./fingers";
+import { createHandOver } from "./handOver";
 import { quiet } from "./quiet";
 
 /**
@@ -7,7 +10,7 @@ import { quiet } from "./quiet";
 
 type Props = Readonly<Record<string, unknown>>;
 
-interface Node {
+export interface Node {
   tag: number;
   viewName: string;
   props: Props;
@@ -23,6 +26,14 @@ const FRAME = { x: 0, y: 0, width: WINDOW.width, height: WINDOW.height };
 const INSETS = { top: 24, bottom: 16, left: 0, right: 0 };
 
 const TEXTS: ReadonlySet<string> = new Set(["RCTText", "RCTVirtualText", "AndroidTextInput"]);
+
+/** What is changed in a discrete event is drawn before anything else happens. */
+const PRIORITIES = {
+  unstable_DefaultEventPriority: 0,
+  unstable_DiscreteEventPriority: 1,
+  unstable_ContinuousEventPriority: 2,
+  unstable_IdleEventPriority: 3,
+};
 
 const SPOKEN = ["accessibilityLabel", "accessibilityHint", "placeholder", "text", "title"];
 
@@ -49,6 +60,13 @@ export function createFabric(onError: (error: unknown) => void) {
   /** Views that know their size. */
   const laidOut = new Set<number>();
   let dispatch: Dispatch = () => {};
+  let priority: number = PRIORITIES.unstable_DefaultEventPriority;
+  const handOver = createHandOver();
+  const fields = createFields(
+    ({ instance }, event, payload) => dispatch(instance, event, payload),
+    handOver,
+  );
+  let whileDrawn: (() => void) | undefined;
 
   function layOut(node: Node): void {
     for (const child of node.children) {
@@ -87,13 +105,29 @@ export function createFabric(onError: (error: unknown) => void) {
     createChildSet: (): Node[] => [],
     appendChildToSet: (children: Node[], child: Node) => void children.push(child),
     completeRoot(root: number, children: Node[]) {
+      const work = whileDrawn;
+      whileDrawn = undefined;
+      if (work) handOver.holdBack(work);
       roots.set(root, children);
+      fields.mount([...roots.values()].flat());
       setTimeout(() => roots.get(root)?.forEach(layOut));
     },
-    dispatchCommand: (_: object, command: string) => void commands.push(command),
-    registerEventHandler(handler: Dispatch) {
-      dispatch = handler;
+    dispatchCommand(view: Node, command: string, given?: readonly unknown[]) {
+      commands.push(command);
+      fields.command(view, command, given);
     },
+    registerEventHandler(handler: Dispatch) {
+      dispatch = (...event) => {
+        priority = PRIORITIES.unstable_DiscreteEventPriority;
+        try {
+          handler(...event);
+        } finally {
+          priority = PRIORITIES.unstable_DefaultEventPriority;
+        }
+      };
+    },
+    ...PRIORITIES,
+    unstable_getCurrentEventPriority: () => priority,
   });
 
   const parentIn = (views: readonly Node[], tag: number): Node | undefined => {
@@ -145,29 +179,35 @@ export function createFabric(onError: (error: unknown) => void) {
     );
 
   const isOn = ({ props, children }: Node, text: string): boolean =>
-    props.accessibilityLabel === text || children.some((child) => child.props.text === text);
-  const find = (views: readonly Node[], text: string): Node | undefined => {
+    [props.accessibilityLabel, props.placeholder].includes(text) ||
+    children.some((child) => child.props.text === text);
+  /** From the outermost view to the one that has it. */
+  const find = (views: readonly Node[], text: string): Node[] => {
     for (const view of views) {
-      const found = isOn(view, text) ? view : find(view.children, text);
-      if (found) return found;
+      if (view.props.display === "none") continue;
+      if (isOn(view, text)) return [view];
+      const inner = find(view.children, text);
+      if (inner.length > 0) return [view, ...inner];
     }
-    return undefined;
+    return [];
   };
-  const viewWith = (text: string): Node => {
-    const view = find([...roots.values()].flat(), text);
-    if (!view) throw new Error(`there is no "${text}" on screen, only ${texts().join(" | ")}`);
-    return view;
+  const pathTo = (text: string): Node[] => {
+    const path = find([...roots.values()].flat(), text);
+    if (path.length > 0) return path;
+    throw new Error(`there is no "${text}" on screen, only ${texts().join(" | ")}`);
   };
+  const tell = (view: Node | undefined, event: string, payload: object): void =>
+    handOver.tell(() => view && dispatch(view.instance, event, payload));
   /** What a screen reader does, and a finger in the end. */
-  const press = (text: string): void => dispatch(viewWith(text).instance, "topClick", {});
-  /** A finger itself. Also on a view that has just been covered: its touches may have waited. */
-  function touch(text: string): void {
-    const { tag: target, instance } = viewWith(text);
-    const finger = { identifier: 0, target, pageX: 1, pageY: 1, timestamp: Date.now() };
-    const event = { ...finger, changedTouches: [finger] };
-    dispatch(instance, "topTouchStart", { ...event, touches: [finger] });
-    dispatch(instance, "topTouchEnd", { ...event, touches: [] });
-  }
+  const press = (text: string): void => tell(pathTo(text).at(-1), "topClick", {});
 
-  return { native, parentOf, commands, texts, words, views, buttons, press, touch };
+  return {
+    ...{ native, parentOf, commands, texts, words, views, buttons, press, fields },
+    fingers: createFingers(pathTo, tell, fields.touch),
+    whileBusy: handOver.whileBusy,
+    /** Touches and letters that come while React Native draws the next time, before it is seen. */
+    whileDrawing(work: () => void): void {
+      whileDrawn = work;
+    },
+  };
 }

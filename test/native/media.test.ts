@@ -28,9 +28,13 @@ async function receive(type: "image" | "video", name: string, bytes: Uint8Array)
   const message = { id: name, chatId: orvelId, senderId: orvelId, createdAt: Date.now(), body: "" };
   const { append } = app.inApp<typeof useMessages>("useMessages").getState();
   await append({ ...message, direction: "in", type, mediaUri });
-  app.inApp<typeof useNavigation>("useNavigation").setState({ stack: [] });
+  const { setState, getState } = app.inApp<typeof useNavigation>("useNavigation");
+  setState({ stack: [] });
   await shows(app, name);
-  app.touch(name);
+  await until(() => {
+    app.touch(name); // for a moment, what lay behind the last page takes no touch
+    return getState().stack.length > 0;
+  });
 }
 
 test("a film can't leave for a window of its own", async () => {

@@ -9,6 +9,9 @@ import { reanimatedProxy, workletsProxy } from "./worklets";
 
 const BUILD = process.env.ANDROID_BUILD ?? "dist/android";
 
+/** Above the system's own bar. */
+const KEYBOARD_HEIGHT = 250;
+
 type CallableModule = Record<string, (...args: unknown[]) => void>;
 
 /**
@@ -48,6 +51,17 @@ export function startAndroidApp() {
       [method]?.(...args);
   const openWindow = (rootTag: number): void =>
     call("AppRegistry", "runApplication", "main", { rootTag, initialProps: {}, fabric: true });
+  const emit = (event: string, data: unknown): void =>
+    call("RCTDeviceEventEmitter", "emit", event, data);
+  fabric.fields.onKeyboard((isOpen) => {
+    const endCoordinates = {
+      screenX: 0,
+      screenY: 0,
+      width: 0,
+      height: isOpen ? KEYBOARD_HEIGHT : 0,
+    };
+    emit(isOpen ? "keyboardDidShow" : "keyboardDidHide", { endCoordinates });
+  });
   openWindow(1);
   return {
     errors,
@@ -58,14 +72,18 @@ export function startAndroidApp() {
     views: fabric.views,
     buttons: fabric.buttons,
     press: fabric.press,
-    touch: fabric.touch,
+    ...fabric.fingers,
+    type: fabric.fields.type,
+    pressReturn: fabric.fields.pressReturn,
+    keyboard: fabric.fields.keyboard,
+    whileBusy: fabric.whileBusy,
+    whileDrawing: fabric.whileDrawing,
     openWindow,
     closeWindow: (rootTag: number): void => context.RN$stopSurface(rootTag),
     /** As a service does, which has to hear when it has ended. */
     startHeadlessTask: (id: number, name: string): void =>
       call("AppRegistry", "startHeadlessTask", id, name, {}),
-    emit: (event: string, data: unknown): void =>
-      call("RCTDeviceEventEmitter", "emit", event, data),
+    emit,
     inApp: context.inApp as typeof inApp,
   };
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import type { createIdentity } from "@/crypto/identity";
 import type { useNavigation } from "@/shell/navigation";
@@ -10,6 +11,7 @@ let app: AndroidApp;
 beforeAll(async () => {
   app = await startOnline();
   await takeIdentity(app);
+  await pause(500); // a second tap on what has led here would hit nothing
 });
 
 test("a row that was tapped while the page of another one was being drawn opens nothing", async () => {

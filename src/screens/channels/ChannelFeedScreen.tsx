@@ -149,6 +149,7 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         </PostList>
       ) : (
         <ScrollView
+          keyboardShouldPersistTaps="handled"
           refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
           style={styles.page}
           contentContainerStyle={styles.missing}

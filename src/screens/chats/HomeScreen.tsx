@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { ListDivider } from "@/components/ListDivider";
@@ -234,6 +235,7 @@ interface ArchiveHeaderProps {
 
 function ArchiveHeader({ t, count, onBack }: ArchiveHeaderProps) {
   const { t: translate } = useTranslation();
+  useClosing();
   return (
     <Pressable role="button" onPress={onBack} style={styles.archiveHeader}>
       <Icon name="ChevronLeft" size={20} color={t.text} />

@@ -11,6 +11,7 @@ import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
+import { useLatestState } from "@/components/useLatestState";
 import { sendGroupMessage } from "@/socket/groups/send";
 import { useGroups } from "@/store/groups";
 import { isNameTooLong } from "@/store/groups/name";
@@ -27,32 +28,32 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const contacts = useAcquaintances();
-  const [name, setName] = useState("");
+  const [name, setName, typedName] = useLatestState("");
   const [color, setColor] = useState<string>(GROUP_COLORS[0]);
   const [avatar, setAvatar] = useState<string | null>(null);
-  const [chosen, setChosen] = useState(NO_ONE);
+  const [chosen, setChosen, latestChosen] = useLatestState(NO_ONE);
   const [isBusy, setBusy] = useState(false);
   const toggle = useCallback(
-    (orvelId: string) =>
-      setChosen((before) => {
-        const next = new Set(before);
-        if (!next.delete(orvelId)) next.add(orvelId);
-        return next;
-      }),
-    [],
+    (orvelId: string) => {
+      const next = new Set(latestChosen.current);
+      if (!next.delete(orvelId)) next.add(orvelId);
+      setChosen(next);
+    },
+    [setChosen, latestChosen],
   );
 
   const create = async () => {
     const { identity } = useIdentity.getState();
-    const wanted = name.trim();
+    const wanted = typedName.current.trim();
+    const contactIds = latestChosen.current;
     const complain = (key: string) => themedAlert(translate("common.error"), translate(key));
     if (!wanted) return complain("groups.errorCreateName");
     if (isNameTooLong(wanted)) return complain("groups.errorNameTooLong");
-    if (chosen.size === 0) return complain("groups.errorCreateMembers");
+    if (contactIds.size === 0) return complain("groups.errorCreateMembers");
     if (!identity) return;
     setBusy(true);
     try {
-      const members = [identity.orvelId, ...chosen];
+      const members = [identity.orvelId, ...contactIds];
       const group = await useGroups.getState().createGroup(wanted, members, color, avatar);
       const plaintext = translate("groups.createdMessage", { name: wanted });
       void sendGroupMessage({ identity, groupId: group.id, plaintext }).catch(() => {});

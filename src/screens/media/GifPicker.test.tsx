@@ -31,7 +31,9 @@ beforeEach(() => void asked.mockReset());
 
 const open = async () => {
   const onSelectGif = vi.fn();
-  await renderScreen(<GifPicker visible onSelectGif={onSelectGif} onSelectSticker={() => {}} />);
+  await renderScreen(
+    <GifPicker visible onClose={() => {}} onSelectGif={onSelectGif} onSelectSticker={() => {}} />,
+  );
   return onSelectGif;
 };
 

@@ -10,6 +10,7 @@ import {
 } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
+import { useBackStep } from "@/components/backSteps";
 import { ErrorBoundary } from "@/components/ErrorBoundary";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
@@ -24,6 +25,8 @@ import { useGifSearch } from "./gif/useGifSearch";
 
 interface GifPickerProps {
   visible: boolean;
+  /** The back key. */
+  onClose: () => void;
   onSelectGif: (url: string) => void;
   /** As it stands in a message. */
   onSelectSticker: (token: string) => void;
@@ -39,13 +42,14 @@ const MARGIN = 12;
 const useRoomBelow = (): number => useSafeAreaInsets().bottom + 12;
 
 /** A panel under the composer. It keeps what was searched for while it is hidden. */
-export function GifPicker({ visible, onSelectGif, onSelectSticker }: GifPickerProps) {
+export function GifPicker({ visible, onClose, onSelectGif, onSelectSticker }: GifPickerProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { height } = useWindowDimensions();
   const room = useRoomBelow();
   const [tab, setTab] = useState<Tab>("gifs");
   const gifs = useGifSearch(visible && tab === "gifs");
+  useBackStep(visible ? onClose : undefined);
   if (!visible) return null;
   const openTab = (next: Tab) => {
     setTab(next);

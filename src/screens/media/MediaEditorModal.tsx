@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { Modal } from "@/components/Modal";
 import { NewButtons } from "@/components/NewButtons";
 import { themedAlert } from "@/components/themedAlert";
 import { useWindowAnimation } from "@/components/useWindowAnimation";

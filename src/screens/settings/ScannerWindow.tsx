@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Modal, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/components/IconButton";
+import { Modal } from "@/components/Modal";
 import { TopBar } from "@/components/TopBar";
 import { useOpening } from "@/components/useOpening";
 import { useTheme } from "@/theme";

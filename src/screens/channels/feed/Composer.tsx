@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Modal, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { Modal } from "@/components/Modal";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
@@ -213,6 +214,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
       </View>
       <GifPicker
         visible={isPickingGif && isEmpty}
+        onClose={() => setPickingGif(false)}
         onSelectGif={(url) => {
           setPickingGif(false);
           const tooBig = translate("channels.gifTooBig");

@@ -2,6 +2,7 @@ import { useCallback } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { themedAlert } from "@/components/themedAlert";
@@ -56,6 +57,7 @@ export function QueuePanel({ queue, onClose }: QueuePanelProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const texts = useOpened(queue, readPostText);
+  useClosing();
   const askToDelete = (id: string) => {
     const cancel = () => useScheduledMessages.getState().cancelScheduled(id);
     themedAlert(
@@ -79,7 +81,7 @@ export function QueuePanel({ queue, onClose }: QueuePanelProps) {
         </AppText>
         <IconButton t={t} icon="X" label={translate("common.close")} onPress={onClose} />
       </View>
-      <ScrollView style={styles.rows}>
+      <ScrollView keyboardShouldPersistTaps="handled" style={styles.rows}>
         {queue.map(({ id, sendAt, status }) => (
           <View key={id} style={styles.row}>
             <Icon name={status === "failed" ? "X" : "Timer"} size={16} color={t.textDim} />

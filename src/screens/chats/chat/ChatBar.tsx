@@ -1,8 +1,10 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, useWindowDimensions, View } from "react-native";
+import { useBackStep } from "@/components/backSteps";
 import { IconButton } from "@/components/IconButton";
 import { TOUCH_SIZE } from "@/components/metrics";
+import { NewButtons } from "@/components/NewButtons";
 import { TextField } from "@/components/TextField";
 import { useTheme } from "@/theme";
 import type { ChatSearch } from "./useChatSearch";
@@ -29,6 +31,7 @@ export function ChatBar(props: ChatBarProps) {
   const { width, fontScale } = useWindowDimensions();
   const hasAvatar = (width - BESIDE_NAME_PX) / fontScale >= MIN_NAME_PX;
   const { t: translate } = useTranslation();
+  useBackStep(search.isOpen ? search.end : undefined);
   return (
     <View style={[styles.bar, { borderBottomColor: t.divider }]}>
       <IconButton t={t} icon="ArrowLeft" label={translate("common.back")} onPress={onBack} />
@@ -46,7 +49,7 @@ export function ChatBar(props: ChatBarProps) {
           <IconButton t={t} icon="X" label={translate("chat.closeSearch")} onPress={search.end} />
         </>
       ) : (
-        <>
+        <NewButtons style={styles.beside}>
           <Pressable role="button" onPress={onTitle} style={styles.title}>
             {hasAvatar ? avatar : null}
             {children}
@@ -58,7 +61,7 @@ export function ChatBar(props: ChatBarProps) {
             onPress={search.open}
           />
           {buttons}
-        </>
+        </NewButtons>
       )}
     </View>
   );
@@ -73,6 +76,7 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   search: { flex: 1 },
+  beside: { flex: 1, flexDirection: "row", alignItems: "center", gap: 0 },
   title: {
     flex: 1,
     flexDirection: "row",

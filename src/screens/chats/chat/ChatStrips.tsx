@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Told } from "@/components/Told";
@@ -230,7 +231,9 @@ interface PinnedProps {
 function Pinned({ t, chatId, onShow }: PinnedProps) {
   const { t: translate } = useTranslation();
   const pinned = useMessages((s) => s.pinnedMsg[chatId]);
-  if (!pinned || pinned.deleted) return null;
+  const isShown = Boolean(pinned && !pinned.deleted);
+  useClosing(isShown);
+  if (!pinned || !isShown) return null;
   const unpin = () => void useMessages.getState().togglePin(chatId, pinned.id);
   return (
     <View style={[styles.line, { backgroundColor: t.surface }]}>

@@ -12,7 +12,7 @@ import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { sendGif, useGifFetches } from "@/socket/sendGif";
-import { MAX_TEXT_BYTES, typedText } from "@/socket/typedText";
+import { typedText } from "@/socket/typedText";
 import { SoundFX } from "@/sound/soundFX";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
@@ -56,8 +56,8 @@ export function Composer(props: ComposerProps) {
   const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
   const isFetchingGif = useGifFetches((counts) => (counts[chatId] ?? 0) > 0);
   const field = useRef<TextInput>(null);
-  const { text, write, insert, forget, clear } = useDraft(chatId);
-  const hasText = text.trim() !== "";
+  const draft = useDraft(chatId);
+  const hasText = draft.text.trim() !== "";
   const hasTimer = isTimed && onEphemeral !== undefined;
   const hint = useFieldHint(
     translate(
@@ -82,22 +82,12 @@ export function Composer(props: ComposerProps) {
     return () => clearTimeout(timer);
   }, [answeredId]);
 
-  /**
-   * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What
-   * came back into it can be too long, and be made shorter.
-   */
-  const change = (next: string) => {
-    if (next.length > Math.max(MAX_TEXT_BYTES, text.length))
-      themedAlert(translate("failures.textTooLong"));
-    else write(next);
-  };
-
   const send = async () => {
     const { identity } = useIdentity.getState();
-    const written = text.trim();
+    const written = draft.current().trim();
     if (!identity || !written || refusedByZeroTrust(chatId)) return;
     field.current?.focus();
-    const giveBack = clear();
+    const giveBack = draft.clear();
     const tell = alertAfterWait();
     onReplyEnd();
     onSent();
@@ -112,7 +102,7 @@ export function Composer(props: ComposerProps) {
 
   const sendLater = async (sendAt: number) => {
     const { identity } = useIdentity.getState();
-    const plaintext = text.trim();
+    const plaintext = draft.current().trim();
     if (!identity || !contact || !plaintext || refusedByZeroTrust(chatId)) return;
     const recipient = {
       recipientOrvelId: chatId,
@@ -126,7 +116,7 @@ export function Composer(props: ComposerProps) {
         plaintext: typedText(plaintext),
         sendAt,
       });
-      forget(plaintext);
+      draft.forget(plaintext);
     } catch (error) {
       themedAlert(translate("chat.scheduleError"), reasonOf(error));
     }
@@ -135,7 +125,7 @@ export function Composer(props: ComposerProps) {
   const { onSchedulePost } = props;
   const schedule = contact
     ? () => setOpen("schedule")
-    : onSchedulePost && (() => onSchedulePost(text.trim()));
+    : onSchedulePost && (() => onSchedulePost(draft.current().trim()));
 
   const selectGif = (url: string) => {
     const { identity } = useIdentity.getState();
@@ -148,8 +138,8 @@ export function Composer(props: ComposerProps) {
   return (
     <View>
       <ScheduledStrip t={t} chatId={chatId} />
-      {props.suggest?.(text, (next) => {
-        write(next);
+      {props.suggest?.(draft.text, (next) => {
+        draft.write(next);
         field.current?.focus();
       })}
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}
@@ -183,9 +173,9 @@ export function Composer(props: ComposerProps) {
           enterKeyHint="send"
           aria-label={translate("chat.fieldA11y")}
           placeholder={hint}
-          value={text}
-          onChange={change}
+          {...draft.field}
           onFocus={() => {
+            draft.field.onFocus();
             close();
             onWriting?.(true);
           }}
@@ -202,32 +192,39 @@ export function Composer(props: ComposerProps) {
             onPress={onEphemeral}
           />
         ) : null}
-        <Pressable
-          testID="send-button"
-          role="button"
-          aria-label={translate(
-            props.onSchedulePost ? "groupChat.sendOrSchedule" : "chat.sendAccessibilityLabel",
-          )}
-          aria-disabled={!hasText}
-          disabled={!hasText}
-          onPress={() => void send()}
-          delayLongPress={LONG_PRESS_MS}
-          {...(schedule && longPress(translate("chat.schedule"), schedule))}
-          style={({ pressed }) => [
-            styles.send,
-            { backgroundColor: hasText && online ? t.accent : t.surface3 },
-            pressed && styles.pressed,
-          ]}
+        <View
+          // For a tap that came before the button was drawn as one that can be pressed.
+          onStartShouldSetResponder={() => draft.current().trim() !== ""}
+          onResponderRelease={() => void send()}
         >
-          <Icon name="Send" size={20} color={hasText && online ? t.accentInk : t.textDim} />
-        </Pressable>
+          <Pressable
+            testID="send-button"
+            role="button"
+            aria-label={translate(
+              props.onSchedulePost ? "groupChat.sendOrSchedule" : "chat.sendAccessibilityLabel",
+            )}
+            aria-disabled={!hasText}
+            disabled={!hasText}
+            onPress={() => void send()}
+            delayLongPress={LONG_PRESS_MS}
+            {...(schedule && longPress(translate("chat.schedule"), schedule))}
+            style={({ pressed }) => [
+              styles.send,
+              { backgroundColor: hasText && online ? t.accent : t.surface3 },
+              pressed && styles.pressed,
+            ]}
+          >
+            <Icon name="Send" size={20} color={hasText && online ? t.accentInk : t.textDim} />
+          </Pressable>
+        </View>
       </View>
       <GifPicker
         visible={open === "gifs"}
+        onClose={close}
         onSelectGif={selectGif}
         onSelectSticker={(token) => {
           close();
-          insert(token);
+          draft.insert(token);
         }}
       />
       <VoiceNote chatId={chatId} visible={open === "recorder"} onClose={close} onSent={onSent} />

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import type { ThemePalette } from "@/theme";
@@ -16,6 +17,7 @@ interface ReplyStripProps {
 /** What the next text answers. */
 export function ReplyStrip({ t, message, onClose }: ReplyStripProps) {
   const { t: translate } = useTranslation();
+  useClosing();
   return (
     <View style={[styles.reply, { borderLeftColor: t.accent, backgroundColor: t.surface }]}>
       <Icon name="Reply" size={16} color={t.accent} />

@@ -1,5 +1,6 @@
-import { Modal, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { Modal } from "@/components/Modal";
 import { refusedByZeroTrust, sendAndTell } from "@/screens/media/sendAndTell";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
 import { sendMedia } from "@/socket/sendMedia";

@@ -1,6 +1,12 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import type { TextInputSelectionChangeEvent } from "react-native";
+import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import { appState } from "@/platform/appState";
+import { FIELDS_CHANGE_LATE } from "@/platform/lateFields";
 import { emitTyping } from "@/socket/controlMessages";
+import { MAX_TEXT_BYTES } from "@/socket/typedText";
 import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -17,10 +23,15 @@ interface Pending {
 const mayTellTyping = (): boolean =>
   useConnection.getState().online && usePreferences.getState().typingIndicator;
 
-/** The text that is being written: kept as a draft, and told to the peer who may see it. */
+/**
+ * The text that is being written: kept as a draft, and told to the peer who may see it. `text` is drawn;
+ * what is done with it takes `current()`, for letters and taps that have waited come before a drawing.
+ */
 export function useDraft(chatId: string) {
-  const [text, setText] = useState(() => useMessages.getState().drafts[chatId] ?? "");
-  const latest = useRef(text);
+  const { t: translate } = useTranslation();
+  const [text, setText, latest] = useLatestState(() => useMessages.getState().drafts[chatId] ?? "");
+  /** What has gone out, and may still stand in the field before what is being written now. */
+  const gone = useRef("");
   const pending = useRef<Pending | null>(null);
   const saving = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const typing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
@@ -37,7 +48,6 @@ export function useDraft(chatId: string) {
       .catch(() => {});
   };
   const keep = (next: string, isStillShown = rememberShownData()) => {
-    latest.current = next;
     setText(next);
     pending.current = { text: next, isStillShown };
     clearTimeout(saving.current);
@@ -56,32 +66,66 @@ export function useDraft(chatId: string) {
     };
   }, []);
 
+  const empty = () => {
+    if (FIELDS_CHANGE_LATE) gone.current += latest.current;
+    keep("");
+    saveNow();
+  };
+  /** What of it is being written now. */
+  const readField = (reported: string): string => {
+    if (reported.startsWith(gone.current)) return reported.slice(gone.current.length);
+    const isShortened = gone.current.startsWith(reported);
+    gone.current = isShortened ? reported : "";
+    return isShortened ? "" : reported;
+  };
+  const write = (next: string) => {
+    keep(next);
+    clearTimeout(typing.current);
+    if (!mayTellTyping()) return;
+    emitTyping(chatId, next !== "");
+    if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
+  };
+
+  const field = {
+    value: text,
+    /**
+     * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What
+     * came back into it can be too long, and be made shorter.
+     */
+    onChange(reported: string) {
+      const next = readField(reported);
+      if (next.length > Math.max(MAX_TEXT_BYTES, latest.current.length))
+        themedAlert(translate("failures.textTooLong"));
+      else write(next);
+    },
+    /** Once the field was emptied, its cursor stands in what is being written now. */
+    onSelectionChange({ nativeEvent: { selection } }: TextInputSelectionChangeEvent) {
+      if (selection.end <= latest.current.length) gone.current = "";
+    },
+    /** Out of use, it was emptied at once, and says nothing of its cursor. */
+    onFocus() {
+      gone.current = "";
+    },
+  };
   return {
     text,
-    write(next: string) {
-      keep(next);
-      clearTimeout(typing.current);
-      if (!mayTellTyping()) return;
-      emitTyping(chatId, next !== "");
-      if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
-    },
+    current: () => latest.current,
+    /** For the `TextField` in which it is written. */
+    field,
+    write,
     /** For what isn't typed: neither kept as a draft yet nor told to the peer. */
     insert(token: string): void {
-      latest.current += token;
-      setText(latest.current);
+      setText(latest.current + token);
     },
     /** The text has gone another way. What was changed meanwhile stays. */
-    forget(gone: string): void {
-      if (latest.current.trim() !== gone) return;
-      keep("");
-      saveNow();
+    forget(sent: string): void {
+      if (latest.current.trim() === sent) empty();
     },
     /** The text is being sent. Gives what takes it back when that fails, also after the screen has gone. */
     clear(): (unsent: string) => void {
       const isStillShown = rememberShownData();
       clearTimeout(typing.current);
-      keep("");
-      saveNow();
+      empty();
       if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
       return (unsent) => {
         // What was written meanwhile stays.

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { IconButton } from "@/components/IconButton";
 import { writtenTime } from "@/i18n/writtenTime";
 import { type RestoredIdentity, useRestoredIdentity } from "@/store/backup/restoredIdentity";
@@ -20,6 +21,7 @@ export function RestoredNotice() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const restored = useRestored();
+  useClosing(restored !== null);
   if (!restored) return null;
   const { backupAt } = restored;
   return (

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Linking, Pressable, StyleSheet, View } from "react-native";
 import { useShallow } from "zustand/react/shallow";
 import { AppText } from "@/components/AppText";
+import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { STORE_URL, updateToTell, useAppVersion } from "@/store/appVersion";
@@ -20,6 +21,7 @@ export function UpdateBanner() {
   const { t: translate } = useTranslation();
   const update = useNewVersion();
   const dismiss = useAppVersion((s) => s.dismissBanner);
+  useClosing(update !== null);
   if (!update) return null;
   const { version, isNeeded } = update;
   return (

@@ -35,4 +35,7 @@ test("digits alone are enough", () => {
     [...text].reduce((typed, digit) => read(typed + digit), "");
   expect([type("20251231", withDashes), type("1530", withColon)]).toEqual(["2025-12-31", "15:30"]);
   expect([type("2025-1-5", withDashes), type("9:5", withColon)]).toEqual(["2025-1-5", "9:5"]);
+  expect(["930", "0930", "2359", "245"].map((digits) => type(digits, withColon))).toEqual([
+    ...["9:30", "09:30", "23:59", "2:45"],
+  ]);
 });

@@ -15,7 +15,8 @@ export const writtenDate = (date: Date): [date: string, time: string] => [
 // A number pad has no ":", and often no "-".
 export const withDashes = (typed: string): string =>
   typed.replace(/^(\d{4})(\d)/, "$1-$2").replace(/^(\d{4}-\d{2})(\d)/, "$1-$2");
-export const withColon = (typed: string): string => typed.replace(/^(\d{2})(\d)/, "$1:$2");
+export const withColon = (typed: string): string =>
+  typed.replace(/^([01]\d|2[0-3]|2(?=[4-9])|[3-9])(\d)/, "$1:$2");
 
 const isWithin = (value: number, least: number, most: number) => value >= least && value <= most;
 

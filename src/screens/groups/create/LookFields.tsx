@@ -70,6 +70,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
       <FieldLabel t={t} text={translate("groups.iconLabel")} />
       <ScrollView
         horizontal
+        keyboardShouldPersistTaps="handled"
         showsHorizontalScrollIndicator={false}
         style={styles.iconRow}
         contentContainerStyle={styles.icons}

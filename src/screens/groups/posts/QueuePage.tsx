@@ -37,6 +37,7 @@ export function QueuePage({ group, isOwner, queue, opened, onEdit, onNew }: Queu
     <FlatList
       data={queue}
       extraData={opened}
+      keyboardShouldPersistTaps="handled"
       keyExtractor={({ id }) => id}
       contentContainerStyle={[styles.page, { paddingBottom: bottom + 16 }]}
       ListHeaderComponent={

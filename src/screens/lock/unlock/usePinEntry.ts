@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useLatestState } from "@/components/useLatestState";
 import { useMounted } from "@/components/useMounted";
 import { pause } from "@/platform/time/pause";
 import { readAgain } from "@/platform/time/readAgain";
@@ -38,7 +39,7 @@ interface Attempts {
 export function usePinEntry(onUnlock: () => void) {
   const { t: translate } = useTranslation();
   const mounted = useMounted();
-  const [entry, setEntry] = useState("");
+  const [entry, setEntry, typed] = useLatestState("");
   const [message, setMessage] = useState("");
   const [isWiping, setWiping] = useState(false);
   /** Counts the refusals, each of which shakes the dots. */
@@ -69,7 +70,7 @@ export function usePinEntry(onUnlock: () => void) {
     void resetAttempts();
     setEntry("");
     onUnlock();
-  }, [onUnlock]);
+  }, [onUnlock, setEntry]);
 
   const openDecoy = async () => {
     await Promise.all([showDecoy(), pause(OPENING_MS)]);
@@ -160,8 +161,8 @@ export function usePinEntry(onUnlock: () => void) {
       setMessage("");
     },
     handleDigit(digit: string) {
-      if (isBlocked() || entry.length >= LONGEST_PIN || !mounted.current) return;
-      const next = entry + digit;
+      if (isBlocked() || typed.current.length >= LONGEST_PIN || !mounted.current) return;
+      const next = typed.current + digit;
       setEntry(next);
       setMessage("");
       if (next.length === 4) void checkFour(next).catch(() => {});
@@ -171,7 +172,7 @@ export function usePinEntry(onUnlock: () => void) {
     },
     handleDelete() {
       if (isBlocked()) return;
-      setEntry(entry.slice(0, -1));
+      setEntry(typed.current.slice(0, -1));
       setMessage("");
     },
   };

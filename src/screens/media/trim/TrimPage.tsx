@@ -1,11 +1,12 @@
 import { useVideoPlayer, VideoView } from "expo-video";
 import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Modal, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
+import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
 import { useOpening } from "@/components/useOpening";

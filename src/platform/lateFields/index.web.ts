@@ -1,0 +1,1 @@
+export const FIELDS_CHANGE_LATE = false;

@@ -1,0 +1,127 @@
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import type { createIdentity } from "@/crypto/identity";
+import type { useNavigation } from "@/shell/navigation";
+import type { useContacts } from "@/store/contacts";
+import type { useGroups } from "@/store/groups";
+import type { setPIN } from "@/store/lock/pin";
+import type { useMessages } from "@/store/messages";
+import type { usePreferences } from "@/store/preferences";
+import type { Contact } from "@/types/contact";
+import { until } from "../phones/until";
+import type { AndroidApp } from "./phone";
+import { shows, startOnline, takeIdentity } from "./started";
+
+/** What is typed and tapped while a slow phone is still drawing. */
+
+const BUSY_MS = 50;
+const FIELD = "Message field";
+
+let app: AndroidApp;
+beforeAll(async () => {
+  app = await startOnline();
+  await takeIdentity(app);
+});
+
+let chatId: string;
+let emil: Contact;
+beforeEach(async () => {
+  const { orvelId, publicKeyB64 } = app.inApp<typeof createIdentity>("createIdentity")("self");
+  const contacts = app.inApp<typeof useContacts>("useContacts").getState();
+  const { contact } = await contacts.addFromQR(orvelId, publicKeyB64, "Emil");
+  emil = contact;
+  chatId = contact.orvelId;
+  goTo({ stack: [{ name: "chat", contact }] });
+});
+
+const goTo = (place: Partial<ReturnType<typeof useNavigation.getState>>): void =>
+  app.inApp<typeof useNavigation>("useNavigation").setState(place);
+async function sends(...texts: string[]): Promise<void> {
+  const { getState } = app.inApp<typeof useMessages>("useMessages");
+  const sent = () => (getState().byChat[chatId] ?? []).map(({ body }) => body);
+  await until(() => sent().length >= texts.length);
+  expect(sent()).toEqual(texts);
+}
+
+/** A page that has just come takes no touch. */
+const write = () =>
+  until(() => {
+    if (app.words().includes(FIELD)) app.touch(FIELD);
+    return app.keyboard()?.field === FIELD;
+  });
+/** What the phone shows in the field. */
+const shownIs = (text: string) => until(() => app.keyboard()?.text === text);
+
+test("texts that are typed and sent while the phone is busy arrive whole and once", async () => {
+  await write();
+  app.whileBusy(BUSY_MS, () => {
+    app.type("I can't come");
+    app.touch("Send message");
+    app.touch("Send message");
+    app.type("Hi");
+    app.pressReturn();
+    app.type("So");
+  });
+  await shownIs("So");
+  await sends("I can't come", "Hi");
+});
+
+test("what is typed before the phone has emptied the field is all that goes out next", async () => {
+  await write();
+  app.type("Yes");
+  app.whileDrawing(() => app.type("Y"));
+  app.touch("Send message");
+  await shownIs("Y");
+  app.type("es"); // the same once more, in a field that was emptied
+  app.touch("Send message");
+  await shownIs("");
+  await sends("Yes", "Yes");
+});
+
+test("a draft goes out with the keyboard closed, and what is written after it is whole", async () => {
+  const { saveDraft } = app.inApp<typeof useMessages>("useMessages").getState();
+  goTo({ stack: [] });
+  await saveDraft(chatId, "Tea?");
+  goTo({ stack: [{ name: "chat", contact: emil }] });
+  await until(() => {
+    if (app.texts().includes("Tea?")) app.touch("Send message");
+    return app.keyboard()?.text === "";
+  });
+  app.type("Tea");
+  app.touch("Send message");
+  await sends("Tea?", "Tea");
+});
+
+test("a PIN that is typed while the phone is busy opens it", async () => {
+  await app.inApp<typeof setPIN>("setPIN")("1234");
+  const preferences = app.inApp<typeof usePreferences>("usePreferences").getState();
+  await preferences.set("appLockEnabled", true);
+  app.emit("appStateDidChange", { app_state: "background" });
+  app.emit("appStateDidChange", { app_state: "active" });
+  await shows(app, "Enter your PIN");
+  app.whileBusy(BUSY_MS, () => {
+    for (const digit of "1234") app.touch(digit);
+  });
+  await until(() => !app.texts().includes("Enter your PIN"));
+  await preferences.set("appLockEnabled", false);
+});
+
+test("two taps make one group, with the name that was typed last", async () => {
+  goTo({ tab: "groups", stack: [] });
+  const nameHint = "E.g. Beta Cell, Development…";
+  await until(() => {
+    app.touch("New group");
+    return app.words().includes(nameHint);
+  });
+  app.touch("Emil");
+  app.touch(nameHint);
+  app.whileBusy(BUSY_MS, () => {
+    app.type("Chess");
+    app.touch("Create group");
+    app.touch("Create group");
+  });
+  const { getState } = app.inApp<typeof useGroups>("useGroups");
+  await until(() => getState().groups.length > 0);
+  await shows(app, "Group created");
+  expect(getState().groups.map(({ name }) => name)).toEqual(["Chess"]);
+  expect(app.errors).toEqual([]);
+});
