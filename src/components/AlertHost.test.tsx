@@ -41,6 +41,26 @@ test("a double tap runs its handler once and leaves the next alert", async () =>
   await gone("Second");
 });
 
+test("an alert shows that it works until its work has ended, also behind the lock", async () => {
+  host();
+  let end = () => {};
+  const work = vi.fn(() => new Promise<void>((resolve) => (end = resolve)));
+  themedAlert("Join?", undefined, [{ text: "Join", work }]);
+  await press("Join");
+  await screen.findByRole("button", { name: "Join", busy: true });
+  await press("Join");
+  holdAlerts();
+  await gone("Join?");
+  end();
+  await work.mock.results[0]?.value;
+  releaseAlerts({ isDecoy: false });
+  themedAlert("Next");
+  await screen.findByText("Next");
+  expect(work).toHaveBeenCalledOnce();
+  await press("OK");
+  await gone("Next");
+});
+
 test("a double tap on what asks first doesn't answer, too", async () => {
   host();
   themedAlert("Delete all messages?", undefined, [{ text: "Delete", style: "destructive" }]);

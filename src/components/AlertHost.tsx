@@ -16,6 +16,8 @@ export function AlertHost() {
   // Named by its entry: a late tap on it can't hide the alert that follows.
   const [answered, setAnswered] = useState<AlertEntry | null>(null);
 
+  const [working, setWorking] = useState<AlertButton | null>(null);
+
   useEffect(() => hostAlerts(setEntry), []);
 
   // Without an alert there is no modal: each new one must lie above the modals that are open.
@@ -25,18 +27,21 @@ export function AlertHost() {
     setAnswered(entry);
     dismissAlert(entry, onPress);
   };
+  const press = (button: AlertButton) => {
+    if (!button.work) return dismiss(button.onPress);
+    setWorking(button);
+    button.work().then(
+      () => dismiss(),
+      () => dismiss(),
+    );
+  };
   return (
     <OverlayModal
       visible={entry !== answered}
       onClose={() => dismiss(entry.buttons.find((b) => b.style === "cancel")?.onPress)}
     >
       {/* With buttons of its own: those of the alert before it would still answer that one for a moment. */}
-      <AlertCard
-        key={entry.id}
-        t={t}
-        entry={entry}
-        onButton={(button) => dismiss(button.onPress)}
-      />
+      <AlertCard key={entry.id} t={t} entry={entry} working={working} onButton={press} />
     </OverlayModal>
   );
 }
@@ -44,10 +49,11 @@ export function AlertHost() {
 interface AlertCardProps {
   t: ThemePalette;
   entry: AlertEntry;
+  working: AlertButton | null;
   onButton: (button: AlertButton) => void;
 }
 
-function AlertCard({ t, entry, onButton }: AlertCardProps) {
+function AlertCard({ t, entry, working, onButton }: AlertCardProps) {
   const { title, message, buttons } = entry;
   const stacked = buttons.length > 2;
   return (
@@ -76,6 +82,7 @@ function AlertCard({ t, entry, onButton }: AlertCardProps) {
             t={t}
             button={button}
             stacked={stacked}
+            busy={button === working}
             onPress={() => onButton(button)}
           />
         ))}
@@ -88,13 +95,14 @@ interface AlertActionProps {
   t: ThemePalette;
   button: AlertButton;
   stacked: boolean;
+  busy: boolean;
   onPress: () => void;
 }
 
-function AlertAction({ t, button, stacked, onPress }: AlertActionProps) {
+function AlertAction({ t, button, stacked, busy, onPress }: AlertActionProps) {
   const { t: translate } = useTranslation();
   const label = button.text === "OK" ? translate("common.ok", "OK") : button.text;
-  const props = { t, label, onPress, style: [styles.button, !stacked && styles.equal] };
+  const props = { t, label, busy, onPress, style: [styles.button, !stacked && styles.equal] };
   if (button.style === "cancel") return <GhostButton {...props} />;
   if (button.style !== "destructive") return <PrimaryButton {...props} />;
   return <Button {...props} ink="#ffffff" look={{ backgroundColor: t.danger }} />;

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Keyboard, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
@@ -14,7 +14,7 @@ interface BottomSheetProps {
   t: ThemePalette;
   visible: boolean;
   title: string;
-  /** The cross, a tap beside the sheet, the back key. */
+  /** The cross, the back key, a tap beside the sheet: unless that only closes the keyboard. */
   onClose: () => void;
   children: ReactNode;
   /** Lies over the whole screen, in place of another modal. */
@@ -37,7 +37,11 @@ export function BottomSheet(props: BottomSheetProps) {
       onRequestClose={onClose}
     >
       <NewWindow style={[styles.all, { paddingTop: top }]}>
-        <Pressable aria-label={translate("common.cancel")} onPress={onClose} style={styles.dim} />
+        <Pressable
+          aria-label={translate("common.cancel")}
+          onPress={() => (Keyboard.isVisible() ? Keyboard.dismiss() : onClose())}
+          style={styles.dim}
+        />
         <View
           style={[
             styles.sheet,

@@ -22,6 +22,7 @@ const REST_MS = 120;
 /** Side by side: the user swipes, or taps a name above them. Both stay as they are. */
 export function TwoPages<Id extends string>({ t, pages, current, onChange }: TwoPagesProps<Id>) {
   const [{ width, height }, setSize] = useState({ width: 0, height: 0 });
+  const [start, setStart] = useState({ x: 0, y: 0 });
   const scroll = useRef<ScrollView>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const place = pages.findIndex(({ id }) => id === current);
@@ -71,6 +72,9 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         ))}
       </View>
       <ScrollView
+        // Android scrolls to no page that has yet to get its width: with it, this begins anew in its place.
+        key={width > 0 ? "measured" : "empty"}
+        contentOffset={start}
         ref={scroll}
         horizontal
         pagingEnabled
@@ -78,7 +82,9 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
         onLayout={({ nativeEvent: { layout } }) => {
-          if (layout.width > 0) setSize(layout); // hidden: it has none, and would lose its place
+          if (layout.width === 0) return; // hidden: it has none, and would lose its place
+          setSize(layout);
+          if (width === 0) setStart({ x: place * layout.width, y: 0 });
         }}
         onScroll={({ nativeEvent }) => settle(nativeEvent.contentOffset.x)}
         style={styles.all}

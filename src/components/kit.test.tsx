@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { type ReactElement, useState } from "react";
+import { Keyboard } from "react-native";
 import { expect, test, vi } from "vitest";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
@@ -113,6 +114,27 @@ test("a label stands in capitals, and only headings are read out as such", () =>
 });
 
 const nothing = () => {};
+
+test("a tap beside a sheet closes the keyboard first, and then the sheet", async () => {
+  const onClose = vi.fn();
+  const isOpen = vi.spyOn(Keyboard, "isVisible").mockReturnValue(true);
+  render(
+    <BottomSheet t={t} visible title="Poll" onClose={onClose}>
+      <TextField t={t} value="Lunch?" onChange={nothing} />
+    </BottomSheet>,
+    { wrapper: Phone },
+  );
+  const field = await screen.findByRole("textbox");
+  field.focus();
+  const [beside] = screen.getAllByLabelText("Cancel");
+  if (beside) fireEvent.click(beside);
+  expect(document.activeElement).not.toBe(field);
+  expect(onClose).not.toHaveBeenCalled();
+  isOpen.mockReturnValue(false);
+  if (beside) fireEvent.click(beside);
+  expect(onClose).toHaveBeenCalledOnce();
+  isOpen.mockRestore();
+});
 
 test.each<[string, () => ReactElement]>([
   ["a menu", () => <FloatingMenu t={t} visible title="Choose" onClose={nothing} items={[]} />],

@@ -108,6 +108,7 @@ export function hostAlerts(show: ShowAlert): () => void {
 
 /** A second tap on an alert that is already fading does nothing. */
 export function dismissAlert(entry: AlertEntry, onDismissed?: () => void): void {
+  held = held.filter((other) => other !== entry); // its work has ended behind the lock
   if (entry !== queue[0] || entry === fading) return;
   fading = entry;
   setTimeout(() => {

@@ -22,6 +22,7 @@ import {
   resolveKeptMedia,
   resolveMedia,
   resolveMediaDetailed,
+  UploadUnansweredError,
 } from "./media";
 import { nacl } from "./primitives";
 
@@ -151,9 +152,10 @@ test("an upload is tried three times, and leaves nothing when it fails", async (
   expect(transfers.waits).toEqual([500, 1500]);
 
   official.spoil("POST /blob/upload", { status: 503, times: 3 });
-  await expect(encryptAndUploadMedia(picture)).rejects.toThrow(
-    "Failed to upload media: upload_http_503",
-  );
+  const upload = () => encryptAndUploadMedia(picture).catch((error) => error);
+  expect(await upload()).toBeInstanceOf(UploadUnansweredError);
+  official.spoil("POST /blob/upload", { status: 413, times: 3 });
+  expect(await upload()).not.toBeInstanceOf(UploadUnansweredError);
   official.spoil("POST /blob/upload", { status: 200, answer: { id: "../../documents/x" } });
   await expect(encryptAndUploadMedia(picture)).rejects.toThrow("Failed to upload media");
   expect(await named(files.cacheDirectory, "upload_tmp_")).toEqual([]);

@@ -22,6 +22,7 @@ export {
   encryptAndUploadMedia,
   type PickedItem,
   refuseTooLarge,
+  UploadUnansweredError,
   uploadFileToRelay,
 } from "./media/upload";
 

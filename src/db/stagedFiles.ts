@@ -10,14 +10,14 @@ import { decryptSecretOrNull } from "./fieldEnvelope";
 import { readFileNames } from "./messages/otherProfiles";
 
 /**
- * Copies of what is to be posted later. They lie among the documents as they are, and only the posts that
- * wait for their time name them.
+ * Copies of what is to be posted later. They lie among the documents as they are, and only the posts in the
+ * queues name them.
  */
 
 const NAMES = /(?:scheduledposts|channelposts)\/[\w.-]+/g;
 
 const OPTIONS = `SELECT post_meta AS file FROM scheduled_messages
-  WHERE post_meta IS NOT NULL AND status IN ('pending', 'draft')`;
+  WHERE post_meta IS NOT NULL AND status IN ('pending', 'draft', 'failed')`;
 
 /** Fails when it can't be told. */
 async function namedIn(sealed: readonly string[], key?: Uint8Array): Promise<string[]> {

@@ -8,6 +8,8 @@ export interface AlertButton {
   text: string;
   style?: "default" | "cancel" | "destructive";
   onPress?: () => void;
+  /** In place of `onPress`: the alert stays, and shows that it works, until this ends. */
+  work?: () => Promise<unknown>;
 }
 
 export type Translate = (

@@ -85,7 +85,7 @@ function askToJoin(link: string): void {
   };
   askOnce(link, i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), {
     text: i18n.t("channels.joinConfirmJoin"),
-    onPress: () => void join(),
+    work: join,
   });
 }
 

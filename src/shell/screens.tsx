@@ -100,7 +100,14 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
     />
   ),
   scheduled: () => <ScheduledScreen onBack={pop} />,
-  add: (params) => <AddContactScreen {...params} onCancel={pop} onAdded={welcome} />,
+  add: (params) => (
+    <AddContactScreen
+      {...params}
+      onCancel={pop}
+      onAdded={welcome}
+      onGroupInvite={(invite) => replace({ name: "groupJoin", ...invite })}
+    />
+  ),
   scan: () => (
     <ScanQRScreen
       onCancel={pop}

@@ -80,6 +80,15 @@ test("a channel is gone, also when the app ends while it is deleted", async () =
   expect(await listChannelIds()).toEqual([]);
 });
 
+test("a channel that is left is no longer muted", async () => {
+  const { channelId } = await followChannel("News");
+  await store().hydrateSubscribed();
+  await usePreferences.getState().set("mutedChannels", [channelId, "other"]);
+  await store().removeChannel(channelId);
+  expect(usePreferences.getState().mutedChannels).toEqual(["other"]);
+  await usePreferences.getState().set("mutedChannels", []);
+});
+
 test("an own channel is gone or can still be read, though the app ends while it is deleted", async () => {
   const states = new Set<string>();
   for (let deletions = 0; deletions < 7; deletions++) {
@@ -124,6 +133,23 @@ test("a long history comes in pages, raises no notification, and is kept", async
   expect(await notifications.shown()).toHaveLength(2);
 });
 
+test("a page of posts may take half a minute", async () => {
+  const user = await makeUser();
+  const { channelId, rows, post } = await followChannel("News");
+  post(user, "from far away");
+  const relay = serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  const { timeout } = relay;
+  relay.timeout = (limitMs) => ({
+    emit: (event, payload, onAnswer) => {
+      if (limitMs < 30_000) onAnswer(new Error("operation has timed out"));
+      else timeout(limitMs).emit(event, payload, onAnswer);
+    },
+  });
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["from far away"]);
+});
+
 test("a stranger's posts are in the chain, and show once their author is known", async () => {
   const [user, stranger] = [await makeUser(), await makeUser()];
   const { channelId, rows, post } = await followChannel("News");
@@ -150,6 +176,24 @@ test("a stranger's posts are in the chain, and show once their author is known",
   expect(await load()).toEqual([-1, 4]);
   expect(shownIn(channelId)).toEqual(["0", "1", "2", "3", "4"]);
   expect(strangersIn(channelId)(store())).toEqual([]);
+});
+
+test("whoever is blocked writes to nobody through a channel, and is heard again afterwards", async () => {
+  const user = await makeUser();
+  const [peer, other] = [await addContact(), await addContact()];
+  const { channelId, rows, post } = await followChannel("Valley");
+  serveChannels({ [channelId]: rows });
+  await store().hydrateSubscribed();
+  post(peer, "before");
+  await store().loadFeed(channelId, user);
+  await useContacts.getState().setBlocked(peer.orvelId, true);
+  for (const author of [peer, other]) post(author, "while blocked");
+  await store().syncSubscribedForBackground(user);
+  expect(shownIn(channelId)).toEqual(["before", "while blocked"]);
+  await expect.poll(async () => (await notifications.shown()).length).toBe(1);
+  await useContacts.getState().setBlocked(peer.orvelId, false);
+  await store().loadFeed(channelId, user);
+  expect(shownIn(channelId)).toEqual(["before", "while blocked", "while blocked"]);
 });
 
 test("what somebody posts in another's name isn't shown, and holds up nobody", async () => {

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { randomUuid } from "@/crypto/uuid";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import { deviceList } from "./deviceList";
+import { useMessages } from "./messages";
 
 /** Contacts that get one text, each in a chat of its own. */
 export interface DistributionList {
@@ -53,7 +54,11 @@ export const useDistribution = create<Distribution>()((set, get) => {
       return change((lists) => [...lists, list]);
     },
 
-    remove: (id) => change((lists) => lists.filter((list) => list.id !== id)),
+    remove: async (id) => {
+      await change((lists) => lists.filter((list) => list.id !== id));
+      const { clearChat } = useMessages.getState(); // it has a draft at most
+      await clearChat(id, { keepsTimer: false }).catch(() => {});
+    },
 
     update: (id, fields) =>
       change((lists) => lists.map((list) => (list.id === id ? { ...list, ...fields } : list))),

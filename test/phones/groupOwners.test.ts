@@ -52,6 +52,47 @@ test.each(["deleted for everyone", "left"] as const)(
   },
 );
 
+test("an owner whose app counts nobody decides who is in the group and how it is called", async () => {
+  const relays = await startRelays();
+  const [anna, ben, carla, dora] = await startPhones(relays, "Anna", "Ben", "Carla", "Dora");
+  const others = [ben, carla, dora];
+  for (const phone of others) await anna.scan(phone);
+  const groupId = await anna.app.makeGroup("Friends", []);
+  /** As her app sends it to all, also to whoever is out. */
+  const tell = async (name: string, ...members: Phone[]) => {
+    const ids = [anna, ...members].map(({ orvelId }) => orvelId);
+    const change = { name, members: ids };
+    const content = { body: "[group:meta]" };
+    const { counts: _, ...payload } = await anna.app.groupPayloadOf(groupId, content, change);
+    for (const { orvelId } of others) await anna.app.sendPayload(orvelId, payload);
+  };
+  const isAsTold = (name: string, members: Phone[], hearing = members) =>
+    until(async () => {
+      const ids = [anna, ...members].map(({ orvelId }) => orvelId).toSorted();
+      for (const { app } of hearing) {
+        const group = await app.db.getGroup(groupId);
+        expect([group?.name, group?.members.toSorted()]).toEqual([name, ids]);
+      }
+      return true;
+    });
+
+  await tell("Friends", ben, carla, dora);
+  await isAsTold("Friends", others);
+  await carla.cut();
+  await tell("Hikers", ben, carla);
+  await isAsTold("Hikers", [ben, carla], [ben]);
+  await tell("Climbers", ben, carla, dora);
+  await tell("Hikers", ben, carla);
+  relays.official.deliverTwice();
+  await carla.restore();
+  await isAsTold("Hikers", [ben, carla]);
+  await until(async () => (await dora.app.db.getGroup(groupId))?.removed);
+  await anna.stop();
+  await ben.app.writeToGroup(groupId, "Without Dora");
+  await until(async () => (await carla.app.texts(groupId)).includes("Ben: Without Dora"));
+  expect(await dora.app.texts(groupId)).toEqual([]);
+});
+
 /** Nobody has them, and no relay knows them. */
 const strangers = Array.from({ length: 70 }, (_, i) => `AAA-AAAA-${String(i).padStart(4, "0")}`);
 

@@ -286,6 +286,38 @@ test("only admins write where the owner wants it so", async () => {
   expect(await anna.app.texts(groupId)).toEqual(["Group created: Friends"]);
 });
 
+test("a plain member may change the name, and nothing else, while the owner wants it so", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla", "Dora");
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  const isCalled = (name: string, ...those: Phone[]) =>
+    until(async () => {
+      const groups = await Promise.all(those.map(({ app }) => app.db.getGroup(groupId)));
+      return groups.every((group) => group?.name === name);
+    });
+  const rightAt = async ({ app }: Phone) =>
+    (await app.db.getGroup(groupId))?.permissions?.whoCanEditInfo;
+  await anna.app.groups.setGroupPermission(groupId, { whoCanEditInfo: "everyone" });
+  await until(async () => (await Promise.all(phones.map(rightAt))).every((r) => r === "everyone"));
+  await ben.app.groups.renameGroup(groupId, "Hikers");
+  await isCalled("Hikers", ...phones);
+  await ben.app.groups.removeMember(groupId, dora.orvelId);
+  expect(await membersOf(ben, groupId)).toHaveLength(4);
+
+  // With a modified app, to one phone alone: that holds until the owner has removed the member.
+  const counts = { people: { [dora.orvelId]: 2 }, info: 9 };
+  const change = { name: "Mine", members: idsOf(anna, ben, carla), counts };
+  const lie = await ben.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  await ben.app.sendPayload(carla.orvelId, lie);
+  await isCalled("Mine", carla);
+  expect(await membersOf(carla, groupId)).toHaveLength(4);
+  await anna.app.groups.removeMember(groupId, ben.orvelId);
+  await isCalled("Hikers", anna, carla, dora);
+  await ben.app.sendPayload(carla.orvelId, { ...lie, body: "Hello" });
+  await anna.app.groups.renameGroup(groupId, "Climbers");
+  await isCalled("Climbers", carla, dora);
+});
+
 test("a new picture arrives, though a new name follows before there is a network", async () => {
   const relays = await startRelays();
   const { phones, groupId } = await startGroup(relays, "Anna", "Ben");

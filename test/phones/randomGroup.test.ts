@@ -12,11 +12,12 @@ import { until } from "./until";
 
 /**
  * Those who may change a group do so, also two at once, while phones are off, restart, lose what they
- * send, and get their mail late and twice. One of them is on another relay, where it can't reach all
- * the others. Every fourth group is a large one. Half of them have trouble: somebody changes the group
- * without knowing whether the owner still allows it, lost phones go on with an older backup, people
- * block each other, and an admin with a modified app tells single phones what isn't so. In the end
- * that one is removed, and all who are out try to learn what the group has become.
+ * send, and get their mail late and twice. At times all members may change its name and picture. In most
+ * groups somebody is on another relay, and can't reach all the others: then the owner passes on what
+ * changes. Every fourth group is a large one. Half of them have trouble: somebody changes the group without
+ * knowing whether the owner still allows it, lost phones go on with an older backup, people block each other,
+ * and an admin and a plain member with a modified app tell single phones what isn't so. In the end these two
+ * are removed, and all who are out try to learn what the group has become.
  * GROUP_SEED=<seed> repeats a run, GROUP_RUNS=<number> makes so many, GROUP_STEPS=<number> makes them
  * longer.
  */
@@ -32,6 +33,8 @@ const MEMBERS = ["Carla", "Dora", "Emil"] as const;
 const GUESTS = ["Frida", "Gus"] as const;
 /** The one with the modified app. */
 const LIAR = "Mallory";
+/** Has one too, and no role. */
+const PLAIN_LIAR = "Emil";
 /** Joins once all others agree. */
 const NEWCOMER = "Eve";
 const META = { body: "[group:meta]" };
@@ -51,13 +54,18 @@ function ghost(number: number): string {
 /** A backup doesn't say how contacts on the official relay are reached from another one. */
 const ON_OTHER_RELAY = "Second admin";
 
-const homeOf = (name: string, relays: Relays): Relay | undefined =>
-  name === ON_OTHER_RELAY ? relays.selfHosted : undefined;
+const homeOf = (name: string, relays: Relays, isOnOne: boolean): Relay | undefined =>
+  name === ON_OTHER_RELAY && !isOnOne ? relays.selfHosted : undefined;
 
-async function startGroup(relays: Relays, ghosts: readonly string[], hasTrouble: boolean) {
+async function startGroup(
+  relays: Relays,
+  ghosts: readonly string[],
+  hasTrouble: boolean,
+  isOnOne: boolean,
+) {
   const names = [...NAMES, ...MEMBERS, ...GUESTS, ...(hasTrouble ? [LIAR] : [])];
   const phones = await Promise.all(
-    names.map((name) => startPhone({ relays, name, home: homeOf(name, relays) })),
+    names.map((name) => startPhone({ relays, name, home: homeOf(name, relays, isOnOne) })),
   );
   const [owner, admin, second, moderator, ...others] = phones as [
     ...[Phone, Phone, Phone, Phone],
@@ -109,7 +117,12 @@ test.each(seeds)(
     const hasTrouble = seed % 4 >= 2;
     const isLarge = seed % 4 === 1 || seed % 16 === 2;
     const ghosts = Array.from({ length: isLarge ? MORE_MEMBERS : 0 }, (_, i) => ghost(i));
-    const { names, phones, groupId } = await startGroup(relays, ghosts, hasTrouble);
+    const { names, phones, groupId } = await startGroup(
+      relays,
+      ghosts,
+      hasTrouble,
+      !hasTrouble && seed % 3 === 0,
+    );
     const phoneOf = (name: string) => phones[names.indexOf(name)] as Phone;
     const guestIds = GUESTS.map((name) => phoneOf(name).orvelId);
     const backups = new Map<string, BackupEnvelope>();
@@ -174,11 +187,23 @@ test.each(seeds)(
     const dismiss = () =>
       phoneOf("Owner").app.groups.setMemberRole(groupId, phoneOf(LIAR).orvelId, "member");
 
+    const turnSwitch = () =>
+      phoneOf("Owner").app.groups.setGroupPermission(groupId, {
+        whoCanEditInfo: pick(["admins", "everyone"]),
+      });
+
+    /** Also after the switch was turned, as long as they haven't heard. */
+    async function letMemberChange(): Promise<void> {
+      const phone = phoneOf(pick(MEMBERS));
+      if (random() < 0.3) await changePicture(phone);
+      else await phone.app.groups.renameGroup(groupId, `Ours ${++changedNames % 7}`);
+    }
+
     /** Tells one phone alone of a change, as an admin may make it. */
-    async function lie(): Promise<void> {
-      const { app } = phoneOf(LIAR);
+    async function lie(liar: string): Promise<void> {
+      const { app } = phoneOf(liar);
       const group = await app.db.getGroup(groupId);
-      const victim = phoneOf(pick(names.filter((name) => name !== LIAR)));
+      const victim = phoneOf(pick(names.filter((name) => name !== liar)));
       if (!group) return;
       const { people = {}, info = 0 } = group.counts ?? {};
       const id = pick([
@@ -266,7 +291,8 @@ test.each(seeds)(
       [1, "lets Ben change the picture", () => changePicture(phoneOf("Ben"))],
       [1, "lets Ben go offline", () => phoneOf("Ben").cut()],
       [3, "changes Ben's role", changeRole],
-      [16, "lets Mallory lie", lie],
+      [16, "lets Mallory lie", () => lie(LIAR)],
+      [8, "lets Emil lie", () => lie(PLAIN_LIAR)],
       [1, "dismisses Mallory", dismiss],
       [4, "lets somebody back up", () => backUp(anybody())],
       [12, "lets somebody restore", () => loseAndRestore(anybody())],
@@ -274,6 +300,8 @@ test.each(seeds)(
       [8, "lets somebody write after a removal", () => writeAfterRemoval(anybody())],
     ];
     const others: Step[] = [
+      [3, "turns the switch", turnSwitch],
+      [6, "lets a member change name or picture", letMemberChange],
       [2, "lets a guest leave", () => phoneOf(pick(GUESTS)).app.groups.leaveGroup(groupId)],
       [3, "writes", ({ app }) => app.writeToGroup(groupId, "Hello")],
       [3, "is cut off", (phone) => phone.cut()],
@@ -388,6 +416,8 @@ test.each(seeds)(
       }
       for (const phone of phones) await phone.restore();
       if (hasTrouble) await dismiss();
+      if (hasTrouble)
+        await phoneOf("Owner").app.groups.removeMember(groupId, phoneOf(PLAIN_LIAR).orvelId);
       await relays.jump(LATER_MS);
       await Promise.all(phones.map((phone) => phone.restart()));
       await settle();

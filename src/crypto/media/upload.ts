@@ -92,8 +92,16 @@ async function upload(relay: string, file: string): Promise<{ id: string; token:
       failure = error;
     }
   }
-  throw new Error(`Failed to upload media: ${messageOf(failure)}`);
+  const reason = messageOf(failure);
+  const Failure = IS_REFUSAL.test(reason) ? Error : UploadUnansweredError;
+  throw new Failure(`Failed to upload media: ${reason}`);
 }
+
+/** The file or its sender: a later attempt would end in the same way. */
+const IS_REFUSAL = /http[_ ]4\d\d$/i;
+
+/** The relay can't be reached, or isn't itself. */
+export class UploadUnansweredError extends Error {}
 
 /** The relay has the file, but nobody knows under which name. */
 class MalformedAnswerError extends Error {}

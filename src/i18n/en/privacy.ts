@@ -244,6 +244,8 @@ export const privacy = {
       "The relay doesn't know this identity. Is a word wrong, or are two exchanged? If you had a relay of your own, go on.",
     checkWords: "Check",
     goOn: "Go on",
+    ownChannelsStay:
+      "Your own channels can only be managed on this phone. On a new one you can no longer do that.",
     openProfileOnly: "The backup holds only the profile that is open.",
     inUseTitle: "Another profile has this identity",
     inUseBody:

@@ -248,6 +248,8 @@ export const privacy: Translation<typeof english> = {
       "El relay no conoce esta identidad. ¿Hay una palabra equivocada o dos intercambiadas? Si tenías un relay propio, continúa.",
     checkWords: "Revisar",
     goOn: "Continuar",
+    ownChannelsStay:
+      "Tus canales solo se pueden administrar desde este teléfono. En uno nuevo ya no podrás.",
     openProfileOnly: "La copia solo incluye el perfil que está abierto.",
     inUseTitle: "Otro perfil ya tiene esta identidad",
     inUseBody:

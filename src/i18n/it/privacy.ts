@@ -247,6 +247,8 @@ export const privacy: Translation<typeof english> = {
       "Il relay non conosce questa identità. C'è una parola sbagliata, o due sono scambiate? Se avevi un relay tutto tuo, continua.",
     checkWords: "Controlla",
     goOn: "Continua",
+    ownChannelsStay:
+      "I tuoi canali si possono gestire solo da questo telefono. Da uno nuovo non potrai più farlo.",
     openProfileOnly: "Il backup contiene solo il profilo aperto.",
     inUseTitle: "Un altro profilo ha già questa identità",
     inUseBody:

@@ -164,6 +164,18 @@ test("of thousands of files in one message only some are drawn at once", async (
   expect(screen.getAllByRole("button", { name: "a.pdf" })).toHaveLength(40);
 });
 
+test("whoever is on a contact's card is added once, however often it is tapped", async () => {
+  const { addByOrvelId } = useContacts.getState();
+  const add = vi.fn(() => new Promise<Contact>(() => {}));
+  useContacts.setState({ addByOrvelId: add });
+  onTestFinished(() => useContacts.setState({ addByOrvelId }));
+  await openChat(undefined, [{ body: "[contact:Carla:AAA-AAAA-AAAA]" }]);
+  const card = await screen.findByRole("button", { name: /^add contact$/i });
+  for (let i = 0; i < 3; i++) fireEvent.click(card);
+  await screen.findByRole("button", { name: /^add contact$/i, busy: true });
+  expect(add).toHaveBeenCalledOnce();
+});
+
 test("a text that still waits in the outbox counts as sent", async () => {
   await openChat();
   vi.mocked(sendMessage).mockRejectedValueOnce(new Error("no answer"));

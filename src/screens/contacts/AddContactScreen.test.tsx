@@ -3,7 +3,11 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { getContact } from "@/db/local";
-import { encodeIdentityLink, encodeIdentityQR } from "@/net/inviteLinks";
+import {
+  encodeGroupInviteLinkUniversal,
+  encodeIdentityLink,
+  encodeIdentityQR,
+} from "@/net/inviteLinks";
 import { clipboard } from "@/platform/clipboard";
 import type { Contact } from "@/types/contact";
 import { holdCode, openCameras } from "../../../test/fakeCamera";
@@ -13,7 +17,8 @@ import { AddContactScreen } from "./AddContactScreen";
 configure({ asyncUtilTimeout: 20_000 }); // the reader has to be loaded
 
 const onAdded = vi.fn<(contact: Contact) => void>();
-const props = { onCancel: () => {}, onAdded };
+const onGroupInvite = vi.fn();
+const props = { onCancel: () => {}, onAdded, onGroupInvite };
 
 beforeEach(() => {
   onAdded.mockReset();
@@ -63,6 +68,13 @@ test("another key under a known Orvel ID changes nothing unless the user says so
   await answer("Trust the QR");
   await screen.findByText("Contact added");
   expect(await getContact(orvelId)).toMatchObject({ publicKeyB64 });
+});
+
+test("the code of a group leads there", async () => {
+  await renderScreen(<AddContactScreen {...props} />);
+  const invite = { groupId: "g1", groupName: "Hikers", adminId: "ABC-DEFG-HJKM" };
+  await scan(encodeGroupInviteLinkUniversal(invite));
+  await waitFor(() => expect(onGroupInvite).toHaveBeenCalledExactlyOnceWith(invite));
 });
 
 test("a code that isn't ours is refused, and the camera goes off", async () => {

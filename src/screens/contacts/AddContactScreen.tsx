@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { Page } from "@/components/Page";
+import type { ParsedGroupInvite } from "@/net/inviteLinks";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { ByIdScreen } from "./add/ByIdScreen";
@@ -16,17 +17,24 @@ interface AddContactScreenProps {
   onCancel: () => void;
   /** Also for somebody who was a contact before. */
   onAdded: (contact: Contact) => void;
+  /** The code of a group was scanned. */
+  onGroupInvite: (invite: ParsedGroupInvite) => void;
 }
 
 type Method = "qr" | "link" | "id";
 
 /** The phone's address book is never read: identities are exchanged in one of three ways. */
-export function AddContactScreen({ orvelId, onCancel, onAdded }: AddContactScreenProps) {
+export function AddContactScreen({
+  orvelId,
+  onCancel,
+  onAdded,
+  onGroupInvite,
+}: AddContactScreenProps) {
   const [method, setMethod] = useState<Method | null>(orvelId ? "id" : null);
   const toMenu = () => setMethod(null);
   switch (method) {
     case "qr":
-      return <QRScreen onBack={toMenu} onAdded={onAdded} />;
+      return <QRScreen onBack={toMenu} onAdded={onAdded} onGroupInvite={onGroupInvite} />;
     case "link":
       return <LinkScreen onBack={toMenu} />;
     case "id":

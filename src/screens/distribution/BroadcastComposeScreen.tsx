@@ -9,6 +9,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
+import { useDraft } from "@/screens/chats/chat/useDraft";
 import { sendToMany } from "@/socket/sendToMany";
 import { typedText } from "@/socket/typedText";
 import type { DistributionList } from "@/store/distribution";
@@ -24,8 +25,8 @@ interface BroadcastComposeScreenProps {
 export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [text, setText] = useState("");
-  const { phase, sent, failed, send } = useBroadcast(list);
+  const { text, current, field, forget } = useDraft(list.id);
+  const { phase, sending, sent, failed, send } = useBroadcast(list, forget);
   const count = list.members.length;
   const recipients = translate(count === 1 ? "broadcast.recipient" : "broadcast.recipients");
 
@@ -49,8 +50,8 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
         t={t}
         multiline
         rows={5}
-        value={text}
-        onChange={setText}
+        {...field}
+        value={phase === "idle" ? text : sending}
         disabled={phase !== "idle"}
         placeholder={translate("broadcast.placeholder")}
         aria-label={translate("broadcast.messageA11y")}
@@ -79,7 +80,7 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
           label={translate("broadcast.send", { count })}
           busy={phase === "sending"}
           disabled={text.trim() === ""}
-          onPress={() => void send(text.trim())}
+          onPress={() => void send(current().trim())}
         />
       )}
     </Page>
@@ -119,10 +120,11 @@ function Result({ sent, failed }: { sent: number; failed: number }) {
   );
 }
 
-/** From "idle" to "done", and never back: nobody gets the text twice. */
-function useBroadcast(list: DistributionList) {
+/** From "idle" to "done", and never back: nobody gets the text twice. `onBegun` hears of it. */
+function useBroadcast(list: DistributionList, onBegun: (text: string) => void) {
   const { t: translate } = useTranslation();
   const [phase, setPhase] = useState<"idle" | "sending" | "done">("idle");
+  const [sending, setSending] = useState("");
   const [sent, setSent] = useState(0);
   const [failed, setFailed] = useState(0);
   const isBegun = useRef(false);
@@ -142,11 +144,13 @@ function useBroadcast(list: DistributionList) {
     }
     isBegun.current = true;
     setPhase("sending");
+    setSending(text);
+    onBegun(text);
     const count = (isSent: boolean) => (isSent ? setSent : setFailed)((before) => before + 1);
     await sendToMany({ identity, members: list.members, text: typed, onSettled: count });
     setPhase("done");
   };
-  return { phase, sent, failed, send };
+  return { phase, sending, sent, failed, send };
 }
 
 const styles = StyleSheet.create({

@@ -5,6 +5,7 @@ import { countOutboxJobs } from "@/db/local";
 import { setFault } from "@/platform/faults";
 import { useContacts } from "@/store/contacts";
 import { type DistributionList, forgetDistribution, useDistribution } from "@/store/distribution";
+import { useMessages } from "@/store/messages";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { BroadcastComposeScreen } from "./BroadcastComposeScreen";
 import { DistributionListsScreen } from "./DistributionListsScreen";
@@ -55,7 +56,12 @@ test("without network a list's text waits for those who are still contacts", asy
     true,
   );
   fireEvent.change(screen.getByLabelText("Broadcast message"), { target: { value: " Tonight? " } });
+  press("Go back");
+  await waitFor(() => expect(Object.values(useMessages.getState().drafts)).toEqual(["Tonight?"]));
+  fireEvent.click(await screen.findByRole("button", { name: "Friends, 3 members" }));
+  expect(screen.getByLabelText("Broadcast message")).toHaveProperty("value", "Tonight?");
   press("Send to 3 members");
+  await waitFor(() => expect(useMessages.getState().drafts).toEqual({}));
   await screen.findByText("Sent to 2/3 (1 failed)");
   screen.getByText(/no longer contacts/);
   expect(await countOutboxJobs()).toBe(2);

@@ -1,10 +1,23 @@
-import { act, fireEvent, screen } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { useGroups } from "@/store/groups";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { Group } from "@/types/group";
 import { renderScreen } from "../../../test/renderScreen";
 import { GroupPostsScreen } from "./GroupPostsScreen";
+
+test("who leaves with a new post begun finds it among the drafts", async () => {
+  const { unmount } = await renderScreen(async () => {
+    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    return <GroupPostsScreen group={group} onBack={vi.fn()} initialText="From the chat" />;
+  });
+  const field = await screen.findByDisplayValue("From the chat");
+  fireEvent.change(field, { target: { value: "Meeting at six" } });
+  unmount();
+  await waitFor(() =>
+    expect(useScheduledMessages.getState().scheduled).toMatchObject([{ status: "draft" }]),
+  );
+});
 
 test.each<[string, (group: Group) => Group[], string]>([
   ["is gone", () => [], "You are no longer a member of this group."],

@@ -39,8 +39,7 @@ export function GroupPostsScreen({ group: opened, onBack, initialText }: GroupPo
   const isOwner = useIdentity((s) => s.identity?.orvelId) === group.adminId;
   const [tab, setTab] = useState<"compose" | "queue">("compose");
   const isQueued = useCallback(
-    ({ groupId, status }: ScheduledMessage) =>
-      groupId === opened.id && (status === "pending" || status === "draft"),
+    ({ groupId, status }: ScheduledMessage) => groupId === opened.id && status !== "sent",
     [opened.id],
   );
   const queue = useQueue(isQueued);

@@ -139,6 +139,9 @@ test("announcements and polls are read out, copied and forwarded in their words"
     return <GroupChatScreen group={group} {...LEADS} />;
   });
   await screen.findByLabelText(/^Ben: Lunch\?, /);
+  const option = screen.getByRole("radio", { name: "Yes, 0" });
+  for (let i = 0; i < 2; i++) fireEvent.click(option);
+  await screen.findByRole("radio", { name: "Yes, 1" });
   const post = screen.getByLabelText(/^You: News, /);
   const choose = async (action: string) => {
     fireEvent.contextMenu(post);

@@ -10,6 +10,7 @@ import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
 import { themedAlert } from "@/components/themedAlert";
+import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
@@ -117,6 +118,7 @@ function Summary({ lastAt }: { lastAt: number | null }) {
   const { t: translate } = useTranslation();
   const contacts = useContacts((s) => s.contacts.length);
   const groups = useGroups((s) => s.groups.length);
+  const hasOwnChannels = useChannels((s) => s.subscribed.some(({ owned }) => owned));
   const hasOtherProfiles = useIdentity((s) => s.slotsList.length > 1);
   const minutes = lastAt && Math.max(1, Math.floor((Date.now() - lastAt) / MINUTE_MS));
   return (
@@ -147,6 +149,11 @@ function Summary({ lastAt }: { lastAt: number | null }) {
       <AppText t={t} kind="secondary">
         {translate("backup.messagesNotIncluded")}
       </AppText>
+      {hasOwnChannels ? (
+        <AppText t={t} kind="secondary">
+          {translate("backup.ownChannelsStay")}
+        </AppText>
+      ) : null}
       {hasOtherProfiles ? (
         <AppText t={t} kind="secondary">
           {translate("backup.openProfileOnly")}

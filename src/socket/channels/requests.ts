@@ -10,6 +10,9 @@ import {
   type RelayAnswer,
 } from "../relaySocket";
 
+/** A page of posts has up to 290 KB: on a slow line they take their time. */
+const PAGE_LIMIT_MS = 60_000;
+
 const textOr = (value: unknown): string | undefined => (isText(value) ? value : undefined);
 
 /** Gives whether the relay has let the identity in, at last. It answers nothing before. */
@@ -28,14 +31,14 @@ const untilLogin = (): Promise<boolean> =>
 async function request(
   event: string,
   payload: object,
-  { mayWait = true } = {},
+  { mayWait = true, limitMs = ACK_TIMEOUT_MS } = {},
 ): Promise<RelayAnswer> {
   const socket = getSocket();
   if (!socket) throw new Error("socket_unavailable");
   if (!isConnected() && !(mayWait && (await untilLogin()))) throw new Error(`${event}_timeout`);
   if (getSocket() !== socket) throw new Error("socket_unavailable"); // another profile's
   return new Promise((resolve, reject) => {
-    socket.timeout(ACK_TIMEOUT_MS).emit(event, payload, (error, answer) => {
+    socket.timeout(limitMs).emit(event, payload, (error, answer) => {
       const parsed = parseRelayAnswer(answer);
       if (error) reject(new Error(`${event}_timeout`));
       else if (!parsed) reject(new Error(`${event}_no_ack`));
@@ -79,7 +82,8 @@ export const channelRequests: ChannelRelay = {
   pubchannelPost: (channelId, { ciphertext, nonce }, deliveryToken) =>
     request("pubchannel:msg", { channelId, ciphertext, nonce, deliveryToken }),
   async pubchannelPull(channelId, sinceSeqNum) {
-    const answer = await request("pubchannel:pull", { channelId, sinceSeqNum });
+    const place = { channelId, sinceSeqNum };
+    const answer = await request("pubchannel:pull", place, { limitMs: PAGE_LIMIT_MS });
     return { ...answer, posts: listOf(answer.posts) };
   },
   // A relay that was away may have gone back, and given the number to another post.

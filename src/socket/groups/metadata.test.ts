@@ -57,7 +57,7 @@ test("a restored owner hears from a moderator who is out, and tells them nothing
   if (!ofMod) throw new Error("no answer");
   const heard = await applyClaim(owner, backup, ofMod, asSender(mod));
   expect(heard.name).toBe("Safe house");
-  expect(countsOf(heard).people[eve.orvelId]).toBe(1);
+  expect(countsOf(heard).people[eve.orvelId]).toBe(3);
   const told = await takeJobs();
   expect(told.map(({ to }) => to).toSorted()).toEqual([mod.orvelId, eve.orvelId].toSorted());
 });

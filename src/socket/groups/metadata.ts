@@ -7,7 +7,7 @@ import { findPeer } from "@/store/contacts";
 import { showGroup } from "@/store/groups";
 import { decideGovernanceUpdate, decideV2GroupMetadata } from "@/store/groups/decisions";
 import { nameAfter } from "@/store/groups/name";
-import { diffRoster, type Governed, isMember, resolveRole } from "@/store/groups/roles";
+import { can, diffRoster, type Governed, isMember, resolveRole } from "@/store/groups/roles";
 import {
   countOf,
   countsOf,
@@ -15,12 +15,13 @@ import {
   mergeRoster,
   type Newer,
   noteChanges,
+  replacedBy,
   withoutRevoked,
 } from "@/store/groups/roster";
 import { signMetadata } from "@/store/groups/signing";
 import type { Group } from "@/types/group";
 import { sendSoon } from "../outbox/flush";
-import type { GroupClaim } from "./payload";
+import { GROUP_META_BODY, type GroupClaim } from "./payload";
 import { comparePictures, saveGroupAvatarToFile } from "./pictures";
 import { isRemovalNotice } from "./removalNotice";
 import { announce } from "./send";
@@ -40,7 +41,7 @@ export interface Sender {
   signingKeyB64: string | null;
 }
 
-/** How often the owner's phone corrects those who may change nothing, until the app ends. */
+/** How often a phone answers the lists of people without a role with its own, until the app ends. */
 const MAX_CORRECTIONS = 20;
 const corrections = perProfile(() => new Map<string, number>());
 
@@ -130,14 +131,15 @@ function withRoster(
   hasChanged: boolean,
 ): JudgedRoster | null {
   const isInside = isMember(group, sender.orvelId);
-  const mayChange = isInside && resolveRole(group, sender.orvelId) !== "member";
-  const corrects = mayChange || mayCorrect(group, sender.orvelId);
+  const hasRole = isInside && resolveRole(group, sender.orvelId) !== "member";
+  const mayChange = hasRole || (isInside && can(group, sender.orvelId, "editInfo"));
+  const corrects = hasRole || mayCorrect(group, sender.orvelId);
   const formerRoles = corrects ? formerRolesOf(identity, group, claim, isInside) : null;
   if (claim.members && !claim.counts) return null;
   if (!mayChange && !formerRoles) return null;
   const merged = mergeRoster(
     // What was written by somebody who has just lost the right to it has reached others as well.
-    mayChange ? group : { ...group, admins: [], moderators: [] },
+    mayChange ? group : { ...group, admins: [], moderators: [], permissions: undefined },
     {
       name: nameAfter(group.name, claim.groupName),
       members: claim.members ?? group.members,
@@ -158,7 +160,7 @@ function withRoster(
           picture: picture === "same" ? claim.infoCounts.picture : undefined,
         });
   const { takesPicture, keptOut } = merged;
-  const isCorrection = hasUndone && !mayChange;
+  const isCorrection = hasUndone && !hasRole;
   const isAsSigned = !hasRefused && !lacksSomething;
   const changed = { ...group, name, members, counts };
   const countsSig = ownersCountsSig(claim);
@@ -175,7 +177,10 @@ function withRoster(
     const signed = { ...changed, ...signature, countsSig, rosterVersion };
     return { group: signed, isCorrection, mustTell: false, takesPicture, keptOut };
   }
-  const isIn = members.includes(identity.orvelId);
+  const mayTell =
+    corrects &&
+    members.includes(identity.orvelId) &&
+    resolveRole(changed, identity.orvelId) !== "member";
   return {
     group: {
       ...changed,
@@ -184,10 +189,33 @@ function withRoster(
       adminSigBy: undefined,
       countsSig: undefined,
     },
-    isCorrection,
-    mustTell: isIn && resolveRole(changed, identity.orvelId) !== "member",
+    isCorrection: isCorrection || (mayTell && !hasRole),
+    mustTell: mayTell,
     takesPicture,
     keptOut,
+  };
+}
+
+/**
+ * What an owner decides with an app that counts nothing. Of two such lists nothing says which is the newer one:
+ * so what comes late changes nothing, nor does any once the owner has signed counts.
+ */
+async function withUncountedList(
+  group: Group,
+  claim: GroupClaim,
+  picture: Newer | null,
+): Promise<JudgedRoster | null> {
+  const { members, body, isUncounted, rosterVersion } = claim;
+  if (!isUncounted || !members || body !== GROUP_META_BODY) return null;
+  if (await loadOwnersList(group.id)) return null;
+  const signature = { adminSig: claim.adminSig ?? undefined, adminSigBy: group.adminId };
+  const replaced = replacedBy(group, nameAfter(group.name, claim.groupName), members);
+  return {
+    group: { ...replaced, ...signature, countsSig: undefined, rosterVersion },
+    isCorrection: false,
+    mustTell: false,
+    takesPicture: claim.avatarImage !== null && picture !== "same",
+    keptOut: [],
   };
 }
 
@@ -263,6 +291,8 @@ async function judge(
   stored: Group,
   claim: GroupClaim,
   messenger: Sender,
+  /** A later message of the sender's was read before. */
+  isLate = false,
 ): Promise<Judged | null> {
   const { id, adminId = "" } = stored;
   const ownerKeyB64 = await ownerKeyOf(identity, stored);
@@ -277,6 +307,10 @@ async function judge(
     isBrought ? null : comparePictures(known, claim, sender.orvelId);
   let before = group;
   let picture = await pictureFor(group);
+  if (isSound && sender.orvelId === adminId && !isLate) {
+    const roster = await withUncountedList(group, claim, picture);
+    if (roster) return { group, roster };
+  }
   if (isSound && sender.orvelId === adminId && claim.counts && group.counts?.changedBy) {
     const kept = await loadOwnersList(id);
     const isOld = kept !== null && isOlder(claim, kept, group); // its owner has restored a backup
@@ -312,10 +346,11 @@ export async function applyClaim(
   stored: Group,
   claim: GroupClaim,
   messenger: Sender,
+  isLate?: boolean,
 ): Promise<Group> {
   const { orvelId } = identity;
   const { govVersion = 0 } = stored;
-  const judged = await judge(identity, stored, claim, messenger);
+  const judged = await judge(identity, stored, claim, messenger, isLate);
   if (!judged) return stored;
   let { group } = judged;
   const { roster } = judged;

@@ -46,17 +46,27 @@ const answeredAt = perProfile(() => new Map<string, number[]>());
 
 /**
  * The owner tells everybody what the group has become. Who else may change it does so where a list of the
- * owner's lacks something.
+ * owner's lacks something: plain members, where it can be what they have changed themselves.
  */
-const tellsPresent = (identity: Identity, group: Group, claim: GroupClaim, senderId: string) =>
-  group.adminId === identity.orvelId ||
+const tellsPresent = (
+  { orvelId }: Identity,
+  group: Group,
+  claim: GroupClaim,
+  senderId: string,
+): boolean =>
+  group.adminId === orvelId ||
   (group.adminId === senderId &&
     claim.body === GROUP_META_BODY &&
-    resolveRole(group, identity.orvelId) !== "member");
+    (resolveRole(group, orvelId) !== "member" ||
+      Object.values(group.counts?.changedBy ?? {}).includes(orvelId)));
 
 /** On a restored phone: a backup holds no pictures. */
-const lacksPicture = ({ body, hasPicture, infoCounts }: GroupClaim, group: Group): boolean =>
+const lacksPicture = (
+  { body, hasPicture, infoCounts, isUncounted }: GroupClaim,
+  group: Group,
+): boolean =>
   body === GROUP_META_BODY &&
+  !isUncounted &&
   !hasPicture &&
   group.avatarImage !== undefined &&
   infoCounts.picture <= countsOf(group).picture;

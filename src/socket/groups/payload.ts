@@ -49,6 +49,8 @@ export interface GroupContent {
    */
   after?: string;
   formerPlace?: FormerPlace;
+  /** Nobody shall be notified of it. */
+  silent?: boolean;
   left?: boolean;
   dissolve?: { adminId: string; dissolveSig: string };
 }
@@ -66,7 +68,7 @@ export async function groupPayload(
   const { id, name, members, createdAt, adminId, adminSig, adminSigBy, govSig } = group;
   const { displayName, avatarColor } = useIdentity.getState();
   const { body, msgType = null, mediaUri = null, pollId, after, formerPlace } = content;
-  const { left, dissolve } = content;
+  const { left, dissolve, silent } = content;
   const hasList = !isLarge(group) || body === GROUP_META_BODY;
   const people = left ? { [orvelId]: leavingCountOf(group, orvelId) } : countsOfAll(group);
   const counts = countsOf(group);
@@ -114,6 +116,7 @@ export async function groupPayload(
     msgType,
     mediaUri,
     ...(pollId && { pollId }),
+    ...(silent && { silent }),
     after,
     ...(formerPlace && { formerPlace }),
   });
@@ -132,6 +135,8 @@ export interface GroupClaim {
   /** Null where the message carries no list. */
   members: string[] | null;
   counts: GroupCounts | null;
+  /** From an app whose lists have none. */
+  isUncounted: boolean;
   infoCounts: InfoCounts;
   /** The owner's, over the counts. */
   countsSig: string | null;
@@ -155,6 +160,7 @@ export interface GroupClaim {
   body: string;
   msgType: string | null;
   pollId: string | null;
+  isSilent: boolean;
   formerPlace: FormerPlace | null;
   /** The id that the sender's text before it has there. */
   after: string | null;
@@ -197,6 +203,7 @@ export function parseGroupClaim(
     groupName: isText(groupName) ? groupName : "",
     members,
     counts: members && countsPeople(told) ? parseCounts(told, members) : null,
+    isUncounted: fields.counts === undefined,
     infoCounts: parseInfoCounts(told) ?? infoCounts(0, 0),
     countsSig: isText(told.ownerSig) ? told.ownerSig : null,
     hasPicture: told.hasPicture === true,
@@ -220,6 +227,7 @@ export function parseGroupClaim(
     body,
     msgType: isText(fields.msgType) ? fields.msgType.slice(0, 32) : null,
     pollId: isText(fields.pollId) ? fields.pollId : null,
+    isSilent: fields.silent === true,
     formerPlace: parseFormerPlace(fields.formerPlace),
     after: parseAfter(fields.after),
   };

@@ -108,7 +108,7 @@ export async function receiveGroupMessage(
       await closeGroup(stored.id);
       return "noted";
     }
-    const group = await applyClaim(identity, stored, claim, sender);
+    const group = await applyClaim(identity, stored, claim, sender, isLate);
     if (claim.body === GROUP_META_BODY) await noteAnswer(identity, group.id);
     if (stored.pending && group.removed) {
       await noteLeftGroup(group, countOf(group, identity.orvelId)); // the invitation is taken back
@@ -338,7 +338,7 @@ async function takeBody(
   isLate: boolean,
 ): Promise<GroupOutcome> {
   const { orvelId: senderId } = received.contact;
-  const { body } = claim;
+  const { body, isSilent } = claim;
   if (!isHeard(group, claim, senderId)) return "noted";
   const vote = parseVote(body);
   if (vote) {
@@ -354,6 +354,6 @@ async function takeBody(
   const missingTexts = await missingOf([namedBy(claim, received, group.id)], received);
   const whole = { ...receipt, missingTexts };
   const message = await storeGroupMessage(received, content, group, whole, isLate);
-  if (message) notifyOf(senderId, [{ group, senderName, text, message }]);
+  if (message) notifyOf(senderId, [{ group, senderName, text, message, isSilent }]);
   return "stored";
 }

@@ -73,6 +73,7 @@ export interface OutgoingGroupMessage {
   msgType?: string | null;
   mediaUri?: string | null;
   pollId?: string;
+  silent?: boolean;
   /** Stays on this phone. */
   replyToId?: string;
 }
@@ -175,9 +176,15 @@ const bubbleOf = (message: OutgoingGroupMessage, id: string): Message => ({
 });
 
 const contentOf = (message: OutgoingGroupMessage): GroupContent => {
-  const { plaintext, msgType, mediaUri, pollId } = message;
+  const { plaintext, msgType, mediaUri, pollId, silent } = message;
   const isInline = mediaUri?.startsWith("data:"); // stands in the text: twice it may be too large to leave
-  return { body: toGroupText(plaintext), msgType, mediaUri: isInline ? null : mediaUri, pollId };
+  return {
+    body: toGroupText(plaintext),
+    msgType,
+    mediaUri: isInline ? null : mediaUri,
+    pollId,
+    silent,
+  };
 };
 
 const newContentOf = async (
@@ -283,7 +290,7 @@ export async function sendToGroup(
   if (isConnected()) await flushOutbox(identity);
 }
 
-type PostPart = GroupResend & Pick<OutgoingGroupMessage, "bubbleText">;
+type PostPart = GroupResend & Pick<OutgoingGroupMessage, "bubbleText" | "silent">;
 
 const asSent = ({ text, ...message }: PostPart): OutgoingGroupMessage => ({
   ...message,

@@ -147,7 +147,7 @@ it("nobody passes for another one, in the list and in notifications", async () =
   expect(names[1]).toBe(`Ben (careful!) (${member.identity.orvelId})`);
 });
 
-it("of posts that are to notify nobody none does, with a picture or without", async () => {
+it("of posts that are to notify nobody none does, with a picture or a poll or without", async () => {
   const notified: string[] = [];
   showIncomingNotifications.register(async (_, __, news) => {
     notified.push(...news.map(({ message }) => message.id));
@@ -156,9 +156,11 @@ it("of posts that are to notify nobody none does, with a picture or without", as
   for (const flags of ["gs", "g"]) {
     await write(owner, `[post:${flags}]news`, {}, `text-${flags}`);
     await write(owner, `${picture}[post:${flags}]news`, { msgType: "image" }, `picture-${flags}`);
+    const poll = { msgType: "poll", silent: flags === "gs" };
+    await write(owner, "[poll:Lunch?|yes|no]", poll, `poll-${flags}`);
   }
   await receive(own);
-  expect(notified).toEqual(["text-g", "picture-g"]);
+  expect(notified).toEqual(["text-g", "picture-g", "poll-g"]);
 });
 
 it("texts of one member that have waited together are stored at once", async () => {

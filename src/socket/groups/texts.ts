@@ -73,15 +73,16 @@ export interface GroupArrival {
   text: string;
   /** Under the id of its envelope. */
   message: ArrivingMessage;
+  isSilent: boolean;
   named: NamedText | null;
 }
 
 /** Of texts that one member has sent together. */
 export function notifyOf(senderId: string, arrivals: readonly Omit<GroupArrival, "named">[]): void {
   const last = arrivals.at(-1);
-  const texts = arrivals.flatMap(({ text, message, senderName }) => {
+  const texts = arrivals.flatMap(({ text, message, senderName, isSilent }) => {
     const shown = message.body.slice(`${senderName}: `.length); // a picture came before it
-    if (parseGroupPostMarker(shown).silent) return [];
+    if (isSilent || parseGroupPostMarker(shown).silent) return [];
     return [{ text: parseGroupPostMarker(text).text, message }];
   });
   if (!last || texts.length === 0) return;
@@ -120,6 +121,7 @@ export async function openGroup(groupId: string, senderId: string, identity: Ide
     const senderName = await shownNameOf(senderId, claim);
     const text = fromGroupText(claim.body);
     const message = await groupBubbleOf(received, { ...claim, senderName, body: text }, groupId);
-    return { group, senderName, text, message, named: namedBy(claim, received, groupId) };
+    const { isSilent } = claim;
+    return { group, senderName, text, message, isSilent, named: namedBy(claim, received, groupId) };
   };
 }

@@ -7,7 +7,7 @@ import type { ChannelPostMedia } from "@/store/scheduledMessages/posts";
 import type { ScheduledMessage } from "@/types/queue";
 import { isConnected } from "../relaySocket";
 import { isCurrent } from "./isCurrent";
-import type { Outcome } from "./outcome";
+import { MAX_ATTEMPTS, type Outcome } from "./outcome";
 
 /** A scheduled post of a public channel, when it is due. */
 
@@ -26,7 +26,9 @@ export async function sendChannelPost(
   if (text === DECRYPTION_ERROR) return "failed";
   if (staged && !isConnected()) return "waits";
 
-  const media = staged ? await upload(staged, text.trim() !== "") : null;
+  const media = staged
+    ? await upload(staged, text.trim() !== "" && row.retryCount + 1 >= MAX_ATTEMPTS)
+    : null;
   let isPosted = false;
   try {
     checkProfile();
@@ -44,7 +46,7 @@ export async function sendChannelPost(
   }
 }
 
-/** A post with a text goes out without them, if need be. */
+/** At the last attempt a post with a text goes out without them, if need be. */
 async function upload(
   { path, ...media }: ChannelPostMedia,
   canDoWithout: boolean,

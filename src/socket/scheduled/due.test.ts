@@ -1,8 +1,10 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { createIdentity, type Identity } from "@/crypto/identity";
+import { UploadUnansweredError } from "@/crypto/media";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import {
+  findUnneededStaged,
   getMessage,
   getScheduled,
   loadAllScheduled,
@@ -31,12 +33,15 @@ import { cancelOutboxScheduler } from "../outbox";
 import { planNextRun, sendDueMessages } from "./due";
 import { nextWeeklyTime } from "./settle";
 
+const uploads = vi.hoisted(() => ({ failure: null as Error | null }));
+
 vi.mock("@/crypto/media", async (original) => {
   const media = await original<typeof import("@/crypto/media")>();
   return {
     ...media,
     /** Keeps its copy, as for a relay that takes everything. */
     encryptAndUploadMedia: async (file: string) => {
+      if (uploads.failure) throw uploads.failure;
       const uri = media.formatBlobUri(randomUuid(), "key", "nonce");
       await files.copy(file, (await mediaFilesFor(uri))[0] ?? "");
       return uri;
@@ -77,6 +82,7 @@ beforeEach(async () => {
 afterEach(() => {
   cancelOutboxScheduler();
   goOffline();
+  uploads.failure = null;
   vi.useRealTimers();
 });
 
@@ -295,7 +301,7 @@ describe("a text", () => {
 
 describe("a group's post", () => {
   const groupId = "group_abcdefghi";
-  const sent: { bubbleId: string; text: string; msgType?: string; mediaUri: string | null }[] = [];
+  const sent: Partial<Parameters<typeof sendPostToGroup>[0]>[] = [];
   let isBroken = false;
 
   async function stage(name: string): Promise<string> {
@@ -308,12 +314,12 @@ describe("a group's post", () => {
   beforeEach(async () => {
     sent.length = 0;
     isBroken = false;
-    vi.mocked(sendPostToGroup).mockImplementation(async ({ bubbleId, text, msgType, mediaUri }) => {
+    vi.mocked(sendPostToGroup).mockImplementation(async (part) => {
       if (isBroken && sent.length % 2 === 1) {
         isBroken = false;
         throw new Error("storage full");
       }
-      sent.push({ bubbleId, text, msgType, mediaUri });
+      sent.push(part);
     });
     const members = [me.orvelId, ana.orvelId];
     await saveGroup({ id: groupId, name: "G", members, createdAt: 1, adminId: me.orvelId });
@@ -346,7 +352,7 @@ describe("a group's post", () => {
     expect(sent).toMatchObject([
       post,
       post,
-      { text: "[poll:Well?|yes|no]", msgType: "poll", mediaUri: null },
+      { text: "[poll:Well?|yes|no]", msgType: "poll", mediaUri: null, silent: true },
     ]);
     expect(sent[1]?.bubbleId).toBe(sent[0]?.bubbleId);
     expect(sent[2]?.bubbleId).not.toBe(sent[0]?.bubbleId);
@@ -372,6 +378,36 @@ describe("a group's post", () => {
     await sendDueMessages();
     expect(scheduled().scheduled.map(({ status }) => status)).toEqual(["sent", "sent"]);
     expect(sendPostToGroup).toHaveBeenCalledTimes(calls + 1);
+  });
+
+  test("waits for its file as long as nobody answers, and holds up no other", async () => {
+    const filePath = await stage("plan.pdf");
+    const options = { ...DEFAULT_POST_OPTIONS, filePath };
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "first", sendAt: NOON, options });
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "second", sendAt: NOON });
+    logInToFakeRelay();
+    uploads.failure = new UploadUnansweredError("upload_http_503");
+    await sendDueMessages();
+    for (let i = 0; i < 4; i++) await runAfter(MINUTE_MS);
+    expect(sent.map(({ text }) => text)).toEqual(["[post:g]second"]);
+    expect(row()).toMatchObject({ status: "pending", retryCount: 0 });
+    uploads.failure = null;
+    await runAfter(MINUTE_MS);
+    expect(row()?.status).toBe("sent");
+    expect(sent).toHaveLength(3);
+    await files.remove(mediaDirectory());
+  });
+
+  test("whose file the relay refuses three times stays, with its file", async () => {
+    const filePath = await stage("plan.pdf");
+    const options = { ...DEFAULT_POST_OPTIONS, filePath, repeatWeekly: true };
+    await scheduled().scheduleGroupPost({ groupId, plaintext: "hi", sendAt: NOON, options });
+    logInToFakeRelay();
+    uploads.failure = new Error("upload_http_403");
+    await sendDueMessages();
+    for (let i = 0; i < 2; i++) await runAfter(MINUTE_MS);
+    expect(row()?.status).toBe("failed");
+    expect(await findUnneededStaged([filePath])).toEqual([]);
   });
 
   test("is repeated every week, with ids and files for each, until the rights are gone", async () => {
@@ -486,7 +522,7 @@ describe("a group's post", () => {
   });
 });
 
-test("a channel's post goes out without its picture, if need be, and not to a channel of others", async () => {
+test("a channel's post goes out without its picture at the third try, and not to a channel of others", async () => {
   const publish = vi.fn(async () => {});
   const channels = {
     mine: { channelType: "readonly", owned: true },
@@ -498,6 +534,9 @@ test("a channel's post goes out without its picture, if need be, and not to a ch
   await scheduled().scheduleChannelPost({ channelId: "theirs", body: "spam", sendAt: NOON });
   logInToFakeRelay();
   await sendDueMessages();
+  await runAfter(MINUTE_MS);
+  expect(publish).not.toHaveBeenCalled();
+  await runAfter(MINUTE_MS);
   expect(scheduled().scheduled.map(({ status }) => status)).toEqual(["sent", "failed"]);
   expect(publish).toHaveBeenCalledTimes(1);
   expect(publish).toHaveBeenCalledWith(expect.objectContaining({ text: "news", media: null }));

@@ -46,6 +46,7 @@ interface Try {
   /** When it began, epoch ms. */
   at: number;
   isRefused: boolean;
+  isHeld: boolean;
 }
 
 /** The clock may have been put back: what it said before doesn't count any more. */
@@ -102,35 +103,42 @@ async function run(): Promise<void> {
       await flushOutbox(identity); // what was written before leaves before
     }
     checkProfile();
-    const byRecipient = new Map<string, string[]>();
-    for (const { id, recipientOrvelId: to } of due) {
-      byRecipient.set(to, [...(byRecipient.get(to) ?? []), id]);
+    const byTurn = new Map<string, string[]>();
+    for (const row of due) {
+      const turn = turnOf(row);
+      byTurn.set(turn, [...(byTurn.get(turn) ?? []), row.id]);
     }
-    await inLanes([...byRecipient], LANES, ([to, ids]) =>
-      inTurn(locks.scheduledTo(to), () => sendInOrder(ids, identity, checkProfile)),
+    await inLanes([...byTurn], LANES, ([turn, ids]) =>
+      inTurn(locks.scheduledTo(turn), () => sendInOrder(turn, ids, identity, checkProfile)),
     );
   });
 }
 
-/** To one recipient. The rest waits with one that couldn't be sent. */
+/** One recipient's follow one another, except for posts that are held up by their files. */
+const turnOf = ({ id, recipientOrvelId }: ScheduledMessage): string =>
+  runs().tries.get(id)?.isHeld ? id : recipientOrvelId;
+
+/** The rest waits with one that couldn't be sent. */
 async function sendInOrder(
+  turn: string,
   ids: readonly string[],
   identity: Identity,
   checkProfile: () => void,
 ): Promise<void> {
   checkProfile(); // another run may have been at it until now
   for (const id of ids) {
+    const row = await getScheduled(id);
+    if (!row || !isDue(row) || turnOf(row) !== turn) continue; // cancelled, changed or held since
     const at = Date.now();
     if (nextTryAt(id) > at) return;
     if (isBeingChanged(id)) continue;
-    const row = await getScheduled(id);
-    if (!row || !isDue(row)) continue; // cancelled or changed since it was read
     const outcome = await send(row, identity, checkProfile);
     await settle(row, outcome);
     if (outcome === "waits") return;
     if (outcome === "sent" || outcome === "failed" || outcome === "withdrawn") continue;
-    runs().tries.set(id, { at, isRefused: outcome === "refused" });
-    return;
+    const isHeld = outcome === "held";
+    runs().tries.set(id, { at, isRefused: outcome === "refused", isHeld });
+    if (!isHeld) return;
   }
 }
 

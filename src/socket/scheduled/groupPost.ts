@@ -1,5 +1,5 @@
 import type { Identity } from "@/crypto/identity";
-import { deletePersistedMedia, encryptAndUploadMedia } from "@/crypto/media";
+import { deletePersistedMedia, encryptAndUploadMedia, UploadUnansweredError } from "@/crypto/media";
 import { uuidOf } from "@/crypto/uuid";
 import { DECRYPTION_ERROR, decryptBody, getGroup } from "@/db/local";
 import { toDataUri } from "@/platform/files/avatarData";
@@ -20,7 +20,7 @@ import type { Outcome } from "./outcome";
 
 type Part = Pick<
   Parameters<typeof sendPostToGroup>[0],
-  "text" | "bubbleText" | "msgType" | "mediaUri"
+  "text" | "bubbleText" | "msgType" | "mediaUri" | "silent"
 >;
 
 interface PostMedia {
@@ -37,6 +37,7 @@ export function partsOfPost(text: string, options: GroupPostOptions, media: Post
   const written = [text.trim() ? text : "", linkUrl ?? ""].filter(Boolean).join("\n\n");
   const flags = { asGroup, pinned, silent: !notify, repliesOff: !replies };
   const post = buildGroupPostBody(written, flags);
+  const silent = !notify || undefined; // these two have no room for marks
   const parts: Part[] = [];
   if (image) {
     const text = `[image:${image}]${post}`;
@@ -44,10 +45,16 @@ export function partsOfPost(text: string, options: GroupPostOptions, media: Post
   } else if (written) parts.push({ text: post, msgType: undefined, mediaUri: null });
   if (file) {
     const marker = attachmentMarker({ type: "file", uri: file, fileName });
-    parts.push({ text: marker, bubbleText: fileName || "file", msgType: "file", mediaUri: file });
+    parts.push({
+      text: marker,
+      bubbleText: fileName || "file",
+      msgType: "file",
+      mediaUri: file,
+      silent,
+    });
   }
   if (poll && poll.options.length >= 2) {
-    parts.push({ text: pollBody(poll), msgType: "poll", mediaUri: null });
+    parts.push({ text: pollBody(poll), msgType: "poll", mediaUri: null, silent });
   }
   return parts;
 }
@@ -66,7 +73,13 @@ export async function sendGroupPost(
   if (text === DECRYPTION_ERROR) return "failed";
   if (options.filePath && !isConnected()) return "waits";
 
-  const file = options.filePath ? await encryptAndUploadMedia(options.filePath) : null;
+  let file: string | null = null;
+  try {
+    if (options.filePath) file = await encryptAndUploadMedia(options.filePath);
+  } catch (error) {
+    if (error instanceof UploadUnansweredError) return "held";
+    throw error;
+  }
   const image = await toDataUri(options.imagePath);
   checkProfile();
   const parts = partsOfPost(text, options, { image, file });

@@ -2,14 +2,14 @@ import type { SignerResolver } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import type { Contact } from "@/types/contact";
 import { tryFromB64 } from "@/utils/encoding";
-import { useContacts } from "../contacts";
+import { isAccepted, useContacts } from "../contacts";
 
 /**
  * Whose posts can be read: the user's own and those of contacts, as they are known now. Anybody can
- * ask to be one; that alone must not show their posts.
+ * ask to be one; that alone must not show their posts. A blocked one is a stranger until then.
  */
 function signersAmong(contacts: readonly Contact[], identity: Identity): SignerResolver {
-  const accepted = contacts.filter(({ pending }) => !pending);
+  const accepted = contacts.filter(isAccepted);
   const keys = new Map(accepted.map((one) => [one.orvelId, one.signingPublicKeyB64]));
   return (orvelId) =>
     orvelId === identity.orvelId ? identity.signingPublicKey : tryFromB64(keys.get(orvelId), 32);
@@ -37,9 +37,9 @@ export async function knownSigners(identity: Identity): Promise<SignerResolver> 
 export async function fetchMissingKeys(orvelIds: readonly string[]): Promise<boolean> {
   const keyless = useContacts
     .getState()
-    .contacts.filter(({ orvelId, pending, signingPublicKeyB64 }) => {
-      return !pending && !signingPublicKeyB64 && orvelIds.includes(orvelId);
-    });
+    .contacts.filter(
+      (one) => isAccepted(one) && !one.signingPublicKeyB64 && orvelIds.includes(one.orvelId),
+    );
   const { fillSigningKey, get } = useContacts.getState();
   await Promise.allSettled(keyless.map(fillSigningKey));
   return keyless.some(({ orvelId }) => get(orvelId)?.signingPublicKeyB64);

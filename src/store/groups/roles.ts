@@ -66,7 +66,8 @@ export function canSignMetadata(
 ): boolean {
   const role = resolveRole(group, signerId);
   if (role === "owner") return true;
-  if (role === "member") return false;
+  if (role === "member" && added.length + removed.length > 0) return false;
+  if (role === "member") return infoChanged && can(group, signerId, "editInfo");
   if (added.length > 0 && !can(group, signerId, "invite")) return false;
   const isProtected = (id: string) => ["owner", "admin"].includes(resolveRole(group, id));
   if (removed.length > 0 && (role !== "admin" || removed.some(isProtected))) return false;

@@ -1,6 +1,6 @@
 import type { Group, GroupCounts } from "@/types/group";
 import { isCount, isRecord } from "@/utils/json";
-import { canSignMetadata, type Governed, type RosterChange } from "./roles";
+import { canSignMetadata, type Governed, type RosterChange, resolveRole } from "./roles";
 
 /**
  * Two people can change a group at once, and a list can arrive weeks after it was written. So lists
@@ -26,6 +26,9 @@ const roomOf = ({ adminId }: Governed, orvelId: string | undefined): number =>
 type Roster = Pick<Group, "members" | "name" | "counts">;
 type Words = Required<Pick<Group, "name" | "counts">>;
 export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">>;
+
+/** Somebody unknown here may count as out where the owner's last list had no counts: see `replacedBy`. */
+const COUNT_OF_ADDED = 3;
 
 const isIn = (count: number): boolean => count % 2 === 1;
 
@@ -57,6 +60,8 @@ export function countChange(before: Group, after: Group): GroupCounts {
   const counts = countsOf(before);
   const { people, name, picture } = counts;
   const members = new Set(after.members);
+  const countAfter = (id: string) =>
+    id in people ? nextCount(people[id] ?? 0, members.has(id)) : COUNT_OF_ADDED;
   const counted = new Set([...Object.keys(people), ...after.members]);
   const next = counts.info + 1;
   return {
@@ -65,10 +70,21 @@ export function countChange(before: Group, after: Group): GroupCounts {
       before.name === after.name ? name : next,
       before.avatarImage === after.avatarImage ? picture : next,
     ),
-    people: Object.fromEntries(
-      Array.from(counted, (id) => [id, nextCount(people[id] ?? 0, members.has(id))]),
-    ),
+    people: Object.fromEntries(Array.from(counted, (id) => [id, countAfter(id)])),
   };
+}
+
+/** After a list of the owner's from an app that counts nothing: it says all that there is. */
+export function replacedBy(group: Group, name: string, members: readonly string[]): Group {
+  const { people, keptOut } = countsOf(group);
+  const known = Object.keys(people).map((id) => [id, 2]);
+  const joined = members.map((id) => [id, 1]);
+  const counts = {
+    people: Object.fromEntries([...known, ...joined]),
+    ...infoCounts(0, 0),
+    keptOut,
+  };
+  return { ...group, name, members: [...members], counts };
 }
 
 /** Whether others would count somebody whom this one adds. */
@@ -81,10 +97,11 @@ export function hasRoomFor(group: Group, orvelId: string, adderId?: string): boo
 const named = ({ people, name, picture }: Omit<GroupCounts, "info">) =>
   ({ ...people, name, picture }) as Record<string, number | undefined>;
 
+const isInfo = (what: string): boolean => what === "name" || what === "picture";
+
 /** `what`: somebody in the group, or out of it, by their count; or its name or picture. */
 function mayDecide(group: Group, orvelId: string, what: string, count = 0): boolean {
-  const isInfo = what === "name" || what === "picture";
-  if (isInfo) return canSignMetadata(group, orvelId, { infoChanged: true });
+  if (isInfo(what)) return canSignMetadata(group, orvelId, { infoChanged: true });
   return canSignMetadata(group, orvelId, isIn(count) ? { added: [what] } : { removed: [what] });
 }
 
@@ -100,6 +117,8 @@ export function noteChanges(
 ): GroupCounts {
   if (orvelId === before.adminId) return counts;
   const { changedBy = {} } = counts;
+  // A plain member's word can end with any list of the owner's: nobody else's shall go with it.
+  const standsForAll = resolveRole(before, orvelId) !== "member";
   const [old, now, said] = [named(countsOf(before)), named(counts), named(list)];
   // Of two that were chosen at the same moment one takes the other's place under the same count.
   const isReplaced = (what: string) =>
@@ -107,7 +126,10 @@ export function noteChanges(
   const isTheirs = (what: string) =>
     now[what] !== (old[what] ?? 0) ||
     isReplaced(what) ||
-    (what in changedBy && said[what] === now[what] && mayDecide(before, orvelId, what, now[what]));
+    (what in changedBy &&
+      said[what] === now[what] &&
+      standsForAll &&
+      mayDecide(before, orvelId, what, now[what]));
   const notes = Object.keys(now).filter((what) => isTheirs(what) && changedBy[what] !== orvelId);
   if (notes.length === 0) return counts;
   const changed = Object.fromEntries(notes.map((what) => [what, orvelId]));
@@ -133,9 +155,16 @@ export function withoutRevoked(
     const [here, there] = [ours[what] ?? 0, theirs[what] ?? 0];
     return there > here || (there === here && isSame(what));
   };
+  /** Somebody without a role, who may have changed it as a member. */
+  const hasBeenOut = (orvelId: string): boolean => {
+    const [here, there] = [countOf(group, orvelId), list.counts.people[orvelId] ?? 0];
+    const isOut = there > here || (there === here && !isIn(there));
+    return isOut && resolveRole(group, orvelId) === "member";
+  };
   const mayStay = (what: string, orvelId: string): boolean => {
     if (what === "picture" && !picture) return true; // the list doesn't bring the one that holds
     if (tellsOf && !tellsOf.includes(what)) return true;
+    if (isInfo(what) && hasBeenOut(orvelId)) return false;
     return mayDecide(group, orvelId, what, ours[what]);
   };
   const notes = Object.entries(counts.changedBy ?? {});

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { files } from "@/platform/files";
+import { useMessages } from "@/store/messages";
 import { Phone, renderScreen } from "../../../../test/renderScreen";
 import { Composer } from "./Composer";
 import { postLater, postText } from "./posting";
@@ -27,6 +28,30 @@ async function attachAndPress(...buttons: string[]) {
   for (const name of buttons) fireEvent.click(await screen.findByRole("button", { name }));
   return unmount;
 }
+
+test("what is written outlasts the page, and goes once it is posted, whoever has left meanwhile", async () => {
+  let end = () => {};
+  vi.mocked(postText).mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = () => resolve(true);
+    }),
+  );
+  const composer = <Composer channelId="channel" mayPost />;
+  const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+  const { unmount } = await renderScreen(composer);
+  fireEvent.change(field(), { target: { value: "Meeting at six" } });
+  unmount();
+  await waitFor(() => expect(useMessages.getState().drafts.channel).toBe("Meeting at six"));
+  const { unmount: leave } = render(composer, { wrapper: Phone });
+  expect(field().value).toBe("Meeting at six");
+  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+  leave();
+  render(composer, { wrapper: Phone });
+  expect(field().value).toBe("Meeting at six");
+  end();
+  await waitFor(() => expect(field().value).toBe(""));
+  expect(useMessages.getState().drafts).toEqual({});
+});
 
 test("a picture that is being posted outlasts the feed", async () => {
   let fail = () => {};

@@ -13,11 +13,14 @@ import { useFieldHint } from "@/components/useFieldHint";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { discardFiles } from "@/platform/files/discardFiles";
+import { useDraft } from "@/screens/chats/chat/useDraft";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
 import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
+import { useMessages } from "@/store/messages";
+import { rememberShownData } from "@/store/shownData";
 import { type ThemePalette, useTheme } from "@/theme";
 import { orTell } from "../alerts";
 import { CopyButton } from "./CopyButton";
@@ -70,6 +73,29 @@ function usePicked() {
   return { isSending: sending > 0, send };
 }
 
+/**
+ * As in a chat. Posts aren't stored before they have left: until then the words stay, also for whoever leaves
+ * the page.
+ */
+function useChannelDraft(channelId: string) {
+  const draft = useDraft(channelId);
+  const { current, forget, write } = draft;
+  const stored = useMessages((s) => s.drafts[channelId]);
+  const before = useRef(stored);
+  const isBegun = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when something else has changed what is stored
+  useEffect(() => {
+    if (before.current && !stored) forget(before.current); // posted from the page as it was open before
+    if (stored && !isBegun.current && !current()) write(stored); // this page was opened first of all
+    before.current = stored;
+  }, [stored]);
+  const onChange = (reported: string) => {
+    isBegun.current = true;
+    draft.field.onChange(reported);
+  };
+  return { ...draft, field: { ...draft.field, onChange } };
+}
+
 interface ComposerProps {
   channelId: string;
   /** Whoever may not any more keeps the words. */
@@ -80,7 +106,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top } = useSafeAreaInsets();
-  const [text, setText] = useState("");
+  const { text, current, field, forget } = useChannelDraft(channelId);
   const draftId = useRef(randomUuid());
   const picked = usePicked();
   const voice = useVoiceNotes(channelId);
@@ -102,23 +128,27 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
     }
   };
   const send = async () => {
-    if (isSending || isEmpty) return;
+    const written = current().trim();
+    if (isSending || !(written || image)) return;
+    const isStillShown = rememberShownData();
     setSending(true);
-    if (await lendImage(() => postText(channelId, draftId.current, text.trim(), image))) {
+    if (await lendImage(() => postText(channelId, draftId.current, written, image))) {
       draftId.current = randomUuid();
-      setText((now) => (now === text ? "" : now)); // the next one may have been begun
+      if (written && isStillShown()) forget(written);
     }
     setSending(false);
   };
 
   const schedule = async (sendAt: number) => {
-    if (isSending || isEmpty) return;
+    const written = current().trim();
+    if (isSending || !(written || image)) return;
+    const isStillShown = rememberShownData();
     setSending(true);
-    const schedule = () => postLater(channelId, text.trim(), image, sendAt);
+    const schedule = () => postLater(channelId, written, image, sendAt);
     const isScheduled = await lendImage(() => orTell("common.error", schedule), true);
     setSending(false);
-    if (!isScheduled) return;
-    setText((now) => (now === text ? "" : now)); // the next one may have been begun
+    if (!isScheduled || !isStillShown()) return;
+    if (written) forget(written);
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
   };
 
@@ -180,8 +210,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
           multiline
           aria-label={translate("channels.composePlaceholder")}
           placeholder={hint}
-          value={text}
-          onChange={setText}
+          {...field}
           style={styles.field}
         />
         {canSchedule ? (

@@ -5,9 +5,11 @@ import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { addById } from "@/screens/contacts/adding";
 import { strangersIn, useChannels } from "@/store/channels";
+import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { ThemePalette } from "@/theme";
 import { orTell } from "../alerts";
+import { isBlocked } from "./emptyFeed";
 
 /** Any member can invent some: among posts they take little room. */
 const SHOWN_AMONG_POSTS = 1;
@@ -20,11 +22,12 @@ const NO_ONE: readonly string[] = [];
 export function useHiddenAuthors(channelId: string): readonly string[] {
   const strangers = useChannels(strangersIn(channelId));
   const banned = useChannels((s) => s.banned[channelId]) ?? NO_ONE;
+  const contacts = useContacts((s) => s.contacts);
   return useMemo(() => {
-    const authors = strangers.filter((one) => !banned.includes(one));
+    const authors = strangers.filter((one) => !banned.includes(one) && !isBlocked(one, contacts));
     const [first, others] = [authors.slice(0, MAX_OFFERED), authors.slice(MAX_OFFERED)];
     return [...first, ...others.slice(-MAX_OFFERED)];
-  }, [strangers, banned]);
+  }, [strangers, banned, contacts]);
 }
 
 interface HiddenAuthorsProps {

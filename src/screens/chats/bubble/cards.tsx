@@ -1,6 +1,6 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Linking, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-native";
 import Svg, { Line, LinearGradient, Path, Rect, Stop } from "react-native-svg";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
@@ -149,7 +149,9 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const { name, id } = card;
+  const [isAdding, setAdding] = useState(false);
   const add = async () => {
+    setAdding(true);
     const isStillShown = rememberShownData();
     const tell = alertAfterWait();
     try {
@@ -159,6 +161,7 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
       if (isStillShown()) await copySensitiveText(id).catch(() => {});
       tell(translate("chat.contactAddFailed"), translate("chat.idCopied"));
     }
+    setAdding(false);
   };
   return (
     <Frame context={context} style={[styles.card, { borderColor: t.accent }]}>
@@ -177,12 +180,19 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
       </View>
       <Pressable
         role="button"
+        aria-label={translate("chat.addContact")}
+        aria-busy={isAdding}
+        disabled={isAdding}
         onPress={() => void add()}
         style={[styles.action, { borderTopColor: t.border }]}
       >
-        <AppText t={t} kind="label" color={ink} style={styles.centred}>
-          {translate("chat.addContact")}
-        </AppText>
+        {isAdding ? (
+          <ActivityIndicator color={ink} />
+        ) : (
+          <AppText t={t} kind="label" color={ink} style={styles.centred}>
+            {translate("chat.addContact")}
+          </AppText>
+        )}
       </Pressable>
     </Frame>
   );

@@ -6,6 +6,7 @@ import { Card } from "@/components/Card";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useCamera } from "@/components/useCamera";
+import type { ParsedGroupInvite } from "@/net/inviteLinks";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -16,15 +17,21 @@ import { ScanPage } from "./ScanPage";
 interface QRScreenProps {
   onBack: () => void;
   onAdded: (contact: Contact) => void;
+  onGroupInvite: (invite: ParsedGroupInvite) => void;
 }
 
 /** Two people who meet show each other their codes. */
-export function QRScreen({ onBack, onAdded }: QRScreenProps) {
+export function QRScreen({ onBack, onAdded, onGroupInvite }: QRScreenProps) {
   const [isScanning, setIsScanning] = useState(false);
   const [added, setAdded] = useState<Contact | null>(null);
   if (added) return <AddedPage contact={added} onOpenChat={() => onAdded(added)} />;
   return isScanning ? (
-    <ScanPage onBack={onBack} onEnd={() => setIsScanning(false)} onAdded={setAdded} />
+    <ScanPage
+      onBack={onBack}
+      onEnd={() => setIsScanning(false)}
+      onAdded={setAdded}
+      onGroupInvite={onGroupInvite}
+    />
   ) : (
     <ShowPage onBack={onBack} onScan={() => setIsScanning(true)} />
   );

@@ -5,22 +5,19 @@ import { BackButton } from "@/components/BackButton";
 import { Button } from "@/components/Button";
 import { TopBar } from "@/components/TopBar";
 import { useTheme } from "@/theme";
-import type { Contact } from "@/types/contact";
 import { CodeScanner, SHADE } from "../CodeScanner";
-import { useScannedPerson } from "./useScannedPerson";
+import { type ScannedPersonHandlers, useScannedPerson } from "./useScannedPerson";
 
-interface ScanPageProps {
+interface ScanPageProps extends ScannedPersonHandlers {
   onBack: () => void;
-  /** Back to the own code. */
-  onEnd: () => void;
-  onAdded: (contact: Contact) => void;
 }
 
-export function ScanPage({ onBack, onEnd, onAdded }: ScanPageProps) {
+/** `onEnd` leads back to the own code. */
+export function ScanPage({ onBack, ...handlers }: ScanPageProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
-  const { onCode, isAdding } = useScannedPerson(onEnd, onAdded);
+  const { onCode, isAdding } = useScannedPerson(handlers);
   return (
     <View style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar
@@ -37,7 +34,7 @@ export function ScanPage({ onBack, onEnd, onAdded }: ScanPageProps) {
         t={t}
         label={translate("common.cancel").toUpperCase()}
         aria-label={translate("addContact.cancelScanA11y")}
-        onPress={onEnd}
+        onPress={handlers.onEnd}
         ink="#ffffff"
         look={{ backgroundColor: SHADE, borderColor: "#ffffff66" }}
         style={[styles.cancel, { bottom: bottom + 32 }]}

@@ -3,14 +3,22 @@ import { useTranslation } from "react-i18next";
 import { type AlertButton, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
-import type { ParsedIdentityQR } from "@/net/inviteLinks";
+import type { ParsedGroupInvite, ParsedIdentityQR } from "@/net/inviteLinks";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import { addById, addFromCode } from "../adding";
 import { readScannedCode } from "../scannedCode";
 
-/** Adds whoever the first code names. `onEnd` comes before every alert: none is answered by a camera. */
-export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) => void) {
+export interface ScannedPersonHandlers {
+  /** Comes before every alert: none is answered by a camera. */
+  onEnd: () => void;
+  onAdded: (contact: Contact) => void;
+  /** People look here for a scanner, whatever the code. */
+  onGroupInvite: (invite: ParsedGroupInvite) => void;
+}
+
+/** Adds whoever the first code names. */
+export function useScannedPerson({ onEnd, onAdded, onGroupInvite }: ScannedPersonHandlers) {
   const { t: translate } = useTranslation();
   const mounted = useMounted();
   const hasRead = useRef(false);
@@ -56,6 +64,8 @@ export function useScannedPerson(onEnd: () => void, onAdded: (contact: Contact) 
         const { kind, contact } = await addFromCode(code.link, "");
         return kind === "mitm_detected" ? warn(code.link) : finish(contact);
       }
+      case "group":
+        return onGroupInvite(code.invite);
       case "unsupportedRelay":
         return endWith(
           translate("addContact.relayUnsupportedTitle"),

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet } from "react-native";
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from "react-native-reanimated";
@@ -14,11 +14,21 @@ interface PollCardProps {
   onVote: (optionIndex: number, optionCount: number) => void;
 }
 
+/** A second tap that wasn't meant would take the vote back on this phone alone. */
+const REST_MS = 500;
+
 /** A question to the group. A tap on an option votes for it, and takes the vote back. */
 export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
   const { t } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
+  const votedAt = useRef(Number.NEGATIVE_INFINITY);
+  const vote = (place: number) => {
+    const now = performance.now();
+    if (now - votedAt.current < REST_MS) return;
+    votedAt.current = now;
+    onVote(place, poll.options.length);
+  };
   const counts = (tally?.counts ?? []).slice(0, poll.options.length);
   const total = counts.reduce((sum, count) => sum + count, 0);
   return (
@@ -36,7 +46,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
             role="radio"
             aria-checked={isOwn}
             aria-label={`${option}, ${count}`}
-            onPress={() => onVote(place, poll.options.length)}
+            onPress={() => vote(place)}
             style={[styles.option, { borderColor: isOwn ? ink : `${ink}40` }]}
           >
             <AnimatedPollBar

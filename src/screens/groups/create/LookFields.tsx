@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { Pressable, StyleSheet, Text, View } from "react-native";
 import { Avatar } from "@/components/Avatar";
 import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
@@ -68,13 +68,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
         ))}
       </View>
       <FieldLabel t={t} text={translate("groups.iconLabel")} />
-      <ScrollView
-        horizontal
-        keyboardShouldPersistTaps="handled"
-        showsHorizontalScrollIndicator={false}
-        style={styles.iconRow}
-        contentContainerStyle={styles.icons}
-      >
+      <View role="radiogroup" style={styles.icons}>
         {[null, ...GROUP_ICONS].map((one) => (
           <Pressable
             key={one ?? "none"}
@@ -90,7 +84,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
             <Text style={[styles.icon, { color: t.text }]}>{one ?? "G"}</Text>
           </Pressable>
         ))}
-      </ScrollView>
+      </View>
       {photo.cropper}
     </>
   );
@@ -116,8 +110,7 @@ const styles = StyleSheet.create({
     justifyContent: "center",
   },
   dot: { width: 10, height: 10, borderRadius: 5, backgroundColor: "#fff" },
-  iconRow: { flexGrow: 0, marginHorizontal: -16 },
-  icons: { gap: 8, paddingHorizontal: 16 },
+  icons: { flexDirection: "row", flexWrap: "wrap", gap: 8 }, // a swipe from the edge would close the form
   chip: {
     width: 48,
     height: 48,

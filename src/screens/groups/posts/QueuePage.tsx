@@ -28,7 +28,7 @@ interface QueuePageProps {
   onNew: () => void;
 }
 
-/** The posts that wait for their time. */
+/** The posts that wait for their time, drafts, and those that couldn't be posted. */
 export function QueuePage({ group, isOwner, queue, opened, onEdit, onNew }: QueuePageProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
@@ -85,7 +85,7 @@ function QueuedPost({ t, row, post, groupName, isOwner, onEdit }: QueuedPostProp
   const { text, options } = post;
   const { asGroup, pinned, repeatWeekly, imagePath, filePath, fileName, poll, linkUrl } = options;
   const you = translate("groupAdmin.youLabel");
-  const isDraft = row.status === "draft";
+  const { status } = row;
   const askToDelete = () => {
     const cancel = () => useScheduledMessages.getState().cancelScheduled(row.id);
     themedAlert(translate("groupPosts.deleteTitle"), translate("groupPosts.deleteDesc"), [
@@ -118,11 +118,19 @@ function QueuedPost({ t, row, post, groupName, isOwner, onEdit }: QueuedPostProp
           {poll ? chip("groupPosts.pollChip") : null}
           {linkUrl ? <Icon name="Globe" size={14} color={t.textDim} /> : null}
         </View>
-        <AppText t={t} kind="label" color={isDraft ? t.textDim : t.accent}>
-          {isDraft
-            ? translate("groupPosts.draftChip")
-            : formatCountdown(row.sendAt - Date.now(), translate)}
-        </AppText>
+        {status === "draft" ? (
+          <AppText t={t} kind="label" color={t.textDim}>
+            {translate("groupPosts.draftChip")}
+          </AppText>
+        ) : status === "failed" ? (
+          <AppText t={t} kind="label" color={t.danger}>
+            {translate("channels.notPosted")}
+          </AppText>
+        ) : (
+          <AppText t={t} kind="label" color={t.accent}>
+            {formatCountdown(row.sendAt - Date.now(), translate)}
+          </AppText>
+        )}
       </View>
       <View style={styles.body}>
         <View style={[styles.square, { backgroundColor: t.surface2 }]}>

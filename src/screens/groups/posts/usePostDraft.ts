@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
 import { discardFiles } from "@/platform/files/discardFiles";
@@ -8,6 +9,7 @@ import { typedText } from "@/socket/typedText";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { canScheduleGroupPost, useScheduledMessages } from "@/store/scheduledMessages";
+import { rememberShownData } from "@/store/shownData";
 import type { Group } from "@/types/group";
 import type { ScheduledMessage } from "@/types/queue";
 import { hasContent, newDraft, optionsOf, type PostDraft, shortName } from "./draft";
@@ -32,6 +34,38 @@ const pick = {
   file: stageFile,
 };
 
+const isSame = (one: PostDraft, other: PostDraft): boolean =>
+  JSON.stringify(one) === JSON.stringify(other);
+
+const store = (
+  groupId: string,
+  draft: PostDraft,
+  status: "pending" | "draft",
+  { asGroup, sendAt }: Pick<PostWork, "asGroup" | "sendAt">,
+): Promise<void> =>
+  useScheduledMessages.getState().scheduleGroupPost({
+    groupId,
+    plaintext: typedText(draft.text.trim()),
+    sendAt,
+    status,
+    id: draft.editingId,
+    options: optionsOf(draft, asGroup),
+  });
+
+/** The user has left it. */
+async function keepAsDraft(
+  groupId: string,
+  draft: PostDraft,
+  choices: Pick<PostWork, "asGroup" | "sendAt">,
+  staged: ReadonlySet<string>,
+): Promise<void> {
+  try {
+    await store(groupId, draft, "draft", choices);
+  } catch {
+    discardFiles([...staged]);
+  }
+}
+
 export interface PostWork {
   draft: PostDraft;
   /** Shown as written by the group. Stays for the next post. */
@@ -54,30 +88,47 @@ export function usePostDraft(
   queue: readonly ScheduledMessage[],
   initialText?: string,
 ): PostWork {
-  const [draft, setDraft] = useState(() => newDraft(initialText));
+  const [draft, setDraft, latest] = useLatestState(() => newDraft(initialText));
+  /** As it was before the user changed anything: that is elsewhere, too. */
+  const origin = useRef(draft);
   const [asGroup, setAsGroup] = useState(true);
   const [isSaving, setSaving] = useState(false);
   const staged = useRef(new Set<string>());
   const isOpen = useRef(true);
   const sendAt = chipSendAt(draft.chip, draft.customAt);
 
+  const leave = useRef(() => {});
+  useEffect(() => {
+    leave.current = () => {
+      const { current: left } = latest;
+      const isNew = !left.editingId && hasContent(left) && !isSame(left, origin.current);
+      const isKept = isNew && !isSaving && refusalOf(group.id) === null;
+      if (isKept) void keepAsDraft(group.id, left, { asGroup, sendAt }, staged.current);
+      else discardFiles([...staged.current]);
+    };
+  });
+  const [isStillShown] = useState(rememberShownData);
   useEffect(() => {
     isOpen.current = true;
     return () => {
       isOpen.current = false;
-      discardFiles([...staged.current]);
+      if (isStillShown()) leave.current();
+      else discardFiles([...staged.current]);
     };
-  }, []);
+  }, [isStillShown]);
 
   const discard = (path: string | undefined) => {
     if (path && staged.current.delete(path)) discardFiles([path]);
   };
-  const change = (next: Partial<PostDraft>) => setDraft((before) => ({ ...before, ...next }));
-  const put = (kind: AttachmentKind, attachment: PostDraft[AttachmentKind]) =>
-    setDraft((before) => {
-      discard(before[kind]?.path);
-      return { ...before, [kind]: attachment };
-    });
+  const change = (next: Partial<PostDraft>) => setDraft({ ...latest.current, ...next });
+  const put = (kind: AttachmentKind, attachment: PostDraft[AttachmentKind]) => {
+    discard(latest.current[kind]?.path);
+    change({ [kind]: attachment });
+  };
+  const begin = (next: PostDraft) => {
+    origin.current = next;
+    setDraft(next);
+  };
 
   const { editingId } = draft;
   useEffect(() => {
@@ -92,16 +143,13 @@ export function usePostDraft(
 
   // Sent or deleted while it was open here: its files went with it.
   const isGone = editingId !== undefined && !queue.some(({ id }) => id === editingId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each post
   useEffect(() => {
     if (!isGone) return;
     const kept = (one: PostDraft[AttachmentKind]) =>
       one && staged.current.has(one.path) ? one : null;
-    setDraft(({ image, file, ...rest }) => ({
-      ...rest,
-      editingId: undefined,
-      image: kept(image),
-      file: kept(file),
-    }));
+    const { image, file, ...rest } = latest.current;
+    begin({ ...rest, editingId: undefined, image: kept(image), file: kept(file) });
   }, [isGone]);
 
   return {
@@ -124,31 +172,25 @@ export function usePostDraft(
     },
     detach: (kind) => put(kind, null),
     open: (next, nextAsGroup) => {
-      discard(draft.image?.path);
-      discard(draft.file?.path);
-      setDraft(next);
+      discard(latest.current.image?.path);
+      discard(latest.current.file?.path);
+      begin(next);
       setAsGroup(nextAsGroup);
     },
     save: async (status) => {
-      if (isSaving || !hasContent(draft)) return false;
+      const { current: written } = latest;
+      if (isSaving || !hasContent(written)) return false;
       const refusal = refusalOf(group.id);
       if (refusal) {
         themedAlert(i18n.t("common.error"), reasonOf(refusal));
         return false;
       }
       setSaving(true);
-      const owned = [draft.image?.path, draft.file?.path].filter((path) => path !== undefined);
+      const owned = [written.image?.path, written.file?.path].filter((path) => path !== undefined);
       const wereStaged = owned.filter((path) => staged.current.delete(path)); // also if it closes now
       try {
-        await useScheduledMessages.getState().scheduleGroupPost({
-          groupId: group.id,
-          plaintext: typedText(draft.text.trim()),
-          sendAt,
-          status,
-          id: draft.editingId,
-          options: optionsOf(draft, asGroup),
-        });
-        setDraft(newDraft());
+        await store(group.id, written, status, { asGroup, sendAt });
+        begin(newDraft());
         return true;
       } catch (error) {
         if (isOpen.current) for (const path of wereStaged) staged.current.add(path);

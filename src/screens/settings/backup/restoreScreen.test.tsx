@@ -4,11 +4,13 @@ import { ApiError, lookupIdentityOn } from "@/api/identityDirectory";
 import { decryptBackup, type OpenedBackup } from "@/crypto/backup";
 import { recoveryPhrase, restorePhrase } from "@/store/backup";
 import { buildPayload } from "@/store/backup/payload";
+import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { markPublished } from "@/store/identity/profileItems";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
 import { WORDLIST_256 } from "@/wordlist256";
+import { followChannel } from "../../../../test/fakeChannel";
 import { renderScreen } from "../../../../test/renderScreen";
 import { BackupScreen } from "../BackupScreen";
 
@@ -43,8 +45,13 @@ test("an identity that another profile has isn't restored: that profile is opene
 
 test("words that no relay knows can be checked, and stay in their field", async () => {
   vi.mocked(lookupIdentityOn).mockRejectedValueOnce(new ApiError(404, "unknown"));
-  const { identity } = await renderScreen(<BackupScreen onBack={() => {}} />);
+  const { identity } = await renderScreen(async () => {
+    await followChannel("News", true);
+    await useChannels.getState().hydrateSubscribed();
+    return <BackupScreen onBack={() => {}} />;
+  });
   expect(screen.queryByText(/holds only the profile that is open/)).toBeNull();
+  screen.getByText(/^Your own channels/);
   fireEvent.click(screen.getByRole("button", { name: "Restore from 32-word phrase" }));
   const words = WORDLIST_256.slice(0, 32).join(" ");
   fireEvent.change(screen.getByRole("textbox"), { target: { value: words } });
