@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   FlatList,
+  type GestureResponderEvent,
   Pressable,
   StyleSheet,
   useWindowDimensions,
@@ -13,6 +14,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { Icon } from "./Icon";
+import { useCoversLists } from "./inSight";
 import { Modal } from "./Modal";
 import { useMedia } from "./useMedia";
 import { VideoPlayer } from "./VideoPlayer";
@@ -59,8 +61,12 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
   const { top } = useSafeAreaInsets();
   const [current, setCurrent] = useState(initialIndex);
   const [isLarge, setLarge] = useState(false);
+  const [isPinched, setPinched] = useState(false);
+  const countFingers = ({ nativeEvent }: GestureResponderEvent) =>
+    setPinched(nativeEvent.touches.length > 1);
   const { t: translate } = useTranslation();
   const list = useRef<FlatList<string>>(null);
+  useCoversLists();
   const show = (index: number) => {
     if (index === current) return;
     setCurrent(index);
@@ -76,7 +82,10 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
         ref={list}
         horizontal
         pagingEnabled
-        scrollEnabled={!isLarge}
+        scrollEnabled={images.length > 1 && !isLarge && !isPinched} // or it takes the fingers
+        onTouchStart={countFingers}
+        onTouchEnd={countFingers}
+        onTouchCancel={countFingers}
         data={images}
         keyExtractor={(uri, place) => `${place}-${uri}`}
         initialScrollIndex={initialIndex}
@@ -84,7 +93,7 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
         extraData={current}
         renderItem={({ item, index }) =>
           videos.includes(item) ? (
-            <VideoPage uri={item} size={{ width, height }} t={t} />
+            <VideoPage uri={item} size={{ width, height }} t={t} isShown={index === current} />
           ) : (
             <ZoomablePicture
               uri={item}
@@ -125,10 +134,11 @@ interface PageProps {
   uri: string;
   size: { width: number; height: number };
   t: ThemePalette;
+  isShown: boolean;
 }
 
-function VideoPage({ uri, size, t }: PageProps) {
-  const { path, state, retry } = useMedia(uri, "mp4");
+function VideoPage({ uri, size, t, isShown }: PageProps) {
+  const { path, state, retry } = useMedia(isShown ? uri : null, "mp4");
   if (path) return <VideoPlayer path={path} style={size} />;
   return (
     <Pressable disabled={state !== "failed"} onPress={retry} style={[size, styles.waiting]}>

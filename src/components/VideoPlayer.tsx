@@ -4,6 +4,13 @@ import { type StyleProp, View, type ViewStyle } from "react-native";
 import { useViewUri } from "./useViewUri";
 import { useWhenLeft } from "./useWhenLeft";
 
+/** Else it is 50 s of each film, in memory. */
+const BUFFER = { preferredForwardBufferDuration: 2 };
+const PLACE_EVERY_S = 0.5;
+
+/** Where each film stands, in seconds: its player goes with it from the screen. */
+const places = new Map<string, number>();
+
 interface VideoPlayerProps {
   path: string;
   style?: StyleProp<ViewStyle>;
@@ -11,7 +18,11 @@ interface VideoPlayerProps {
 
 export function VideoPlayer({ path, style }: VideoPlayerProps) {
   const source = useViewUri(path);
-  return source ? <LoadedPlayer source={source} style={style} /> : <View style={style} />;
+  return source ? (
+    <LoadedPlayer path={path} source={source} style={style} />
+  ) : (
+    <View style={style} />
+  );
 }
 
 /** That would be a window of its own, which no PIN locks and anything can capture. */
@@ -19,9 +30,19 @@ const NO_FULL_SCREEN = { enable: false };
 
 type Player = NonNullable<ComponentProps<typeof VideoView>["player"]>; // the package types the two platforms apart
 
-function LoadedPlayer({ source, style }: { source: string; style?: StyleProp<ViewStyle> }) {
-  const player = useVideoPlayer(source) as Player;
+function LoadedPlayer({ path, source, style }: VideoPlayerProps & { source: string }) {
+  const player = useVideoPlayer(source, (created) => {
+    created.bufferOptions = BUFFER;
+  }) as Player;
   useWhenLeft(() => player?.pause());
+  useEffect(() => {
+    player.currentTime = places.get(path) ?? 0;
+    const keepPlace = player.addListener("timeUpdate", ({ currentTime }) => {
+      places.set(path, currentTime);
+    });
+    player.timeUpdateEventInterval = PLACE_EVERY_S; // it tells the first one at once
+    return () => keepPlace.remove();
+  }, [player, path]);
   return (
     <VideoView
       player={player}

@@ -174,20 +174,27 @@ test("a purge in the middle of an upload leaves it alone", async () => {
 const downloads = () =>
   network.official.log.filter(({ name }) => name === "GET /blob/download/:id").length;
 
-test("a purge while a film is opened doesn't fetch it once more", async () => {
+test("films open one after the other, and a purge meanwhile doesn't fetch them once more", async () => {
   const film = `${files.cacheDirectory}film.mp4`;
   await files.writeBytes(film, new Uint8Array(20 * MIB));
   const uri = await encryptAndUploadMedia(film, "video/mp4");
   const before = downloads();
   moveApp("background");
   const opening = [resolveMediaDetailed(uri, "mp4"), resolveMedia(uri, "mov")] as const;
-  await vi.waitFor(async () => expect(await named(files.cacheDirectory, "dec_")).toHaveLength(2), {
+  await vi.waitFor(async () => expect(await named(files.cacheDirectory, "dec_")).not.toEqual([]), {
     interval: 2,
   });
   await purgeCachedDecryptedMedia();
   expect(await opening[0]).toEqual({ path: null, state: "unavailable" });
   expect((await files.info((await opening[1]) ?? "")).size).toBe(20 * MIB); // to be sent
   expect(downloads()).toBe(before);
+  moveApp("active");
+  await purgeCachedDecryptedMedia();
+  const write = vi.spyOn(files, "appendBytes");
+  await Promise.all(["mp4", "mov"].map((extension) => resolveMedia(uri, extension)));
+  const kinds = write.mock.calls.map(([to]) => /mp4|mov/.exec(to)?.[0]);
+  expect(kinds).toEqual(kinds.toSorted().reverse());
+  expect(new Set(kinds).size).toBe(2);
   await purgeCachedDecryptedMedia();
 });
 

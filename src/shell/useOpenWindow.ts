@@ -1,7 +1,10 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { appState } from "@/platform/appState";
+import { startAnew } from "@/platform/host";
 import { forgetPicking } from "@/platform/pickers/picking";
+import { isCallRunning } from "@/store/call";
+import { isGroupCallRunning } from "@/store/groupCall";
 
 const useWindows = create<{ open: symbol | null }>()(() => ({ open: null }));
 
@@ -14,8 +17,11 @@ export function useOpenWindow(): boolean {
   const [own] = useState(() => Symbol("window"));
   useEffect(() => {
     const open = () => {
-      forgetPicking();
+      const wasAsking = forgetPicking();
       useWindows.setState({ open: own });
+      // The phone's packages wait for the old window's answer for good, and ask nothing else meanwhile.
+      const isStuck = wasAsking && !isCallRunning() && !isGroupCallRunning();
+      if (isStuck) void startAnew().catch(() => {});
     };
     if (appState.current() === "active") return open();
     const stop = appState.onChange((status) => {

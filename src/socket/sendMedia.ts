@@ -7,6 +7,7 @@ import { isDuress, rememberShownData } from "@/store/shownData";
 import type { Message } from "@/types/message";
 import { captionOf } from "./bodyMarkers";
 import { withInlinePictures } from "./media/inlinePictures";
+import { discardKeptFiles, withKeptFiles } from "./media/unsentFiles";
 import { sendBubble } from "./outbox/retryMessage";
 import { asWords } from "./typedText";
 
@@ -26,17 +27,7 @@ interface NewMedia {
   draft: MediaDraft;
 }
 
-/**
- * Shows the bubble at once, uploads the files, then sends. Fails with the reason when it won't go
- * out by itself; a bubble that is there by then can be tried again.
- */
-export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<void> {
-  if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
-  const isStillShown = rememberShownData();
-  const isDecoy = isDuress();
-  const typed = withTypedCaption(draft);
-  const shown = isDecoy ? await withInlinePictures(typed) : typed;
-  if (!isStillShown()) throw new ProfileChangedError();
+async function showBubble(chatId: string, shown: MediaDraft): Promise<Message> {
   const { append, lifetimeOfNew } = useMessages.getState();
   const message: Message = {
     ...shown,
@@ -48,6 +39,27 @@ export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<
     deliveryStatus: "pending",
   };
   await append(message);
+  return message;
+}
+
+/**
+ * Shows the bubble at once, uploads the files, then sends. Fails with the reason when it won't go
+ * out by itself; a bubble that is there by then can be tried again.
+ */
+export async function sendMedia({ identity, chatId, draft }: NewMedia): Promise<void> {
+  if (zeroTrustBlocks(chatId)) throw new Error("zero_trust_blocked");
+  const isStillShown = rememberShownData();
+  const isDecoy = isDuress();
+  const typed = withTypedCaption(draft);
+  const shown = isDecoy ? await withInlinePictures(typed) : await withKeptFiles(typed);
+  let message: Message;
+  try {
+    if (!isStillShown()) throw new ProfileChangedError();
+    message = await showBubble(chatId, shown);
+  } catch (error) {
+    discardKeptFiles(shown);
+    throw error;
+  }
   if (isDecoy) return;
   if (!(await sendBubble(identity, message))) throw new Error("media_missing");
 }

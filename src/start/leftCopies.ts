@@ -2,6 +2,7 @@ import { withoutDecoyFiles } from "@/db/decoyData";
 import { findUnneededStaged, findUnshownMedia } from "@/db/local";
 import { files } from "@/platform/files";
 import { isPhotoAwaited, photoFolder } from "@/screens/media/awaitedPhoto";
+import { mediaDirectory, UNSENT_PREFIX } from "@/utils/mediaPaths";
 
 /**
  * What was picked, recorded or edited lies in the cache until it is sent or discarded. An app that
@@ -32,7 +33,14 @@ async function listFolders(parent: string, folders: readonly string[]): Promise<
 async function findCopies(): Promise<string[]> {
   const { cacheDirectory: cache } = files;
   const loose = (await files.list(cache)).filter((name) => LOOSE.test(name));
-  const copies = [...loose.map((name) => cache + name), ...(await listFolders(cache, FOLDERS))];
+  const unsent = (await files.list(mediaDirectory())).filter((name) =>
+    name.startsWith(UNSENT_PREFIX),
+  );
+  const copies = [
+    ...loose.map((name) => cache + name),
+    ...(await listFolders(cache, FOLDERS)),
+    ...unsent.map((name) => mediaDirectory() + name),
+  ];
   const isPhoto = (uri: string) => uri.startsWith(photoFolder());
   const staysForNow = copies.some(isPhoto) && (await isPhotoAwaited());
   return staysForNow ? copies.filter((uri) => !isPhoto(uri)) : copies;

@@ -60,6 +60,7 @@ export const locks = {
   copyOf: (name: string) => lock("copy of", name),
   torTransport: lock("tor transport"),
   mediaSealing: lock("media sealing"),
+  mediaOpening: lock("media opening"),
   microphone: lock("microphone"),
   databaseOpening: lock("database opening"),
 };

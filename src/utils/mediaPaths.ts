@@ -18,6 +18,9 @@ const MARKERS = [
 export const mediaDirectory = (): string =>
   `${files.documentDirectory || files.cacheDirectory}media/`;
 
+/** Begins the names of what own messages show until it has left. */
+export const UNSENT_PREFIX = "unsent_";
+
 const KEPT_SUFFIX = ".enc";
 
 /** Where the encrypted file that a reference names is kept. */

@@ -201,8 +201,30 @@ export function createFabric(onError: (error: unknown) => void) {
   /** What a screen reader does, and a finger in the end. */
   const press = (text: string): void => tell(pathTo(text).at(-1), "topClick", {});
 
+  const firstOf = (nodes: readonly Node[], kind: string): Node | undefined => {
+    for (const node of nodes) {
+      const found = node.viewName.endsWith(kind) ? node : firstOf(node.children, kind);
+      if (found) return found;
+    }
+    return undefined;
+  };
+  /** What a view hands on of a finger, with a place of its own counting, by the end of its kind's name. */
+  function touchIn(
+    kind: string,
+    phase: "Start" | "Move" | "End",
+    place: number,
+    fingers = 1,
+  ): void {
+    const view = firstOf([...roots.values()].flat(), kind);
+    if (!view) throw new Error(`there is no ${kind} on screen`);
+    const at = { pageX: place, pageY: place, timestamp: Date.now() };
+    const finger = { identifier: 0, target: view.tag, ...at };
+    const touches = phase === "End" ? [] : Array(fingers).fill(finger);
+    tell(view, `topTouch${phase}`, { ...finger, changedTouches: [finger], touches });
+  }
+
   return {
-    ...{ native, parentOf, commands, texts, words, views, buttons, press, fields },
+    ...{ native, parentOf, commands, texts, words, views, buttons, press, touchIn, fields },
     fingers: createFingers(pathTo, tell, fields.touch),
     whileBusy: handOver.whileBusy,
     /** Touches and letters that come while React Native draws the next time, before it is seen. */

@@ -4,16 +4,36 @@ import { files } from "@/platform/files";
 import type { useNavigation } from "@/shell/navigation";
 import type { useContacts } from "@/store/contacts";
 import type { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
 import { fromB64 } from "@/utils/encoding";
 import { until } from "../phones/until";
 import { pictureOf } from "../pictureOf";
+import { expo } from "./expo";
 import type { AndroidApp } from "./phone";
+import { SharedObject } from "./sharedObjects";
 import { shows, startOnline, takeIdentity } from "./started";
 
 /** What Android is told of pictures and films. */
 
+/** Each has a decoder, of which phones have few. */
+const players: Player[] = [];
+class Player extends SharedObject {
+  currentTime = 0;
+  constructor() {
+    super();
+    players.push(this);
+  }
+  pause(): void {}
+  replace(): void {}
+  replaceAsync(): void {}
+  override release(): void {
+    players.splice(players.indexOf(this), 1);
+  }
+}
+
 let app: AndroidApp;
 beforeAll(async () => {
+  Object.assign(expo.modules.ExpoVideo as object, { VideoPlayer: Player });
   app = await startOnline();
   await takeIdentity(app);
 });
@@ -22,12 +42,16 @@ beforeAll(async () => {
 async function receive(type: "image" | "video", name: string, bytes: Uint8Array): Promise<void> {
   const mediaUri = files.cacheDirectory + name;
   await files.writeBytes(mediaUri, bytes);
+  await openWith(name, { type, mediaUri });
+}
+
+async function openWith(name: string, media: Partial<Message>): Promise<void> {
   const { orvelId, publicKeyB64 } = app.inApp<typeof createIdentity>("createIdentity")("self");
   const contacts = app.inApp<typeof useContacts>("useContacts").getState();
   await contacts.addFromQR(orvelId, publicKeyB64, name);
   const message = { id: name, chatId: orvelId, senderId: orvelId, createdAt: Date.now(), body: "" };
   const { append } = app.inApp<typeof useMessages>("useMessages").getState();
-  await append({ ...message, direction: "in", type, mediaUri });
+  await append({ ...message, direction: "in", ...media });
   const { setState, getState } = app.inApp<typeof useNavigation>("useNavigation");
   setState({ stack: [] });
   await shows(app, name);
@@ -43,6 +67,33 @@ test("a film can't leave for a window of its own", async () => {
   expect(app.views("VideoView")).toMatchObject([{ fullscreenOptions: { enable: false } }]);
 });
 
+test("a film has a player only while it can be seen, and stands where it was", async () => {
+  const navigation = app.inApp<typeof useNavigation>("useNavigation");
+  const stands = (place: number) =>
+    until(() => players.map((one) => one.currentTime).join() === `${place}`);
+  await stands(0);
+  players[0]?.emit("timeUpdate", { currentTime: 42 });
+  const { stack } = navigation.getState();
+  navigation.setState({ stack: [...stack, { name: "search" }] });
+  await until(() => players.length === 0);
+  navigation.setState({ stack });
+  await stands(42);
+  app.press("Full screen");
+  await until(() => app.words().includes("Close image viewer"));
+  await stands(42);
+  players[0]?.emit("timeUpdate", { currentTime: 50 });
+  app.press("Close image viewer");
+  await stands(50);
+});
+
+test("a finger that rests on a film opens its menu, wherever the player takes it to be", async () => {
+  const outside = -100;
+  app.touchIn("VideoView", "Start", outside);
+  app.touchIn("VideoView", "Move", outside);
+  await shows(app, "Reply");
+  app.touchIn("VideoView", "End", outside);
+});
+
 test("a tall screenshot opens with all its pixels", async () => {
   await receive("image", "tall.png", fromB64(pictureOf(1280, 2844).replace(/^.*,/, "")));
   const isDrawn = (resizeMethod: string) =>
@@ -51,4 +102,20 @@ test("a tall screenshot opens with all its pixels", async () => {
   expect(isDrawn("none")).toBe(false);
   app.press(app.words().find((words) => words.includes(": Image, ")) ?? "");
   await until(() => isDrawn("none"));
+});
+
+test("two fingers on a photo are its own, and no list takes them to turn the page", async () => {
+  const uri = `${files.cacheDirectory}tall.png`;
+  const turnsPages = () => app.views("HorizontalScrollView").at(-1)?.scrollEnabled !== false;
+  expect(turnsPages()).toBe(false); // there is one alone
+  app.press("Close image viewer");
+  await openWith("two.png", { attachments: [1, 2].map(() => ({ type: "image", uri })) });
+  await until(() => app.words().includes("Image 1"));
+  app.press("Image 1");
+  await until(() => app.words().includes("1 / 2"));
+  expect(turnsPages()).toBe(true);
+  app.touchIn("HorizontalScrollView", "Start", 1, 2);
+  await until(() => !turnsPages());
+  app.touchIn("HorizontalScrollView", "End", 1);
+  await until(turnsPages);
 });

@@ -78,6 +78,7 @@ export function startAndroidApp() {
     keyboard: fabric.fields.keyboard,
     whileBusy: fabric.whileBusy,
     whileDrawing: fabric.whileDrawing,
+    touchIn: fabric.touchIn,
     openWindow,
     closeWindow: (rootTag: number): void => context.RN$stopSurface(rootTag),
     /** As a service does, which has to hear when it has ended. */

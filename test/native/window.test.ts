@@ -136,12 +136,25 @@ test("a link opens the app again after its window was closed", async () => {
   expect(app.errors).toEqual([]);
 });
 
+test("a question that has gone with its window keeps the phone from no other one", async () => {
+  let beginnings = 0;
+  Object.assign(expo, { reloadAppAsync: async () => void beginnings++ });
+  const ask = app.inApp<typeof withPickingGuard>("withPickingGuard");
+  void ask(() => new Promise(() => {}));
+  move("background");
+  app.closeWindow(21);
+  app.openWindow(22);
+  move("active");
+  await until(() => beginnings === 1);
+  await shows(app, "Generate my identity");
+});
+
 test("Android's own buttons, and those around dialogs, suit the palette and not the phone", async () => {
   const appearances: string[] = [];
   Object.assign(app.modules.Appearance as object, {
     setColorScheme: (appearance: string) => void appearances.push(appearance),
   });
-  app.closeWindow(21);
+  app.closeWindow(22);
   app.openWindow(31); // on a phone that is light
   await until(() => appearances.length > 0);
   await app.inApp<typeof usePreferences>("usePreferences").getState().set("themeAutoMode", true);

@@ -165,7 +165,7 @@ test("every kind of media goes out as a blob, and leaves no copy of what was pic
   await until(async () => (await pickedCopies(anna)).length === 0);
 });
 
-test("what failed keeps its file for another try, also after a restart", async () => {
+test("what failed keeps its file for another try, also after the phone has made room", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
@@ -174,11 +174,15 @@ test("what failed keeps its file for another try, also after a restart", async (
   relays.official.spoil("POST /blob/upload", { status: 503, times: 3 });
   const picture = { type: "image", body: "", mediaUri };
   await expect(anna.app.sendDraft(ben.orvelId, picture)).rejects.toThrow("upload_http_503");
+  const media = `${await anna.app.files.documentDirectory()}media`;
+  await anna.app.files.writeBytes(`${media}/unsent_b.jpg`, randomBytes(1000)); // and then it ended
   await anna.restart();
-  await until(async () => (await pickedCopies(anna)).join() === "a.jpg");
+  await until(async () => (await pickedCopies(anna)).length === 0);
+  await until(async () => (await anna.app.files.list(media)).length === 1);
+  await anna.app.files.remove(await anna.app.files.cacheDirectory());
   await anna.app.retryFailed(ben.orvelId);
   await until(async () => (await ben.app.db.loadMessagesByChat(anna.orvelId)).length === 1);
-  await until(async () => (await pickedCopies(anna)).length === 0);
+  await until(async () => /^[^.]+\.enc$/.test((await anna.app.files.list(media)).join()));
 });
 
 test("a picture that is deleted while it is uploaded isn't sent", async () => {

@@ -3,6 +3,8 @@ import { files } from "@/platform/files";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { endOfComing, whileBringing } from "@/utils/bringing";
 import { fromB64, toHex, utf8 } from "@/utils/encoding";
+import { inTurn } from "@/utils/inTurn";
+import { locks } from "@/utils/locks";
 import { keptFileOf, mediaDirectory, OPENED_PREFIX } from "@/utils/mediaPaths";
 import { sharedWork } from "@/utils/sharedWork";
 import { sha256 } from "../primitives";
@@ -115,8 +117,15 @@ type Outcome = "opened" | "wrong" | "purged";
 
 const shareCopy = sharedWork<Outcome>();
 
+/** One after the other: several films at once need more memory than a phone has. */
 function open(blob: BlobRef, path: string): Promise<Outcome> {
   const purgesBefore = purges;
+  return inTurn(locks.mediaOpening, async () =>
+    purges === purgesBefore ? openNow(blob, path, purgesBefore) : "purged",
+  );
+}
+
+function openNow(blob: BlobRef, path: string, purgesBefore: number): Promise<Outcome> {
   return withScratchFile(
     (unique) => `${path}.${unique}`,
     async (copy) => {

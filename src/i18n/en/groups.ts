@@ -37,7 +37,8 @@ export const groups = {
     createdSuccessDesc: 'Encrypted group "{{name}}" created successfully.',
     errorCreate: "Could not create the group.",
     permissionDeniedGallery: "We need permission to access your image gallery.",
-    permissionDeniedCamera: "We need permission to access your camera.",
+    permissionDeniedCamera:
+      "We need permission to access your camera. You can allow it in the phone's settings, among the app's permissions.",
     permissionDeniedTitle: "Permission denied",
     groupPhoto: "Group image",
     createdMessage: "Group created: {{name}}",

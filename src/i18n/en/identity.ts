@@ -80,7 +80,8 @@ export const identity = {
     profileSaved: "Profile Saved",
     profileSavedDesc: "Your Orvel identity details have been successfully updated!",
     galleryPermission: "We need permission to access your gallery.",
-    cameraPermission: "We need permission to access your camera.",
+    cameraPermission:
+      "We need permission to access your camera. You can allow it in the phone's settings, among the app's permissions.",
     imageLoadError: "Could not load image: {{message}}",
     photoError: "Could not take photo: {{message}}",
     adjustPhoto: "Adjust your photo",

@@ -25,7 +25,8 @@ export const media = {
     loading: "LOADING...",
     permissionRequired: "Permission required",
     galleryPermission: "Access to gallery is required.",
-    cameraPermission: "Access to camera is required.",
+    cameraPermission:
+      "Access to camera is required. You can allow it in the phone's settings, among the app's permissions.",
     errorCamera: "Could not access camera",
     errorGallery: "Could not open gallery",
     errorProcessImage: "Could not process image securely",
@@ -126,7 +127,8 @@ export const media = {
     tap: "Tap to record",
     send: "Send",
     permissionTitle: "Permission required",
-    permissionMessage: "Microphone access is needed to record a voice note.",
+    permissionMessage:
+      "Microphone access is needed to record a voice note. You can allow it in the phone's settings, among the app's permissions.",
     playing: "Playing…",
     record: "Record voice note",
     stop: "Stop recording",
@@ -183,6 +185,7 @@ export const media = {
     videoExpired: "Video message expired",
     videoFailed: "Video message failed to load",
     videoReady: "Video message — tap to play",
+    fullScreen: "Full screen",
     downloading: "DOWNLOADING…",
     expired: "ATTACHMENT EXPIRED",
     failed: "FAILED TO LOAD",

@@ -40,7 +40,8 @@ export const groups: Translation<typeof english> = {
     createdSuccessDesc: 'El grupo cifrado "{{name}}" se ha creado.',
     errorCreate: "No se pudo crear el grupo.",
     permissionDeniedGallery: "Necesitamos permiso para acceder a tu galería.",
-    permissionDeniedCamera: "Necesitamos permiso para usar tu cámara.",
+    permissionDeniedCamera:
+      "Necesitamos permiso para usar tu cámara. Puedes permitirlo en los ajustes del teléfono, entre los permisos de la app.",
     permissionDeniedTitle: "Permiso denegado",
     groupPhoto: "Imagen del grupo",
     createdMessage: "Grupo creado: {{name}}",

@@ -82,7 +82,8 @@ export const identity: Translation<typeof english> = {
     profileSaved: "Perfil guardado",
     profileSavedDesc: "Los datos de tu identidad Orvel están actualizados.",
     galleryPermission: "Necesitamos permiso para acceder a tu galería.",
-    cameraPermission: "Necesitamos permiso para usar tu cámara.",
+    cameraPermission:
+      "Necesitamos permiso para usar tu cámara. Puedes permitirlo en los ajustes del teléfono, entre los permisos de la app.",
     imageLoadError: "No se pudo cargar la imagen: {{message}}",
     photoError: "No se pudo tomar la foto: {{message}}",
     adjustPhoto: "Ajusta tu foto",

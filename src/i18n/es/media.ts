@@ -28,7 +28,8 @@ export const media: Translation<typeof english> = {
     loading: "CARGANDO…",
     permissionRequired: "Permiso necesario",
     galleryPermission: "Se necesita acceso a la galería.",
-    cameraPermission: "Se necesita acceso a la cámara.",
+    cameraPermission:
+      "Se necesita acceso a la cámara. Puedes permitirlo en los ajustes del teléfono, entre los permisos de la app.",
     errorCamera: "No se pudo acceder a la cámara",
     errorGallery: "No se pudo abrir la galería",
     errorProcessImage: "No se pudo procesar la imagen de forma segura",
@@ -131,7 +132,8 @@ export const media: Translation<typeof english> = {
     tap: "Toca para grabar",
     send: "Enviar",
     permissionTitle: "Permiso necesario",
-    permissionMessage: "Para grabar una nota de voz se necesita acceso al micrófono.",
+    permissionMessage:
+      "Para grabar una nota de voz se necesita acceso al micrófono. Puedes permitirlo en los ajustes del teléfono, entre los permisos de la app.",
     playing: "Reproduciendo…",
     record: "Grabar nota de voz",
     stop: "Parar grabación",
@@ -188,6 +190,7 @@ export const media: Translation<typeof english> = {
     videoExpired: "Mensaje de vídeo expirado",
     videoFailed: "No se pudo cargar el mensaje de vídeo",
     videoReady: "Mensaje de vídeo — toca para reproducir",
+    fullScreen: "Pantalla completa",
     downloading: "DESCARGANDO…",
     expired: "ADJUNTO EXPIRADO",
     failed: "ERROR AL CARGAR",

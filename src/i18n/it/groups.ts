@@ -41,7 +41,8 @@ export const groups: Translation<typeof english> = {
     createdSuccessDesc: 'Il gruppo cifrato "{{name}}" è stato creato.',
     errorCreate: "Impossibile creare il gruppo.",
     permissionDeniedGallery: "Ci serve il permesso di accedere alla galleria.",
-    permissionDeniedCamera: "Ci serve il permesso di usare la fotocamera.",
+    permissionDeniedCamera:
+      "Ci serve il permesso di usare la fotocamera. Puoi consentirlo nelle impostazioni del telefono, tra le autorizzazioni dell'app.",
     permissionDeniedTitle: "Permesso negato",
     groupPhoto: "Immagine del gruppo",
     createdMessage: "Gruppo creato: {{name}}",

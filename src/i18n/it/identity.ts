@@ -82,7 +82,8 @@ export const identity: Translation<typeof english> = {
     profileSaved: "Profilo salvato",
     profileSavedDesc: "I dati della tua identità Orvel sono aggiornati.",
     galleryPermission: "Ci serve il permesso di accedere alla galleria.",
-    cameraPermission: "Ci serve il permesso di usare la fotocamera.",
+    cameraPermission:
+      "Ci serve il permesso di usare la fotocamera. Puoi consentirlo nelle impostazioni del telefono, tra le autorizzazioni dell'app.",
     imageLoadError: "Impossibile caricare l'immagine: {{message}}",
     photoError: "Impossibile scattare la foto: {{message}}",
     adjustPhoto: "Regola la foto",

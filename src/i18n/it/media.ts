@@ -28,7 +28,8 @@ export const media: Translation<typeof english> = {
     loading: "CARICAMENTO…",
     permissionRequired: "Permesso necessario",
     galleryPermission: "Serve l'accesso alla galleria.",
-    cameraPermission: "Serve l'accesso alla fotocamera.",
+    cameraPermission:
+      "Serve l'accesso alla fotocamera. Puoi consentirlo nelle impostazioni del telefono, tra le autorizzazioni dell'app.",
     errorCamera: "Impossibile accedere alla fotocamera",
     errorGallery: "Impossibile aprire la galleria",
     errorProcessImage: "Impossibile elaborare l'immagine in modo sicuro",
@@ -129,7 +130,8 @@ export const media: Translation<typeof english> = {
     tap: "Tocca per registrare",
     send: "Invia",
     permissionTitle: "Permesso necessario",
-    permissionMessage: "Per registrare un messaggio vocale serve l'accesso al microfono.",
+    permissionMessage:
+      "Per registrare un messaggio vocale serve l'accesso al microfono. Puoi consentirlo nelle impostazioni del telefono, tra le autorizzazioni dell'app.",
     playing: "Riproduzione…",
     record: "Registra messaggio vocale",
     stop: "Ferma registrazione",
@@ -186,6 +188,7 @@ export const media: Translation<typeof english> = {
     videoExpired: "Messaggio video scaduto",
     videoFailed: "Impossibile caricare il messaggio video",
     videoReady: "Messaggio video — tocca per riprodurre",
+    fullScreen: "Schermo intero",
     downloading: "DOWNLOAD IN CORSO…",
     expired: "ALLEGATO SCADUTO",
     failed: "CARICAMENTO NON RIUSCITO",

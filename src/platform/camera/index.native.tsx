@@ -13,12 +13,12 @@ export const camera: Camera = {
     guarded("camera", "access", async () => accessOf(await expoCamera.getCameraPermissionsAsync())),
   request: () =>
     guarded("camera", "request", async () => {
-      const { granted, canAskAgain } = await expoCamera.getCameraPermissionsAsync();
-      if (!granted && !canAskAgain) {
+      // What was allowed "only this time" seems to be refused for good, until it is asked for.
+      const before = await expoCamera.getCameraPermissionsAsync();
+      const answer = await expoCamera.requestCameraPermissionsAsync();
+      if (!answer.granted && !before.canAskAgain && !answer.canAskAgain)
         await Linking.openSettings();
-        return "denied";
-      }
-      return accessOf(await expoCamera.requestCameraPermissionsAsync());
+      return accessOf(answer);
     }),
 };
 

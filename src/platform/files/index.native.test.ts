@@ -16,9 +16,12 @@ function put(uri: string, content: Uint8Array, before: Uint8Array = bytes(0)): v
 vi.mock("expo-file-system", () => ({
   FileMode: {},
   File: class {
-    constructor(private readonly uri: string) {}
+    constructor(readonly uri: string) {}
     get size() {
       return disk.files.get(this.uri)?.length ?? null;
+    }
+    async copy(to: { uri: string }) {
+      disk.files.set(to.uri, bytes(7));
     }
     writeSync(content: Uint8Array, { append = false } = {}) {
       put(this.uri, content, append ? disk.files.get(this.uri) : undefined);
@@ -57,6 +60,11 @@ test("what a full disk cuts off fails, and nothing of it stays", async () => {
   expect(disk.files.get(file)).toEqual(new Uint8Array([...bytes(4), ...bytes(5)]));
   await expect(files.appendBytes(file, bytes(2))).rejects.toThrow("No space left");
   expect(disk.files.size).toBe(0);
+});
+
+test("what another app gives keeps no other file waiting", async () => {
+  await files.copy("content://cloud/1", to); // the legacy call, which would, doesn't know it here
+  expect([...disk.files]).toEqual([[to, bytes(7)]]);
 });
 
 test("a copy that was cut off leaves what was in its place", async () => {

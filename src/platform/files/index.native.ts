@@ -19,6 +19,7 @@ interface NativeFile {
   /** Null for a file that is missing. */
   readonly size: number | null;
   bytes(): Promise<Uint8Array>;
+  copy(to: NativeFile): Promise<void>;
   writeSync(content: Uint8Array, options?: { append?: boolean }): void;
   open(mode: FileMode): {
     offset: number | null;
@@ -77,7 +78,9 @@ async function write(uri: string, bytes: Uint8Array, append: boolean): Promise<v
 async function copy(from: string, to: string): Promise<void> {
   const part = `${await placeFor(to)}.copy.part`;
   try {
-    await copyAsync({ from, to: part });
+    // What another app gives may come from a cloud: the one thread of the others would wait for it.
+    if (from.startsWith("content:")) await fileAt(from).copy(fileAt(part));
+    else await copyAsync({ from, to: part });
     await moveAsync({ from: part, to });
   } catch (error) {
     await deleteAsync(part, { idempotent: true });

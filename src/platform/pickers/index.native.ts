@@ -14,7 +14,8 @@ import { type PickedFile, PickerDeniedError, type Pickers } from "./types";
 
 export { PickerDeniedError } from "./types";
 
-const PICTURE: ImagePickerOptions = { mediaTypes: "images", quality: 0.85, exif: false };
+/** With less quality the picker makes another picture of each, for seconds. All are made small later. */
+const PICTURE: ImagePickerOptions = { mediaTypes: "images", quality: 1, exif: false };
 const VIDEO: ImagePickerOptions = { mediaTypes: "videos", exif: false };
 
 /** The picker's own copy lies in a folder that it empties as it likes. */

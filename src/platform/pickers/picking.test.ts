@@ -45,6 +45,19 @@ test("it ends after a failure too, even if the app never says that it is back", 
   expect(isPicking()).toBe(false);
 });
 
+test("no question is open once it is answered, or while what was chosen is still being copied", async () => {
+  app.status = "active";
+  await withPickingGuard(async () => "picture");
+  expect(forgetPicking()).toBe(false);
+  let end = () => {};
+  const copying = withPickingGuard(() => new Promise<void>((resolve) => (end = resolve)));
+  for (const listener of [...app.listeners]) listener("active");
+  vi.advanceTimersByTime(2_000);
+  expect(forgetPicking()).toBe(false);
+  end();
+  await copying;
+});
+
 test("it stays for a question that follows at once", async () => {
   app.status = "active";
   await withPickingGuard(async () => "microphone");
@@ -90,6 +103,6 @@ test("a question that is never answered keeps no app unlocked", async () => {
   expect(isPicking()).toBe(false);
   ask();
   expect(isPicking()).toBe(true);
-  forgetPicking(); // its window has been closed
+  expect(forgetPicking()).toBe(true); // its window has been closed
   expect(isPicking()).toBe(false);
 });

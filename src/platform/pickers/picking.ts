@@ -11,6 +11,8 @@ const BACK_AFTER_MS = 2_000;
 let picking = false;
 let begunAt = 0;
 let latest = 0;
+/** Questions to which there is no answer yet. */
+let unanswered = 0;
 /** Of the clock that can't be set. */
 let returnedAt: number | null = null;
 
@@ -27,10 +29,11 @@ export const isPicking = (): boolean => isPickerBusy() && !isBack();
 const isBack = (): boolean =>
   returnedAt !== null && performance.now() - returnedAt >= BACK_AFTER_MS;
 
-/** A question that goes with its window is never answered. */
-export function forgetPicking(): void {
+/** A question that goes with its window is never answered. Gives whether there was one. */
+export function forgetPicking(): boolean {
   latest++;
   picking = false;
+  return unanswered > 0 && !isBack();
 }
 
 /** Every call that opens a system picker, the camera or a permission prompt runs in here. */
@@ -39,6 +42,7 @@ export async function withPickingGuard<T>(action: () => Promise<T>): Promise<T> 
   picking = true;
   begunAt = Date.now();
   returnedAt = null;
+  unanswered++;
   const stopWatching = appState.onChange((status) => {
     if (id !== latest) stopWatching();
     else if (status === "active") returnedAt ??= performance.now();
@@ -47,6 +51,7 @@ export async function withPickingGuard<T>(action: () => Promise<T>): Promise<T> 
   try {
     return await action();
   } finally {
+    unanswered--;
     stopWatching();
     clearOnReturn(id);
   }

@@ -55,7 +55,7 @@ async function openSheet() {
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
 /** The next alert waits until this one is answered. */
-async function dismiss(alert: string): Promise<void> {
+async function dismiss(alert: string | RegExp): Promise<void> {
   await screen.findByText(alert);
   press("OK");
 }
@@ -104,7 +104,7 @@ test("a refused camera is told", async () => {
   await openSheet();
   vi.spyOn(pickers, "takePicture").mockRejectedValue(new PickerDeniedError());
   press("Camera");
-  await dismiss("Access to camera is required.");
+  await dismiss(/^Access to camera is required/);
 });
 
 test("a trimmed video is sent to the chat for which it was picked", async () => {

@@ -116,7 +116,7 @@ test("what is struck out stays black where the user saw it, whatever moves meanw
   await press("Send message");
   const picture = await sent(editor);
   expect(picture).toMatchObject({ width: 1080, caption: "one\ntwo\nthree", isViewOnce: false });
-  expect(Math.abs(picture.rows.length - seen.length)).toBeLessThanOrEqual(1);
+  expect(Math.abs(picture.rows.length - seen.length)).toBeLessThanOrEqual(2);
   expect(blackParts(picture.rows, 200)).toBe(3);
   for (const place of places) {
     expect(Math.abs(place - placeOfBar(picture.rows))).toBeLessThan(0.015);
@@ -143,6 +143,42 @@ test("a mirrored picture stays covered, and no empty text is sent with it", asyn
   const { rows } = await sent(editor);
   expect(seen).toEqual([0]);
   expect([80, 200, 330].map((x) => blackParts(rows, x))).toEqual([2, 2, 3]);
+});
+
+test("a text can be moved once it is written", async () => {
+  await openEditor();
+  await press("Add text");
+  fireEvent.change(screen.getByLabelText("text"), { target: { value: "here" } });
+  fireEvent.click(screen.getByTestId("beside-text"));
+  expect(screen.queryByLabelText("text")).toBeNull();
+  const place = () => {
+    const { left, top } = screen.getByText("here").getBoundingClientRect();
+    const stage = screen.getByTestId("stage").getBoundingClientRect();
+    return [left - stage.left + 10, top - stage.top + 10] as [number, number];
+  };
+  const [x, y] = place();
+  await drag("stage", [x, y], [x + 50, y - 90]);
+  const [movedX, movedY] = place();
+  expect([movedX > x + 20, movedY < y - 40]).toEqual([true, true]);
+});
+
+test("back ends a crop, and asks before the photo goes; no finger on the photo can mean it", async () => {
+  const { onCancel } = await openEditor();
+  await press("Rotate");
+  await isReady();
+  await press("Crop");
+  const { left, right } = screen.getByTestId("crop-box").getBoundingClientRect();
+  expect(Math.min(left, window.innerWidth - right)).toBeGreaterThan(30);
+  const goBack = () => fireEvent.keyUp(document, { key: "Escape" });
+  await waitFor(() => {
+    goBack(); // heard once the window has come in
+    expect(screen.queryByTestId("crop-box")).toBeNull();
+  });
+  goBack();
+  await screen.findByText("Are you sure want to cancel?");
+  expect(onCancel).not.toHaveBeenCalled();
+  await press("Proceed");
+  await waitFor(() => expect(onCancel).toHaveBeenCalledOnce());
 });
 
 test.each(["viewCapture", "pictures"])(

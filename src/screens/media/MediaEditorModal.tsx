@@ -4,14 +4,17 @@ import { StyleSheet, View } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
 import { NewButtons } from "@/components/NewButtons";
 import { themedAlert } from "@/components/themedAlert";
+import { useMounted } from "@/components/useMounted";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import type { PictureStep } from "@/platform/pictures/types";
 import type { ThemePalette } from "@/theme";
+import { confirmCancel } from "./confirm";
 import { ColourRow } from "./editor/ColourRow";
 import { CropOverlay } from "./editor/CropOverlay";
 import { captureStage } from "./editor/captureStage";
@@ -78,6 +81,7 @@ function Editor({
 }: Omit<MediaEditorModalProps, "visible">) {
   const { t: translate } = useTranslation();
   const animationType = useWindowAnimation("slide", true);
+  useCoversLists();
   const { top, bottom } = useSafeAreaInsets();
   const work = usePictureWork(() => themedAlert(translate("attachSheet.errorProcessImage")));
   const stage = useStage();
@@ -97,6 +101,12 @@ function Editor({
   const cancel = () => {
     work.stop();
     onCancel();
+  };
+
+  const mounted = useMounted();
+  const goBack = () => {
+    if (crop) setCrop(null);
+    else confirmCancel(() => mounted.current && cancel());
   };
 
   const change = (step: PictureStep, follow: () => void) =>
@@ -146,7 +156,7 @@ function Editor({
       animationType={animationType}
       statusBarTranslucent
       navigationBarTranslucent
-      onRequestClose={cancel}
+      onRequestClose={goBack}
     >
       <GestureHandlerRootView style={[styles.all, { paddingTop: top }]}>
         <AboveKeyboard style={styles.column}>

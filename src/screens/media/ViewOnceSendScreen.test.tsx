@@ -53,7 +53,7 @@ async function openStruckOut() {
   fireEvent.click(await screen.findByRole("radio", { name: "#000000" }));
   await waitFor(() => screen.getByTestId("pen-surface"));
   await isSettled();
-  await drag("pen-surface", [60, 300], [330, 300]);
+  await drag("pen-surface", [60, 300], [280, 300]);
   return opened;
 }
 
@@ -76,7 +76,7 @@ test("the photo leaves as it was shown, but for the badge", async () => {
   const { width, rows } = await blackOf(photo);
   expect(width).toBe(1080);
   expect([200, 390].map((x) => blackParts(rows, x))).toEqual([3, 2]); // the badge is at the right
-  expect(blackParts(rows, 60)).toBeGreaterThan(3); // the shadow of the text
+  expect(blackParts(rows, 72)).toBeGreaterThan(3); // the shadow of the text
   cleanup();
   const left = async () =>
     (await files.list(files.cacheDirectory)).filter((name) => /^(editing|picked)/.test(name));

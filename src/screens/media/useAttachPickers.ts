@@ -53,6 +53,7 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
   const guard = (kind: "Gallery" | "Camera", work: () => Promise<void>) => async () => {
     if (isPicking.current || refusedByZeroTrust(chatId)) return;
     isPicking.current = true;
+    setBusy(true); // what is chosen is copied before anybody hears of it
     const tell = alertAfterWait();
     try {
       await work();
@@ -71,7 +72,6 @@ export function useAttachPickers({ chatId, onBack, onMultipleImages }: AttachPic
 
   const takeOver = async (picked: readonly PickedFile[]) => {
     if (picked.length === 0) return;
-    setBusy(true);
     const isStillShown = rememberShownData();
     const images = await stripAll(picked);
     const [first] = images;

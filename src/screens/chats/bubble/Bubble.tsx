@@ -84,7 +84,7 @@ function Content(props: ContentProps) {
         />
       );
     case "video":
-      return <VideoBubble context={context} />;
+      return <VideoBubble context={context} onImagePress={onImagePress} />;
     case "audio":
       return <AudioBubble context={context} />;
     case "file":

@@ -39,6 +39,8 @@ interface FrameProps {
   isBare?: boolean;
   isDimmed?: boolean;
   hasReactions?: boolean;
+  /** As for a `Pressable`. */
+  pressRetentionOffset?: number;
   style?: StyleProp<ViewStyle>;
 }
 
@@ -56,6 +58,7 @@ export function Frame(props: FrameProps) {
         aria-label={spoken}
         onPress={onPress ?? unlessTouched(onLongPress)}
         {...longPress(translate("chat.messageOptions"), onLongPress)}
+        pressRetentionOffset={props.pressRetentionOffset}
         style={({ pressed }) => [
           styles.bubble,
           !isBare && shapeOf(context),

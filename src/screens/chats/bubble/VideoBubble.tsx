@@ -1,12 +1,16 @@
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { useIsInSight } from "@/components/inSight";
+import { TOUCH_SIZE } from "@/components/metrics";
 import { type MediaState, useMedia } from "@/components/useMedia";
 import { VideoPlayer } from "@/components/VideoPlayer";
 import { FONTS, type ThemePalette } from "@/theme";
 import { FormattedText } from "./FormattedText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
+import type { OnImagePress } from "./pictures";
 
 const LABELS: Record<MediaState, string> = {
   loading: "player.videoLoading",
@@ -22,9 +26,22 @@ const NOTICES: Record<MediaState, string> = {
   ready: "player.downloading",
 };
 
-export function VideoBubble({ context }: { context: BubbleContext }) {
-  const { t, m, me } = context;
-  const { path, state, retry } = useMedia(m.mediaUri, "mp4");
+/** The player tells of touches as if it lay in the screen's corner, and a finger that rests seems to leave. */
+const ANYWHERE = 10_000;
+
+interface VideoBubbleProps {
+  context: BubbleContext;
+  onImagePress: OnImagePress;
+}
+
+/** The film is opened once somebody looks at it, and has a player only as long. */
+export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
+  const { t, m, me, onLongPress } = context;
+  const { id, mediaUri } = m;
+  const isInSight = useIsInSight(id);
+  const [wasSeen, setWasSeen] = useState(false);
+  if (isInSight && !wasSeen) setWasSeen(true);
+  const { path, state, retry } = useMedia(wasSeen ? mediaUri : null, "mp4");
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   return (
@@ -32,23 +49,34 @@ export function VideoBubble({ context }: { context: BubbleContext }) {
       context={context}
       label={translate(LABELS[state])}
       onPress={state === "failed" ? retry : undefined}
+      pressRetentionOffset={ANYWHERE}
       hasReactions={false}
       style={styles.video}
     >
-      {path ? (
+      {path && isInSight ? (
         <VideoPlayer path={path} style={[styles.area, styles.film]} />
+      ) : path ? (
+        <View style={[styles.area, styles.film]} />
       ) : (
         <Placeholder t={t} state={state} />
       )}
       {m.body ? (
         <FormattedText t={t} body={m.body} onAccent={me} style={[styles.caption, { color: ink }]} />
       ) : null}
-      <View style={styles.footer}>
+      <Pressable
+        role="button"
+        aria-label={translate("player.fullScreen")}
+        disabled={!path}
+        onPress={() => mediaUri && onImagePress(id, [mediaUri], 0)}
+        onLongPress={onLongPress}
+        style={styles.footer}
+      >
         <Icon name="Video" size={12} color={ink} />
-        <AppText t={t} kind="mono" color={ink} style={styles.small}>
+        <AppText t={t} kind="mono" color={ink} style={[styles.small, styles.kind]}>
           {`${translate("attachSheet.video")} · E2EE`}
         </AppText>
-      </View>
+        {path ? <Icon name="Maximize" size={18} color={ink} /> : null}
+      </Pressable>
     </Frame>
   );
 }
@@ -80,6 +108,13 @@ const styles = StyleSheet.create({
     paddingHorizontal: 12,
     paddingTop: 8,
   },
-  footer: { flexDirection: "row", alignItems: "center", gap: 6, padding: 10 },
+  footer: {
+    flexDirection: "row",
+    alignItems: "center",
+    gap: 6,
+    minHeight: TOUCH_SIZE,
+    paddingHorizontal: 12,
+  },
+  kind: { flex: 1 },
   small: { fontSize: 10, lineHeight: 14 },
 });

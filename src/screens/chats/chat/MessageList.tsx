@@ -14,6 +14,7 @@ import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { SightContext, useSight } from "@/components/inSight";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
 import { useConnection } from "@/store/connection";
@@ -57,12 +58,20 @@ interface MessageListProps {
 /** New messages are drawn in the pauses of what the user does, however many come. */
 export function MessageList(props: MessageListProps) {
   const messages = useDeferredValue(useMessages(messagesOf(props.chatId)));
-  return <Messages {...props} messages={messages} />;
+  const { sight, follow } = useSight();
+  return (
+    <SightContext value={sight}>
+      <Messages {...props} messages={messages} onSight={follow} />
+    </SightContext>
+  );
 }
 
 /** Upside down: the newest message is the first, so that the list opens and stays at its end. */
 const Messages = memo(function Messages(
-  props: MessageListProps & { messages: readonly Message[] },
+  props: MessageListProps & {
+    messages: readonly Message[];
+    onSight: ReturnType<typeof useSight>["follow"];
+  },
 ) {
   const {
     ref,
@@ -212,6 +221,7 @@ const Messages = memo(function Messages(
         }}
         scrollEventThrottle={100}
         onScrollToIndexFailed={onScrollToIndexFailed}
+        onViewableItemsChanged={props.onSight}
         refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
         keyboardShouldPersistTaps="handled"
         keyboardDismissMode="interactive"

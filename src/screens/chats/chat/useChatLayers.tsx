@@ -92,6 +92,5 @@ function useKept(chatId: string): [Message | null, (message: Message | null) => 
 
 const videosIn = (messages: readonly Message[]): string[] =>
   messages
-    .flatMap(({ attachments }) => attachments ?? [])
-    .filter(({ type }) => type === "video")
-    .map(({ uri }) => uri);
+    .flatMap(({ type, mediaUri: uri, attachments }) => [{ type, uri }, ...(attachments ?? [])])
+    .flatMap(({ type, uri }) => (type === "video" && uri ? [uri] : []));

@@ -1,6 +1,14 @@
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { type LayoutChangeEvent, Pressable, StyleSheet, Text, TextInput, View } from "react-native";
+import {
+  Keyboard,
+  type LayoutChangeEvent,
+  Pressable,
+  StyleSheet,
+  Text,
+  TextInput,
+  View,
+} from "react-native";
 import { GestureDetector } from "react-native-gesture-handler";
 import { type Place, type Point, rightEdgeOf } from "./place";
 import { TextLabel, TextLayer, type TextOverlay, TextSpot, textLook } from "./TextLabel";
@@ -22,17 +30,27 @@ interface EditableTextsProps {
 /** Texts that are written where they stand, and dragged to where they belong. */
 export function EditableTexts({ place, texts, editedId, ...rest }: EditableTextsProps) {
   return (
-    <TextLayer place={place}>
-      {texts.map((overlay) => (
-        <EditableText
-          key={overlay.id}
-          overlay={overlay}
-          place={place}
-          isEdited={overlay.id === editedId}
-          {...rest}
+    <>
+      {editedId ? (
+        <Pressable
+          testID="beside-text"
+          accessible={false}
+          onPress={() => rest.onEdit(null)}
+          style={StyleSheet.absoluteFill}
         />
-      ))}
-    </TextLayer>
+      ) : null}
+      <TextLayer place={place}>
+        {texts.map((overlay) => (
+          <EditableText
+            key={overlay.id}
+            overlay={overlay}
+            place={place}
+            isEdited={overlay.id === editedId}
+            {...rest}
+          />
+        ))}
+      </TextLayer>
+    </>
   );
 }
 
@@ -93,6 +111,11 @@ function Writing({ overlay, onChange, onEnd }: WritingProps) {
   const { id, text } = overlay;
   const { t: translate } = useTranslation();
   const placeholder = translate("mediaEditor.textPlaceholder");
+  const end = useEffectEvent(onEnd);
+  useEffect(() => {
+    const closing = Keyboard.addListener("keyboardDidHide", () => end()); // a field keeps the focus
+    return () => closing.remove();
+  }, []);
   // It begins at the end of the text, and goes wherever the user wants.
   const [selection, setSelection] = useState<{ start: number; end: number } | undefined>({
     start: text.length,

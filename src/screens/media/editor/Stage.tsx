@@ -14,17 +14,22 @@ interface StageProps {
   children?: ReactNode;
 }
 
+/** To Android a finger that starts within 30 points of a side, and goes inwards, means "back". */
+const SIDE = 32;
+
 /** Shows a picture whole, on black, in whatever room there is. */
 export function Stage({ stage, view, drawing, children }: StageProps) {
   const { shown, incoming, place, onLayout } = stage;
   return (
-    <View testID="stage" onLayout={onLayout} style={styles.stage}>
-      <View ref={view} collapsable={false} style={styles.sent}>
-        {place && shown ? <Shown key={shown.uri} uri={shown.uri} frame={place.frame} /> : null}
-        {incoming ? <Shown key={incoming.uri} {...incoming} /> : null}
-        {drawing}
+    <View style={styles.around}>
+      <View testID="stage" onLayout={onLayout} style={styles.stage}>
+        <View ref={view} collapsable={false} style={styles.sent}>
+          {place && shown ? <Shown key={shown.uri} uri={shown.uri} frame={place.frame} /> : null}
+          {incoming ? <Shown key={incoming.uri} {...incoming} /> : null}
+          {drawing}
+        </View>
+        {shown ? children : <ActivityIndicator color="#ffffff" style={styles.waiting} />}
       </View>
-      {shown ? children : <ActivityIndicator color="#ffffff" style={styles.waiting} />}
     </View>
   );
 }
@@ -50,7 +55,8 @@ const Shown = ({ uri, frame, onLoad }: ShownProps) => (
 );
 
 const styles = StyleSheet.create({
-  stage: { flex: 1, overflow: "hidden", backgroundColor: "#000000" },
+  around: { flex: 1, paddingHorizontal: SIDE, backgroundColor: "#000000" },
+  stage: { flex: 1, overflow: "hidden" },
   sent: {
     position: "absolute",
     inset: 0,

@@ -1,5 +1,4 @@
 import { useCallback, useRef, useState } from "react";
-import { Dimensions } from "react-native";
 import { PICTURE_UNITS, type Place, toUnits } from "./place";
 import { mirrorStroke, type PenStroke } from "./strokes";
 import type { TextOverlay } from "./TextLabel";
@@ -21,7 +20,7 @@ export function useDrawing() {
   const addText = ({ stage, scale, ...place }: Place) => {
     const id = String(Date.now());
     const middle = { x: stage.width / 2 - 60, y: stage.height / 2 - 16 };
-    const maxWidth = (Dimensions.get("window").width - TEXT_MARGIN) / scale;
+    const maxWidth = (stage.width - TEXT_MARGIN) / scale;
     const look = { color: TEXT_COLOUR, size: TEXT_SIZE / scale, maxWidth };
     const at = toUnits({ ...place, stage, scale }, middle);
     setTexts((all) => [...all, { id, text: "", ...at, ...look }]);
@@ -37,7 +36,10 @@ export function useDrawing() {
 
   return {
     mode,
-    setMode,
+    setMode: (next: EditorMode) => {
+      setMode(next);
+      setEditedId(null);
+    },
     strokes,
     addStroke: useCallback((stroke: PenStroke) => setStrokes((all) => [...all, stroke]), []),
     undo: () => setStrokes((all) => all.slice(0, -1)),

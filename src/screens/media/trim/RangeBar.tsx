@@ -29,7 +29,7 @@ export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: Rang
     onChange(moveHandle(part, handle, toS, { durationS, maxS }), handle);
 
   const begin = ({ nativeEvent: { locationX, pageX } }: GestureResponderEvent) => {
-    const touchedS = (locationX / width) * durationS;
+    const touchedS = ((locationX - HANDLE) / width) * durationS;
     const isNearStart = touchedS - part.startS < part.endS - touchedS;
     drag.current = isNearStart
       ? { handle: "start", fromX: pageX, fromS: part.startS }
@@ -45,50 +45,52 @@ export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: Rang
   return (
     <View
       testID="trim-range"
-      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width - 2 * HANDLE)}
       onStartShouldSetResponder={() => true}
       onResponderTerminationRequest={() => false}
       onResponderGrant={begin}
       onResponderMove={follow}
-      style={[styles.bar, { backgroundColor: t.surface2 }]}
+      style={styles.touched}
     >
-      <View
-        style={[
-          styles.part,
-          { left: shareOf(part.startS), right: shareOf(durationS - part.endS) },
-          { borderColor: t.accent, backgroundColor: `${t.accent}33` },
-        ]}
-      />
-      <View style={[styles.position, { left: shareOf(positionS), backgroundColor: t.text }]} />
-      {(["start", "end"] as const).map((handle) => {
-        const atS = handle === "start" ? part.startS : part.endS;
-        const step = (seconds: number) => move(handle, atS + seconds);
-        return (
-          <View
-            key={handle}
-            accessible
-            role="slider"
-            tabIndex={0}
-            aria-label={translate(handle === "start" ? "trim.start" : "trim.end")}
-            aria-valuemin={0}
-            aria-valuemax={durationS}
-            aria-valuenow={atS}
-            aria-valuetext={timeText(atS)}
-            accessibilityActions={[{ name: "increment" }, { name: "decrement" }]}
-            onAccessibilityAction={({ nativeEvent }) =>
-              step(nativeEvent.actionName === "increment" ? STEP_S : -STEP_S)
-            }
-            {...keys(step)}
-            style={[
-              styles.handle,
-              { left: shareOf(atS), backgroundColor: t.accent },
-              handle === "end" && styles.endHandle,
-            ]}
-          >
-            <View style={[styles.grip, { backgroundColor: t.accentInk }]} />
-          </View>
-        );
-      })}
+      <View style={[styles.bar, { backgroundColor: t.surface2 }]}>
+        <View
+          style={[
+            styles.part,
+            { left: shareOf(part.startS), right: shareOf(durationS - part.endS) },
+            { borderColor: t.accent, backgroundColor: `${t.accent}33` },
+          ]}
+        />
+        <View style={[styles.position, { left: shareOf(positionS), backgroundColor: t.text }]} />
+        {(["start", "end"] as const).map((handle) => {
+          const atS = handle === "start" ? part.startS : part.endS;
+          const step = (seconds: number) => move(handle, atS + seconds);
+          return (
+            <View
+              key={handle}
+              accessible
+              role="slider"
+              tabIndex={0}
+              aria-label={translate(handle === "start" ? "trim.start" : "trim.end")}
+              aria-valuemin={0}
+              aria-valuemax={durationS}
+              aria-valuenow={atS}
+              aria-valuetext={timeText(atS)}
+              accessibilityActions={[{ name: "increment" }, { name: "decrement" }]}
+              onAccessibilityAction={({ nativeEvent }) =>
+                step(nativeEvent.actionName === "increment" ? STEP_S : -STEP_S)
+              }
+              {...keys(step)}
+              style={[
+                styles.handle,
+                { left: shareOf(atS), backgroundColor: t.accent },
+                handle === "end" && styles.endHandle,
+              ]}
+            >
+              <View style={[styles.grip, { backgroundColor: t.accentInk }]} />
+            </View>
+          );
+        })}
+      </View>
     </View>
   );
 }
@@ -102,12 +104,14 @@ const keys = (step: (seconds: number) => void): object => ({
 });
 
 const styles = StyleSheet.create({
-  bar: {
-    height: HEIGHT,
-    marginHorizontal: 2 * HANDLE,
-    borderRadius: 8,
+  /** As far as the handles, which hang outside the bar. */
+  touched: {
+    marginHorizontal: HANDLE,
+    paddingHorizontal: HANDLE,
+    pointerEvents: "box-only",
     touchAction: "none",
   } as object,
+  bar: { height: HEIGHT, borderRadius: 8 },
   part: {
     position: "absolute",
     top: 0,

@@ -6,6 +6,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
+import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
@@ -16,6 +17,7 @@ import i18n from "@/i18n";
 import { cutVideo, videoDurationS } from "@/platform/videoTrim";
 import { VAULT_DARK } from "@/theme";
 import { messageOf } from "@/utils/messageOf";
+import { confirm, confirmCancel } from "../confirm";
 import { firstPart, type Part, timeText } from "./part";
 import { RangeBar } from "./RangeBar";
 import { type TrimRequest, useTrimming } from "./trimVideo";
@@ -38,16 +40,6 @@ export function TrimHost() {
   );
 }
 
-/** The texts are keys. */
-const confirm = (title: string, question: string, proceed: () => void): void =>
-  themedAlert(i18n.t(title), i18n.t(question), [
-    { text: i18n.t("common.close"), style: "cancel" },
-    { text: i18n.t("trim.proceed"), onPress: proceed },
-  ]);
-
-const confirmCancel = (proceed: () => void): void =>
-  confirm("trim.warning", "trim.cancelQuestion", proceed);
-
 const tellUnreadable = (): void =>
   themedAlert(i18n.t("common.error"), i18n.t("trim.unreadable"), [
     { text: i18n.t("common.close") },
@@ -61,6 +53,7 @@ function TrimPage({ request }: { request: TrimRequest }) {
   const { uri, maxS, finish } = request;
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
+  useCoversLists();
   const [durationS, setDurationS] = useState<number | null>(null);
   const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
   const [cutting, setCutting] = useState<AbortController | null>(null);
