@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { i18n } from "./translator";
-import { writtenTime } from "./writtenTime";
+import { forgetTimeZone, writtenTime } from "./writtenTime";
 
 test("days follow the language of the app, also after it has changed", async () => {
   const written: string[] = [];
@@ -15,6 +15,7 @@ test("days follow the language of the app, also after it has changed", async () 
 test("whoever travels sees the time of the place", () => {
   const hours = ["Etc/GMT-1", "Etc/GMT-9"].map((zone) => {
     vi.stubEnv("TZ", zone);
+    forgetTimeZone();
     return writtenTime(Date.UTC(2026, 0, 5, 12), { hour: "2-digit", hourCycle: "h23" });
   });
   expect(hours).toEqual(["13", "21"]);

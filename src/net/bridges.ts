@@ -79,7 +79,18 @@ export function nextAutoTransport(transport: Transport): Transport | null {
   return at < 0 ? null : (AUTO_ORDER[at + 1] ?? null);
 }
 
-export function initialTransport(mode: ConnectionMode, lastWorking: Transport | null): Transport {
+/** Whoever starts without a network gets through by any way, once there is one: that says little. */
+const MIN_BRIDGED_STARTS = 2;
+/** Bridges are slow, and may not be needed any more. */
+const DIRECT_EVERY = 10;
+
+/** `bridgedStarts`: so many in a row have got through by a bridge. */
+export function initialTransport(
+  mode: ConnectionMode,
+  lastWorking: Transport | null,
+  bridgedStarts: number,
+): Transport {
   if (mode !== "auto") return mode;
-  return lastWorking && AUTO_ORDER.includes(lastWorking) ? lastWorking : "direct";
+  const needsBridge = bridgedStarts >= MIN_BRIDGED_STARTS && (bridgedStarts + 1) % DIRECT_EVERY > 0;
+  return needsBridge && lastWorking && AUTO_ORDER.includes(lastWorking) ? lastWorking : "direct";
 }

@@ -2,6 +2,7 @@ import { currentMailbox, generateMailboxRoot, mailboxAuthProof } from "@/net/mai
 import { NotReachedError } from "@/net/notReached";
 import { solvePoW } from "@/net/proofOfWork";
 import { isTorAvailable, startTor, type TorHttpAnswer, torHttpRequest } from "@/net/tor";
+import { startTorAndWait } from "@/net/torOnTheWay";
 import { TorSioSocket } from "@/net/torSocket";
 import type { MailboxAck, RelayRef, WireEnvelope } from "@/types/wire";
 import { createRelayPool, type RelayPool } from "./foreignRelays/pool";
@@ -28,10 +29,10 @@ function openPool(): RelayPool {
   return pool;
 }
 
-async function poolOverTor(): Promise<RelayPool | null> {
+async function poolOverTor(start: () => Promise<unknown>): Promise<RelayPool | null> {
   if (!isTorAvailable()) return null;
   try {
-    await startTor();
+    await start();
     return openPool();
   } catch {
     return null;
@@ -43,7 +44,7 @@ export async function sendViaForeignRelay(
   relay: RelayRef,
   envelope: WireEnvelope,
 ): Promise<MailboxAck | null> {
-  const pool = await poolOverTor();
+  const pool = await poolOverTor(startTor);
   if (!pool) throw new NotReachedError("foreign_relay_unreachable");
   return pool.send(relay.onion, envelope);
 }
@@ -56,7 +57,7 @@ export async function foreignRelayHttp(
   body = "",
   headers: Record<string, string> = {},
 ): Promise<TorHttpAnswer | null> {
-  const pool = await poolOverTor();
+  const pool = await poolOverTor(startTorAndWait);
   return pool ? pool.http(relay.onion, path, method, body, headers) : null;
 }
 

@@ -36,6 +36,12 @@ export function listedMailboxId({ firstDay, ids }: MailboxList, day: number): st
   return start >= 0 && start < ids.length ? toB64(ids.slice(start, start + ID_BYTES)) : null;
 }
 
+/** By both clocks: the relay may lie about the time, and ours be wrong. */
+export function hasRunOut({ firstDay, ids }: MailboxList): boolean {
+  const endDay = firstDay + ids.length / ID_BYTES;
+  return [relayNow(), Date.now()].every((time) => Math.floor(time / DAY_MS) >= endDay);
+}
+
 /** What a contact has last told of its mailboxes. */
 interface Told {
   /** In relay time; 0 for nothing. */

@@ -1,5 +1,6 @@
 import { isLoopbackUrl } from "@/utils/loopback";
-import { isTorAvailable, startTor, torHttpRequest } from "./tor";
+import { isTorAvailable, torHttpRequest } from "./tor";
+import { startTorAndWait } from "./torOnTheWay";
 
 interface RelayFetchOptions {
   method?: string;
@@ -26,14 +27,20 @@ export const isOnionUrl = (url: string): boolean => ONION_URL.test(url);
 
 export const mustUseTor = (url: string): boolean => !isLoopbackUrl(url);
 
+/** To be called before a request that has a time limit of its own: it begins once Tor is on. */
+export async function awaitTorFor(url: string): Promise<void> {
+  if (!mustUseTor(url)) return;
+  if (!isTorAvailable()) throw new Error("tor_unavailable");
+  await startTorAndWait();
+}
+
 /** Like `fetch`, over Tor. Fails only when no answer came; any status is an answer. */
 export async function relayFetch(
   url: string,
   options: RelayFetchOptions = {},
 ): Promise<RelayResponse> {
   if (!mustUseTor(url)) return fetch(url, options);
-  if (!isTorAvailable()) throw new Error("tor_unavailable");
-  await startTor();
+  await awaitTorFor(url);
   const answer = await torHttpRequest(url, options.method ?? "GET", options.body, options.headers);
   if (!answer) throw new Error("relay_unreachable");
   const { status, body } = answer;

@@ -3,7 +3,8 @@ import { files } from "@/platform/files";
 import { toHex, utf8 } from "@/utils/encoding";
 import { sharedWork } from "@/utils/sharedWork";
 import { isOnionUrl, mustUseTor } from "./relayFetch";
-import { isTorAvailable, startTor, torHttpDownload } from "./tor";
+import { isTorAvailable, torHttpDownload } from "./tor";
+import { startTorAndWait } from "./torOnTheWay";
 
 /** Remote pictures, fetched over Tor into files that views can show. */
 
@@ -22,7 +23,7 @@ export async function torDownloadTo(
   try {
     if (!mustUseTor(url)) return await downloadDirectly(url, file, maxBytes);
     if (!isTorAvailable()) return null;
-    await startTor();
+    await startTorAndWait();
     return await torHttpDownload(url, file, {}, undefined, maxBytes);
   } catch {
     return null;

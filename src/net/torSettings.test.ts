@@ -46,7 +46,7 @@ it.each([
   expect(isBootstrapStalled(state)).toBe(isStalled);
 });
 
-it("searches for a transport that works, and begins with it the next time", async () => {
+it("searches for a transport that works", async () => {
   const first = await startApp();
   first.setTorTroubles({ stuckAt: 10 });
   await first.startTor();
@@ -60,20 +60,40 @@ it("searches for a transport that works, and begins with it the next time", asyn
   expect(first.state().transport).toBe("obfs4");
   first.setTorTroubles({});
   await vi.advanceTimersByTimeAsync(1000);
-  expect(first.state().progress).toBe(100);
-
-  const second = await startApp();
-  await second.startTor();
-  expect(second.state()).toMatchObject({ mode: "auto", transport: "obfs4", error: null });
+  expect(first.state()).toMatchObject({ mode: "auto", progress: 100, error: null });
 });
 
-it("takes no absence for a stall", async () => {
+it("begins with a bridge once two starts needed one, and now and then without", async () => {
+  const remembered = { mode: "auto", custom: [], lastWorking: "meek" };
+  vi.resetModules();
+  const { ss } = await import("@/utils/secureStore");
+  await ss.set("orvel.torConnection", JSON.stringify(remembered)); // by an older build
+  const begunWith: string[] = [];
+  for (let start = 1; start <= 12; start++) {
+    const app = await startApp();
+    const isBlocked = start < 10;
+    if (isBlocked) app.setTorTroubles({ stuckAt: 10 });
+    await app.startTor();
+    begunWith.push(app.state().transport);
+    const isSearching = isBlocked && app.state().transport === "direct";
+    if (isSearching) await vi.advanceTimersByTimeAsync(40_000);
+    app.setTorTroubles({});
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(app.state().progress).toBe(100);
+  }
+  const direct = (starts: number) => Array(starts).fill("direct");
+  expect(begunWith).toEqual([...direct(2), ...Array(7).fill("snowflake"), ...direct(3)]);
+});
+
+it.each(["its user", "a push"])("takes no absence for a stall when %s comes", async (waker) => {
   const app = await startApp();
+  const { asSystemTask } = await import("@/platform/appState/androidTimers");
   app.setTorTroubles({ stuckAt: 10 });
   await app.startTor();
   app.moveApp("background");
   vi.setSystemTime(Date.now() + 3_600_000); // no timer has run
-  app.moveApp("active");
+  if (waker === "a push") void asSystemTask(() => new Promise(() => {}));
+  else app.moveApp("active");
   await vi.advanceTimersByTimeAsync(25_000);
   expect(app.state().transport).toBe("direct");
   await vi.advanceTimersByTimeAsync(10_000);

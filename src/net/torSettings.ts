@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { appState } from "@/platform/appState";
 import { inTurn } from "@/utils/inTurn";
-import { isText, parseRecord } from "@/utils/json";
+import { isNumber, isText, parseRecord } from "@/utils/json";
 import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import {
@@ -35,6 +35,8 @@ export interface TorConnectionSettings {
   custom: string[];
   /** The way that last worked in automatic mode. */
   lastWorking: Transport | null;
+  /** In automatic mode, so many starts in a row have got through by a bridge. Older builds don't count. */
+  bridgedStarts: number;
 }
 
 export interface TorConnection {
@@ -65,6 +67,7 @@ export const DEFAULT_TOR_SETTINGS: TorConnectionSettings = {
   mode: "auto",
   custom: [],
   lastWorking: null,
+  bridgedStarts: 0,
 };
 
 export const useTorConnection = create<TorConnection>(() => ({
@@ -80,16 +83,19 @@ export const useTorConnection = create<TorConnection>(() => ({
 let settings: TorConnectionSettings | null = null;
 let switches = 0;
 let isWatching = false;
+/** This start has got through, and counts. */
+let isStartNoted = false;
 const watch = { startedAt: 0, lastProgressAt: 0, progress: 0 };
 
 export function parseStoredSettings(text: string | null | undefined): TorConnectionSettings {
   const stored = parseRecord(text);
   if (!stored) return DEFAULT_TOR_SETTINGS;
-  const { mode, custom, lastWorking } = stored;
+  const { mode, custom, lastWorking, bridgedStarts } = stored;
   return {
     mode: isConnectionMode(mode) ? mode : "auto",
     custom: Array.isArray(custom) ? parseBridgeLines(custom.filter(isText).join("\n")).lines : [],
     lastWorking: isConnectionMode(lastWorking) && lastWorking !== "auto" ? lastWorking : null,
+    bridgedStarts: isNumber(bridgedStarts) ? bridgedStarts : 0,
   };
 }
 
@@ -171,9 +177,10 @@ export const isTorBarred = ({ mode, error }: Pick<TorConnection, "mode" | "error
   error !== null && isBridgeMode(mode);
 
 /** Whoever asked for bridges of a certain kind is never connected in another way. */
-async function applySettings({ mode, custom, lastWorking }: TorConnectionSettings): Promise<void> {
+async function applySettings(chosen: TorConnectionSettings): Promise<void> {
+  const { mode, custom, lastWorking, bridgedStarts } = chosen;
   const canSwitch = isBridgeMode(mode) || bridgesSupported();
-  const transport = canSwitch ? initialTransport(mode, lastWorking) : "direct";
+  const transport = canSwitch ? initialTransport(mode, lastWorking, bridgedStarts) : "direct";
   if ((await switchTo(transport, custom)) || !isBridgeMode(mode)) return;
   throw new TorNotReadyError(`transport_unavailable:${transport}`);
 }
@@ -191,7 +198,7 @@ export function judgeTorChoice(
   const custom = typeof customText === "string" ? lines : before.custom;
   if (mode === "custom" && custom.length === 0) return refuse("no_valid_bridges");
   return {
-    next: { mode, custom, lastWorking: mode === "auto" ? before.lastWorking : null },
+    next: { ...(mode === "auto" ? before : DEFAULT_TOR_SETTINGS), mode, custom },
     result: { ok: true, accepted: custom.length, rejected },
   };
 }
@@ -223,8 +230,11 @@ function noteProgress(progress: number): void {
   }
   const { transport, error } = useTorConnection.getState();
   const isFound = progress >= 100 && !error && switches === 0;
-  if (isFound && settings?.mode === "auto" && settings.lastWorking !== transport) {
-    saveSettings({ ...settings, lastWorking: transport }).catch(() => {});
+  if (isFound && !isStartNoted && settings?.mode === "auto") {
+    isStartNoted = true;
+    const bridgedStarts = transport === "direct" ? 0 : settings.bridgedStarts + 1;
+    const found = { ...settings, lastWorking: transport, bridgedStarts };
+    if (JSON.stringify(found) !== JSON.stringify(settings)) saveSettings(found).catch(() => {});
   }
 }
 
@@ -235,8 +245,11 @@ function startWatchdog(): void {
   onTorStatus(({ state }) => {
     if (state === "on") noteProgress(100);
   });
-  appState.onChange((status) => {
-    if (status === "active") restartWatch(); // nothing was heard of Tor meanwhile
+  let hadTimers = appState.hasTimers();
+  appState.onTimersChange(() => {
+    const hasTimers = appState.hasTimers();
+    if (hasTimers && !hadTimers) restartWatch(); // nobody has looked at Tor meanwhile
+    hadTimers = hasTimers;
   });
   setInterval(() => void leaveStalledTransport(), WATCH_INTERVAL_MS);
 }

@@ -5,10 +5,11 @@ import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
 import { connectMailboxForIdentity } from "@/socket/client";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
+import { drainMailboxNow } from "@/socket/receiving/intake";
 import { isConnected } from "@/socket/relaySocket";
 import { useCall } from "@/store/call";
 import { isRecord, isText } from "@/utils/json";
-import { connectForTask } from "./connectForTask";
+import { CONNECTING_LIMIT_MS, connectForTask } from "./connectForTask";
 import { isWakeUp } from "./push/data";
 import { attachLocalNotificationHandlers } from "./push/registration";
 import { BG_NOTIFICATION_TASK } from "./wakeTask";
@@ -22,8 +23,6 @@ export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
 
 /** For what comes with the connection. */
 const KEEP_ALIVE_MS = 12_000;
-/** Long enough for a second attempt: no timer runs once the task has ended. */
-const CONNECTING_LIMIT_MS = 120_000;
 const LOOK_AGAIN_MS = 1_000;
 /** Its line in the chat and its notification are still being written then. */
 const CALL_ENDS_MS = 1_000;
@@ -54,7 +53,8 @@ export async function wakeAndReconnect(): Promise<void> {
   const identity = await connectForTask();
   if (!identity) return;
   connectMailboxForIdentity(identity);
-  await untilLetIn();
+  // Connections that have died in the phone's sleep look as if they were up.
+  await Promise.all([untilLetIn(), drainMailboxNow(identity)]);
   await pause(KEEP_ALIVE_MS);
   const hasRung = useCall.getState().status === "incoming-ringing";
   // A process that ends now would leave the notification of a call that nobody can take any more.

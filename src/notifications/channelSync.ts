@@ -3,18 +3,17 @@ import { pause } from "@/platform/time/pause";
 import { isConnected } from "@/socket/relaySocket";
 import { useChannels } from "@/store/channels";
 import { CHANNEL_SYNC_TASK } from "./channelSyncTask";
-import { connectForTask } from "./connectForTask";
+import { CONNECTING_LIMIT_MS, connectForTask } from "./connectForTask";
 
 export { CHANNEL_SYNC_TASK, registerChannelBackgroundSync } from "./channelSyncTask";
 
 /** New posts of public channels, while nobody uses the app. */
 
-const CONNECT_LIMIT_MS = 8_000;
 const POLL_MS = 250;
 const KEEP_ALIVE_MS = 10_000;
 
 async function untilConnected(): Promise<boolean> {
-  const endsAt = Date.now() + CONNECT_LIMIT_MS;
+  const endsAt = Date.now() + CONNECTING_LIMIT_MS;
   while (!isConnected() && Date.now() < endsAt) await pause(POLL_MS);
   return isConnected();
 }

@@ -7,6 +7,9 @@ import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import { loadedIdentity } from "./loadedIdentity";
 
+/** Tor may have to start first. Long enough for a second attempt: no timer runs once the task has ended. */
+export const CONNECTING_LIMIT_MS = 120_000;
+
 /**
  * For work without a screen: the active profile, with its data there and its connection under way. Null:
  * there is nothing to do. Fails when no relay can be reached at all.

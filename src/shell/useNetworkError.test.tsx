@@ -1,6 +1,7 @@
 import { act, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { useConnection } from "@/store/connection";
+import { type PublishStatus, useIdentity } from "@/store/identity";
 import { renderScreen } from "../../test/renderScreen";
 import { goHome, push } from "./navigation";
 import { Places } from "./Places";
@@ -37,6 +38,24 @@ test("a connection that broke while the app was away has its time after the retu
   }
   act(() => useConnection.setState({ online: true }));
   expect(result.current.hasError).toBe(false);
+});
+
+test("the page is held back by the first try to register, and goes for no later one", async () => {
+  await renderScreen(<div />);
+  vi.useFakeTimers();
+  useIdentity.setState({ publishStatus: "unknown" });
+  const { result } = renderHook(() => useNetworkError(false));
+  const tries = (publishStatus: PublishStatus) => {
+    act(() => useIdentity.setState({ publishStatus }));
+    act(() => vi.advanceTimersByTime(5_000));
+  };
+  act(() => useConnection.setState({ online: false }));
+  tries("publishing");
+  expect(result.current.hasError).toBe(false);
+  for (const next of ["failed", "publishing", "failed"] as const) {
+    tries(next);
+    expect(result.current.hasError).toBe(true);
+  }
 });
 
 test("who has asked for another try goes on without a network, until it has been back", async () => {

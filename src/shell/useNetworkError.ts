@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { appState } from "@/platform/appState";
 import type { AppStateStatus } from "@/platform/appState/types";
 import { useConnection } from "@/store/connection";
-import { useIdentity } from "@/store/identity";
+import { type PublishStatus, useIdentity } from "@/store/identity";
 import { useRelayPause } from "@/store/relayPause";
 import { shouldArmNetErrorTimer } from "./fullScreen";
 import { useNavigation } from "./navigation";
@@ -16,6 +16,16 @@ const REMEDIES: ReadonlySet<RouteName | undefined> = new Set(["torConnection", "
 /** The user has been told, and goes on without a network until it is back. */
 export const useGoesOn = create<{ goesOn: boolean }>()(() => ({ goesOn: false }));
 
+/** Only the first try to register an identity counts as one: without a network many follow. */
+function usePublishStatus(): PublishStatus {
+  const publishStatus = useIdentity((s) => s.publishStatus);
+  const orvelId = useIdentity((s) => s.identity?.orvelId);
+  const [triedId, setTriedId] = useState<string>();
+  const hasTried = publishStatus === "failed" || publishStatus === "published";
+  if (hasTried && triedId !== orvelId) setTriedId(orvelId);
+  return publishStatus === "publishing" && triedId === orvelId ? "failed" : publishStatus;
+}
+
 /**
  * Whether the relay has been out of reach for so long that the user is told: once, until the
  * connection has been back. That hides the app, but not the settings that can help.
@@ -23,7 +33,7 @@ export const useGoesOn = create<{ goesOn: boolean }>()(() => ({ goesOn: false })
 export function useNetworkError(showsOnboarding: boolean) {
   const online = useConnection((s) => s.online);
   const hasIdentity = useIdentity((s) => s.identity !== null);
-  const publishStatus = useIdentity((s) => s.publishStatus);
+  const publishStatus = usePublishStatus();
   const isPaused = useRelayPause((s) => s.isPaused);
   const isAtRemedy = useNavigation(({ tab, stack }) =>
     stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",

@@ -10,6 +10,7 @@ import {
   setSpkCreatedAt,
 } from "@/db/local";
 import { resetTorNetwork } from "@/net/tor";
+import { useTorConnection } from "@/net/torSettings";
 import { moveApp } from "@/platform/appState/index.node";
 import { setFault } from "@/platform/faults";
 import { noteCalleeOffline, showAlert } from "@/runtime/services";
@@ -189,6 +190,22 @@ describe("a connection", () => {
     moveApp("active");
     expect(socket.redials).toEqual([Date.now()]);
   });
+});
+
+it("counts as offline once Tor has got no further for half a minute", () => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+  useConnection.setState({ online: true });
+  connectFake();
+  const isOnline = () => useConnection.getState().online;
+  for (const progress of [5, 10, 25]) {
+    vi.advanceTimersByTime(25_000);
+    useTorConnection.setState({ progress });
+  }
+  vi.advanceTimersByTime(25_000);
+  useTorConnection.setState({ progress: 25 });
+  expect(isOnline()).toBe(true);
+  vi.advanceTimersByTime(5_000);
+  expect(isOnline()).toBe(false);
 });
 
 it("stays away from the network in duress mode", async () => {

@@ -7,6 +7,7 @@ import {
   startMailboxPushSubscription,
   stopMailboxPushSubscription,
 } from "@/net/notificationStream";
+import { onTorGettingOn } from "@/net/torOnTheWay";
 import { appState } from "@/platform/appState";
 import { namedTimers } from "@/platform/time/namedTimers";
 import { attachCallHandlers, startCallWakeService, stopCallWakeService } from "@/runtime/services";
@@ -45,10 +46,18 @@ export { getSocket, isConnected } from "./relaySocket";
 /** The engine's connection to the home relay of the active profile. */
 
 const FETCH_DELAY_MS = 5_000;
-/** Tor may be on its way for so long, and without a network it never says that it isn't. */
+/** Tor may be on its way for so long without a word, and without a network it never says that it isn't. */
 const FIRST_CONNECT_LIMIT_MS = 30_000;
 
 const timers = namedTimers<"fetch" | "first connect">();
+
+const limitFirstConnect = (): void =>
+  timers.setLimit("first connect", FIRST_CONNECT_LIMIT_MS, () =>
+    useConnection.getState().setOnline(false),
+  );
+onTorGettingOn(() => {
+  if (timers.isSet("first connect")) limitFirstConnect();
+});
 
 interface Connection {
   socket: RelaySocket;
@@ -108,7 +117,7 @@ function dial(auth: Record<string, unknown>): ReturnType<typeof openRelaySocket>
 function followConnection(connection: Connection): void {
   const { socket, identity, overTor } = connection;
   const { setOnline } = useConnection.getState();
-  timers.setLimit("first connect", FIRST_CONNECT_LIMIT_MS, () => setOnline(false));
+  limitFirstConnect();
 
   const lose = () => {
     timers.clear("first connect");

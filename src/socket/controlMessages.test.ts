@@ -47,22 +47,23 @@ test.each([
   expect(shouldSendSealedTyping(last, isTyping, now)).toBe(isSent);
 });
 
-test("typing and receipts need a connection, and a deletion waits for one", async () => {
+test("typing needs a connection; receipts and a deletion wait for one", async () => {
   emitTyping(ana.orvelId, true);
   sendReadReceipts(ana.orvelId, ["one"]);
+  await vi.waitFor(async () => expect(await loadOutboxJobs()).toHaveLength(1));
   await sendDeleteForEveryone(ana.orvelId, "two");
-  expect(await loadOutboxJobs()).toHaveLength(1);
-  expect(JSON.parse((await loadOutboxJobs())[0]?.payload ?? "")).toMatchObject({
-    type: "msg_delete",
-    text: "two",
-  });
+  const waiting = (await loadOutboxJobs()).map(({ payload }) => JSON.parse(payload));
+  expect(waiting.map(({ type, text }) => [type, text])).toEqual([
+    ["read_receipt", '["one"]'],
+    ["msg_delete", "two"],
+  ]);
 
   const { envelopes } = logInToFakeRelay();
   emitTyping(ana.orvelId, true);
   emitTyping(ana.orvelId, true);
   sendReadReceipts(ana.orvelId, []);
-  sendReadReceipts(ana.orvelId, ["one"]);
-  await vi.waitFor(() => expect(envelopes()).toHaveLength(3)); // with the deletion
+  sendReadReceipts(ana.orvelId, ["three"]);
+  await vi.waitFor(() => expect(envelopes()).toHaveLength(4)); // with what has waited
   expect(new Set(envelopes().map(({ wakeHint }) => wakeHint))).toEqual(new Set(["silent"]));
 });
 

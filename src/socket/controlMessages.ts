@@ -68,8 +68,9 @@ export function emitTyping(recipientOrvelId: string, isTyping: boolean): void {
   sendQuietly(recipientOrvelId, "typing", JSON.stringify({ isTyping }));
 }
 
+/** Like a text, they wait in the outbox: a chat is often opened before there is a connection. */
 export function sendReadReceipts(recipientOrvelId: string, messageIds: readonly string[]): void {
-  if (!isConnected() || messageIds.length === 0) return;
+  if (messageIds.length === 0) return;
   sendQuietly(recipientOrvelId, "read_receipt", JSON.stringify(messageIds));
 }
 

@@ -1,5 +1,6 @@
 import { purgeCachedDecryptedMedia } from "@/crypto/media";
 import { DbKeyMismatchError, getDbFatalError, waitForDbReady, warmUpDb } from "@/db/local";
+import { forgetTimeZone } from "@/i18n/writtenTime";
 import { recallRelayTime } from "@/net/relayClock";
 import { runDailySummary } from "@/notifications/dailySummary";
 import { registerScheduledSender } from "@/notifications/scheduledTask";
@@ -126,10 +127,12 @@ function followAppState(): void {
   const timers = namedTimers<"purge">();
   appState.onChange((status) => {
     if (status === "active") {
+      forgetTimeZone();
       lookAtClock(); // the time may have come while no timer ran
       timers.clear("purge");
       void syncAppBadge();
-      const { identity, error, hydrate } = useIdentity.getState();
+      const { identity, publishStatus, error, hydrate } = useIdentity.getState();
+      if (publishStatus === "published") void registerForPush();
       if (identity) void loadProfileStores();
       else if (error) void hydrate(); // a push may have started the process while the storage hung
     } else if (!timers.isSet("purge")) {

@@ -145,7 +145,7 @@ test.each(["publicKey", "signingPublicKey"])(
 
 test("a registration waits for Tor, and a relay login covers a failed one", async () => {
   app = await startProcess(); // Tor is off
-  app.setTorTroubles({ stuckAt: 50, bootstrapMs: 10 });
+  app.setTorTroubles({ stuckAt: 10, bootstrapMs: 10 });
   const { orvelId } = await app.identity().generate();
   await vi.waitFor(() => expect(app.identity().publishStatus).toBe("failed"));
   app.setTorTroubles({});

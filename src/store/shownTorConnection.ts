@@ -31,7 +31,7 @@ export function useShownTorConnection(): TorConnection {
   const { mode, custom } = useDecoyTor();
   const isDecoy = usePreferences((s) => s.duressActive);
   if (!isDecoy) return connection;
-  return { ...connection, mode, custom, transport: initialTransport(mode, null), error: null };
+  return { ...connection, mode, custom, transport: initialTransport(mode, null, 0), error: null };
 }
 
 /** What is connected would stay so, in another way than the user wants. It dials until the new one works. */

@@ -99,6 +99,7 @@ export { secureStore } from "@/platform/secureStore";
 export { setTorTroubles } from "@/platform/tor/troubles";
 export { installDistributors } from "@/platform/unifiedPush/index.node";
 export { stripVideoMetadata } from "@/platform/videoTrim";
+export { searchGifs } from "@/screens/media/gif/search";
 export { recentSearches } from "@/screens/search/recentSearches";
 export { startOver } from "@/shell/lockedStorage";
 export * as client from "@/socket/client";

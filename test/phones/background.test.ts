@@ -46,6 +46,20 @@ test.each([
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("are you there?"));
 });
 
+test("a push brings the text though all connections have died in the phone's sleep", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startFriends(relays);
+  await ben.background();
+  await ben.app.setTorTroubles({ delayMs: DAY_MS }); // what is on its way never arrives
+  await anna.app.write(ben.orvelId, "are you there?");
+  void ben.app.startHeadlessTask(await ben.app.MAILBOX_WAKE_TASK()).catch(() => {}); // goes on after the test
+  await pause(200);
+  await ben.app.setTorTroubles({}); // new circuits are alive
+  await passUntil(relays, async () =>
+    (await ben.app.texts(anna.orvelId)).includes("are you there?"),
+  );
+});
+
 test("a text that was written without a network leaves while the app is closed, before the system ends it", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);

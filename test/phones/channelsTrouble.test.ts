@@ -282,7 +282,7 @@ test("a contact's posts show, also when the key that signs them couldn't be look
   await until(async () => (await carla.app.feedTexts(channelId)).length === 1);
 });
 
-test("a closed app tells of new posts", async () => {
+test("a closed app tells of new posts, also where Tor takes its time", async () => {
   const relays = await startRelays();
   const { anna, ben, channelId } = await startChannel(relays);
   await anna.app.postToChannel(channelId, "read");
@@ -290,9 +290,11 @@ test("a closed app tells of new posts", async () => {
   await ben.stop();
   for (const text of ["one", "two"]) await anna.app.postToChannel(channelId, text);
   const closed = await startPhone({ relays, folder: ben.folder, isIdle: true });
+  await closed.background();
+  await closed.app.setTorTroubles({ bootstrapMs: 40_000 });
   const task = await closed.app.CHANNEL_SYNC_TASK();
   void closed.app.startTask(task, null).catch(() => {});
-  await until(() => ben.tray.items.length === 2);
+  await passUntil(relays, () => ben.tray.items.length === 2);
   expect(ben.tray.items).toMatchObject([{ title: "Corvane" }, { data: { channelId } }]);
 });
 

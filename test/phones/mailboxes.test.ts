@@ -123,6 +123,19 @@ test("who was away for two months hears of friends who have moved to another rel
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("how is it there?"));
 });
 
+test("a text to somebody who was away for two months doesn't wait for a mailbox", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  await befriend(relays, anna, ben);
+  await ben.stop();
+  await relays.jump(61 * DAY_MS);
+  await anna.restart();
+  await Promise.all([anna.isOnline(), anna.hasMailbox()]);
+  const id = await anna.app.write(ben.orvelId, "still there?");
+  const sent = (await anna.app.db.loadMessagesByChat(ben.orvelId)).find((one) => one.id === id);
+  expect(sent?.deliveryStatus).toBe("sent");
+});
+
 test("with an older app, which lists no mailboxes, mail goes to those of the root until it is updated", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

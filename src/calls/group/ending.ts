@@ -8,6 +8,7 @@ import { closeStream } from "@/webrtc/callPeer";
 import { doubtTurnConfig } from "@/webrtc/turn";
 import { setIdleAudioMode, stopInCallAudio } from "../audio";
 import { stopCallService } from "../callService";
+import { isUnheard } from "../reachRelay";
 import { wakeOnceMore } from "../signalRouter";
 import { announceLeaving, stopHeartbeat } from "./heartbeat";
 import { finishCall } from "./knownCalls";
@@ -33,6 +34,7 @@ function tellParticipants(callId: string): void {
 export function hangupGroupCall(): void {
   const { callId, groupId, groupName, initiator } = useGroupCall.getState();
   if (!callId || !isGroupCallRunning()) return;
+  if (isUnheard(callId)) return void endGroupCallLocally();
   tellParticipants(callId);
   const remaining = isOwnCall() ? [] : participantIds();
   if (remaining.length === 0) wakeOnceMore(callId);

@@ -14,6 +14,7 @@ import type { Group } from "@/types/group";
 import { closeStream, openMedia } from "@/webrtc/callPeer";
 import { setCallAudioMode, startInCallAudio } from "../audio";
 import { startCallService } from "../callService";
+import { reachRelayFor } from "../reachRelay";
 import { showRunningCall } from "../running";
 import { failGroupCall, releaseGroupCall } from "./ending";
 import { beat, startHeartbeat } from "./heartbeat";
@@ -36,6 +37,16 @@ const isOnline = (): boolean => isConnected() && !isDuress();
 const isCurrentCall = (callId: string): boolean =>
   useGroupCall.getState().callId === callId && isGroupCallRunning();
 
+/** False when the user has left the call meanwhile, or no connection comes. */
+async function awaitRelayFor(callId: string, whyNot: string): Promise<boolean> {
+  const isReached = await reachRelayFor(callId);
+  if (!isCurrentCall(callId)) return false;
+  if (isReached) return true;
+  useGroupCall.getState().reset();
+  tell("noConnTitle", whyNot);
+  return false;
+}
+
 /**
  * Joins the call that runs in the group. Else begins one, which rings nobody: the others hear of it, and
  * join when they like.
@@ -46,11 +57,13 @@ export async function startGroupCall(identity: Identity, group: Group): Promise<
     const isSmall = group.members.length <= MAX_OTHERS + 1;
     return joinGroupCall(group.id, isSmall && can(group, identity.orvelId, "call"));
   }
-  if (!isOnline()) return tell("noConnTitle", "noConnStart");
+  if (isDuress()) return tell("noConnTitle", "noConnStart");
   const { id: groupId, name: groupName, members } = group;
   const callId = randomUuid();
   const { startOutgoing, setStatus } = useGroupCall.getState();
   startOutgoing(callId, groupId, groupName, [], identity.orvelId);
+  setStatus("connecting");
+  if (!(await awaitRelayFor(callId, "noConnStart"))) return;
   setStatus("in-call");
   if (await openMicrophoneFor(callId)) startHeartbeat({ callId, groupId, groupName, members });
 }
@@ -64,7 +77,7 @@ export async function joinGroupCall(groupId: string, mayBegin = false): Promise<
   const group = useGroups.getState().groups.find(({ id }) => id === groupId);
   if (!call || !group || group.removed) return tell("endedTitle", "endedDesc");
   const { identity } = useIdentity.getState();
-  if (!identity || !isOnline()) return tell("noConnTitle", "noConnJoin");
+  if (!identity || isDuress()) return tell("noConnTitle", "noConnJoin");
   const { callId, participants } = call;
   // The call may have been heard of before a removal, and another one comes while the user is asked.
   const mayHear = (id: string) => otherMembersOf(groupId).includes(id) && !isBlocked(id);
@@ -78,6 +91,7 @@ export async function joinGroupCall(groupId: string, mayBegin = false): Promise<
   const { startOutgoing, setStatus } = useGroupCall.getState();
   startOutgoing(callId, groupId, groupName, others, initiator);
   setStatus("connecting");
+  if (!(await awaitRelayFor(callId, "noConnJoin"))) return;
   if (!(await openMicrophoneFor(callId))) return;
   if (mayBegin) beginIfAlone(callId, groupId, identity.orvelId);
   for (const memberId of others.filter(mayHear)) askForLink(callId, memberId);

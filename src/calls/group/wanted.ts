@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { giveUpAfter } from "@/platform/time/timers";
 import { useActiveCalls } from "@/store/activeCalls";
+import { reachRelay } from "../reachRelay";
 import { joinRunningGroupCall } from "./joining";
 
 /**
@@ -35,13 +36,18 @@ export function joinWantedCall(): () => void {
     forgetWantedCall();
     return () => {};
   }
-  const callOff = giveUpAfter(WORD_LIMIT_MS, forgetWantedCall);
+  let isWaiting = true;
+  let callOff = () => {};
+  void reachRelay().then(() => {
+    if (isWaiting) callOff = giveUpAfter(WORD_LIMIT_MS, forgetWantedCall);
+  });
   const stopListening = useActiveCalls.subscribe(() => {
     if (!joinRunningGroupCall(call.groupId)) return;
     stop();
     forgetWantedCall();
   });
   const stop = () => {
+    isWaiting = false;
     callOff();
     stopListening();
   };

@@ -12,6 +12,7 @@ import type { CallRecord } from "@/types/call";
 import { doubtTurnConfig } from "@/webrtc/turn";
 import { setIdleAudioMode, stopInCallAudio } from "../audio";
 import { stopCallService } from "../callService";
+import { isUnheard } from "../reachRelay";
 import { routeCallSignal } from "../signalRouter";
 import { endNativeCall } from "../systemCallScreen";
 import { endStatusLimit, forgetCallKey, forgetIce, hasEnded, noteEnded } from "./current";
@@ -46,7 +47,7 @@ export function sendHangup(peerId: string, callId: string, reason: CallEndReason
 /** Ends the current call, and tells the other one. */
 export function endCall(reason: CallEndReason = "hangup"): void {
   const { callId, peer } = useCall.getState();
-  if (callId && peer && !hasEnded(callId)) {
+  if (callId && peer && !hasEnded(callId) && !isUnheard(callId)) {
     sendHangup(peer, callId, reason);
     if (reason === "declined") noteRefusal(peer);
   }
@@ -83,7 +84,7 @@ export function finalizeCall(reason: string): void {
   if (callId) noteEnded(callId);
   releaseCall();
   if (reason === "rtc_failure" || status === "connecting") doubtTurnConfig();
-  if (callId && peer && direction) {
+  if (callId && peer && direction && !isUnheard(callId)) {
     const outcome = outcomeOf(reason, status, startedAt);
     const record = { id: callId, contactId: peer, direction, media, ...outcome };
     const call = { ...record, startedAt: startedAt ?? Date.now() };

@@ -1,11 +1,12 @@
 import { randomUuid } from "@/crypto/uuid";
 import { relayNow } from "@/net/relayClock";
-import { getSocket, isConnected } from "@/socket/relaySocket";
+import { getSocket } from "@/socket/relaySocket";
 import { type CallMedia, useCall } from "@/store/call";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import { createOffer, setRemoteAnswer } from "@/webrtc/callPeer";
 import { publicKeyOf } from "../publicKeyOf";
+import { reachRelayFor } from "../reachRelay";
 import { showRunningCall } from "../running";
 import { newCallKey, sealCallInvite } from "../sealing";
 import { routeCallSignal } from "../signalRouter";
@@ -19,23 +20,29 @@ import {
   limitStatus,
   noteInvited,
 } from "./current";
-import { endCall, failCall } from "./ending";
+import { dropCall, endCall, failCall } from "./ending";
 import { forgetRefusals } from "./refusals";
 
 const RING_LIMIT_MS = 45_000;
 
 /**
- * Rings a contact. Fails with "not_connected" or "no_socket" before anything changes; whatever happens
- * later ends the call, and the user is told.
+ * Rings a contact, as soon as there is a connection. Fails with "not_connected" when none comes: nothing is
+ * left of the call then. Whatever happens later ends it, and the user is told.
  */
 export async function startCall(contactId: string, media: CallMedia): Promise<void> {
   if (showRunningCall()) return;
-  if (isDuress() || !isConnected()) throw new Error("not_connected");
-  if (!getSocket()) throw new Error("no_socket");
+  if (isDuress()) throw new Error("not_connected");
   const callId = randomUuid();
   forgetIce();
   forgetRefusals(contactId);
   useCall.getState().startOutgoing(contactId, callId, media);
+  const isReached = await reachRelayFor(callId);
+  if (!isCurrentCall(callId)) return;
+  if (!isReached) {
+    dropCall();
+    useCall.getState().reset();
+    throw new Error("not_connected");
+  }
   const canSeal = publicKeyOf(contactId) !== null && useIdentity.getState().identity !== null;
   if (canSeal) keepCallKey(callId, newCallKey());
   try {

@@ -2,7 +2,8 @@ import { getHomeRelay, homeRelayBaseUrl } from "@/net/homeRelay";
 import { fetchPowChallengeAt, solvePoW } from "@/net/proofOfWork";
 import { withoutTrailingSlash } from "@/net/relay";
 import { mustUseTor } from "@/net/relayFetch";
-import { isTorAvailable, startTor, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
+import { isTorAvailable, type TorHttpAnswer, torHttpUpload } from "@/net/tor";
+import { startTorAndWait } from "@/net/torOnTheWay";
 import { files } from "@/platform/files";
 import { pause } from "@/platform/time/pause";
 import { translate } from "@/runtime/services";
@@ -51,7 +52,7 @@ export async function uploadFileToRelay(url: string, file: string): Promise<TorH
   if (mustUseTor(url)) {
     if (!isTorAvailable()) return null;
     try {
-      await startTor();
+      await startTorAndWait();
     } catch {
       return null;
     }

@@ -1,4 +1,5 @@
 import type { Identity } from "@/crypto/identity";
+import { getMessage } from "@/db/local";
 import { notifications } from "@/platform/notifications";
 import type { NotificationPress } from "@/platform/notifications/types";
 import { untilState } from "@/platform/time/untilState";
@@ -11,7 +12,9 @@ import { typedText } from "@/socket/typedText";
 import { findContact, isAccepted } from "@/store/contacts";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";
+import { usePreferences } from "@/store/preferences";
 import { isDuress, rememberShownData } from "@/store/shownData";
+import { isDisguiseActive } from "../disguise";
 import { loadedIdentity } from "../loadedIdentity";
 import { dismissIncomingCallNotification } from "./calls";
 import type { ButtonId } from "./channels";
@@ -59,6 +62,12 @@ type Handler = (
   data: NotificationData,
 ) => Promise<void> | void;
 
+/** Then whoever answers has read it. What disappears is shown without its words. */
+async function showsText({ messageId }: NotificationData): Promise<boolean> {
+  if (!usePreferences.getState().notifPreview || isDisguiseActive()) return false;
+  return !(messageId && (await getMessage(messageId))?.expiresAt);
+}
+
 const reply: Handler = async (identity, press, data) => {
   const text = typedText(press.text?.trim() ?? "");
   const chatId = chatIdOf(data);
@@ -69,6 +78,8 @@ const reply: Handler = async (identity, press, data) => {
   } catch {
     return showUnsentReply(press, data);
   }
+  const { markRead } = useMessages.getState();
+  if (await showsText(data).catch(() => false)) await markRead(chatId).catch(() => {});
   await notifications.dismiss(press.notificationId);
   await untilSent(chatId);
 };

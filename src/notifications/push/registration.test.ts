@@ -16,6 +16,22 @@ test("once the user allows notifications, the system is told what to start for t
   expect(register).toHaveBeenCalledExactlyOnceWith("orvel.bg-notification");
 });
 
+test("the app asks by itself once, and not in the decoy", async () => {
+  vi.resetModules();
+  const { notifications } = await import("@/platform/notifications");
+  const { usePreferences } = await import("@/store/preferences");
+  const { registerForPush } = await import("./registration");
+  vi.spyOn(notifications, "permission").mockResolvedValue("askable");
+  const ask = vi.spyOn(notifications, "askPermission").mockResolvedValue(false);
+  usePreferences.setState({ duressActive: true });
+  await registerForPush();
+  expect(ask).not.toHaveBeenCalled();
+  usePreferences.setState({ duressActive: false });
+  await registerForPush();
+  await registerForPush();
+  expect(ask).toHaveBeenCalledOnce();
+});
+
 test("the system's question is no reason to lock the app", async () => {
   vi.spyOn(notifications, "permission").mockResolvedValue("askable");
   vi.spyOn(notifications, "askPermission").mockImplementation(async () => isPicking());

@@ -76,15 +76,21 @@ export async function areNotificationsBlocked(): Promise<boolean> {
   return permission !== "granted";
 }
 
+/** By the app itself, which does so once between two starts. */
+let hasAsked = false;
+
+async function isAllowed(): Promise<boolean> {
+  const isOnScreen = appState.current() === "active"; // else nobody could answer, ever
+  if (hasAsked || !isOnScreen) return !(await areNotificationsBlocked());
+  hasAsked = true;
+  return requestNotificationPermission();
+}
+
 let isRegistered = false;
 let registering: Promise<void> | null = null;
 
 async function register(): Promise<void> {
-  const isOnScreen = appState.current() === "active"; // else nobody could answer, ever
-  const isAllowed = isOnScreen
-    ? await requestNotificationPermission()
-    : !(await areNotificationsBlocked());
-  if (!isAllowed) return;
+  if (isDuress() || !(await isAllowed())) return;
   for (const start of TASKS) await start();
   isRegistered = true;
 }

@@ -30,10 +30,13 @@ async function start() {
 }
 
 /** As a task gets it; the event has the data themselves. */
-const response = (userText: string) => ({
+const response = (userText: string, date = 1) => ({
   actionIdentifier: "REPLY",
   userText,
-  notification: { request: { identifier: "n1", content: { dataString: '{"isGroup":false}' } } },
+  notification: {
+    date,
+    request: { identifier: "n1", content: { dataString: '{"isGroup":false}' } },
+  },
 });
 
 beforeEach(() => vi.clearAllMocks());
@@ -55,6 +58,15 @@ test("a press that the phone tells of in three ways is taken once", async () => 
 
   await notifications.takePressOf(response("Yes")); // it had failed, and is tried again
   expo.onResponse(response("Yes"));
+  expect(take).toHaveBeenCalledTimes(2);
+});
+
+test("a notification that has taken the place of one that started the app can be pressed, too", async () => {
+  const notifications = await start();
+  expo.getLastNotificationResponse.mockReturnValue(response("Yes"));
+  const take = vi.fn(async () => {});
+  notifications.onPress(take);
+  expo.onResponse(response("Yes", 2));
   expect(take).toHaveBeenCalledTimes(2);
 });
 

@@ -15,14 +15,8 @@ import {
   setNotificationHandler,
 } from "expo-notifications";
 import { isRecord, isText, parseJson } from "@/utils/json";
-import { oncePerPress } from "./oncePerPress";
-import type {
-  NotificationButton,
-  NotificationChannel,
-  NotificationPress,
-  Notifications,
-  PressListener,
-} from "./types";
+import { oncePerPress, type ToldPress } from "./oncePerPress";
+import type { NotificationButton, NotificationChannel, Notifications } from "./types";
 
 /** Expo's `setBadgeCountAsync` takes all notifications away when the count is 0. */
 interface LauncherBadge {
@@ -57,15 +51,16 @@ const actionOf = ({ id, title, input, opensApp = false, isDestructive }: Notific
 });
 
 /** Tasks get the data as JSON text, and may be started by something else than a press. */
-function parsePress(response: unknown): NotificationPress | null {
+function parsePress(response: unknown): ToldPress | null {
   const { actionIdentifier, userText, notification } = isRecord(response) ? response : {};
-  const { request } = isRecord(notification) ? notification : {};
+  const { request, date } = isRecord(notification) ? notification : {};
   const { identifier, content, trigger } = isRecord(request) ? request : {};
   // No such push ever comes: a link on a web page has passed itself off as one.
   if (isRecord(trigger) && trigger.type === "push") return null;
   if (!isText(actionIdentifier) || !isText(identifier) || !isRecord(content)) return null;
   const { data, dataString } = content;
   return {
+    shownAt: date,
     notificationId: identifier,
     data: data ?? (isText(dataString) ? parseJson(dataString) : undefined),
     button: actionIdentifier === DEFAULT_ACTION_IDENTIFIER ? null : actionIdentifier,
@@ -73,7 +68,8 @@ function parsePress(response: unknown): NotificationPress | null {
   };
 }
 
-let takeFromTask: PressListener = async () => {};
+type Take = (press: ToldPress) => Promise<void>;
+let takeFromTask: Take = async () => {};
 
 async function makeRoom(): Promise<void> {
   const shown = (await getPresentedNotificationsAsync())
@@ -142,7 +138,7 @@ export const notifications: Notifications = {
     const addWay = oncePerPress(listener);
     takeFromTask = addWay();
     const [takeEvent, takeFirst] = [addWay(), addWay()];
-    const tell = (take: PressListener, response: unknown) => {
+    const tell = (take: Take, response: unknown) => {
       const press = parsePress(response);
       if (press) take(press).catch(ignore);
     };

@@ -8,6 +8,7 @@ type Answer = Awaited<ReturnType<typeof relayFetch>>;
 const asked = vi.hoisted(() => vi.fn<(url: string) => Promise<Answer>>());
 vi.mock("@/net/relayFetch", async (original) => ({
   ...(await original<object>()),
+  awaitTorFor: async () => {},
   relayFetch: async (url: string) => {
     if (!url.includes("/proxy/gif")) throw new Error("no network");
     return asked(url);

@@ -11,7 +11,8 @@ import {
   mailboxClaim,
 } from "@/net/mailboxId";
 import { relayNow } from "@/net/relayClock";
-import { isTorAvailable, startTor, torHttpRequest } from "@/net/tor";
+import { isTorAvailable, torHttpRequest } from "@/net/tor";
+import { startTorAndWait } from "@/net/torOnTheWay";
 import { takeTurns } from "@/platform/time/takeTurns";
 import type { WireEnvelope } from "@/types/wire";
 import { toB64 } from "@/utils/encoding";
@@ -70,7 +71,7 @@ export function fetchMailboxOverTor(
 
 /**
  * The relay hears at once of what it may forget: while it keeps something that couldn't be read, it may
- * not take the repeat of it.
+ * not take the repeat of it. And a request can meet a circuit that has died while the phone slept.
  */
 const MOST_VISITS_OF_DRAIN = 3;
 
@@ -81,9 +82,9 @@ async function drain(handler: EnvelopeHandler, options: DrainOptions): Promise<n
     const epochs = options.epochs ?? [epochFor(relayNow())];
     let count = 0;
     for (let i = 0; i < MOST_VISITS_OF_DRAIN; i++) {
-      const { handled, hasToForget } = await visit(handler, baseUrl, epochs);
+      const { handled, hasToForget, isAnswered } = await visit(handler, baseUrl, epochs);
       count += handled;
-      if (!hasToForget) break;
+      if (isAnswered && !hasToForget) break;
     }
     return count;
   } catch {
@@ -117,7 +118,9 @@ interface Visit {
   left: number;
   /** The relay still keeps some of them. */
   hasToForget: boolean;
-  /** Every mailbox has answered, and nothing failed that may succeed later. */
+  /** By every mailbox. */
+  isAnswered: boolean;
+  /** It is, and nothing failed that may succeed later. */
   isComplete: boolean;
 }
 
@@ -126,13 +129,13 @@ async function visit(
   baseUrl: string,
   epochs: readonly number[],
 ): Promise<Visit> {
-  await startTor();
+  if (!(await startTorAndWait())) throw new Error("no Tor");
   const mailboxes = await getOwnMailboxesForEpochs(epochs, await isToldRootInUse());
   const mail = await Promise.all(mailboxes.map((mailbox) => fetchMail(baseUrl, mailbox)));
-  const result: Visit = { handled: 0, left: 0, hasToForget: false, isComplete: true };
+  const isAnswered = mail.every(({ envelopes }) => envelopes !== null);
+  const result = { handled: 0, left: 0, hasToForget: false, isAnswered, isComplete: isAnswered };
   const letOthersGoOn = takeTurns();
   for (const { key, envelopes } of mail) {
-    if (!envelopes) result.isComplete = false;
     const names: EnvelopeName[] = [];
     const take = async (envelope: WireEnvelope) => {
       const { id, nonce } = envelope;

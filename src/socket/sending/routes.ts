@@ -11,7 +11,7 @@ import {
   getContactMailboxRoot,
   getOwnMailboxRootB64,
 } from "@/net/mailboxId";
-import { loadToldMailboxes } from "@/net/mailboxList";
+import { hasRunOut, loadToldMailboxes } from "@/net/mailboxList";
 import { NotReachedError } from "@/net/notReached";
 import { relayNow } from "@/net/relayClock";
 import { findPeer } from "@/store/contacts";
@@ -82,14 +82,14 @@ export function needsWakeUp(
 }
 
 /**
- * At our own relay. It doesn't learn who writes to whom there. Also where the day's isn't known: a list
- * seems to have run out to whoever believes a relay that lies about the time.
+ * At our own relay. It doesn't learn who writes to whom there. Whoever hasn't opened the app for weeks has
+ * none any more.
  */
 export async function hasMailbox(recipientOrvelId: string): Promise<boolean> {
   const contact = await findPeer(recipientOrvelId);
   if (!MAILBOX_ENABLED || !contact || isForeign(contact)) return false;
   const { list } = await loadToldMailboxes(recipientOrvelId);
-  return list !== null || (await getContactMailboxRoot(recipientOrvelId)) !== null;
+  return list ? !hasRunOut(list) : (await getContactMailboxRoot(recipientOrvelId)) !== null;
 }
 
 /** Of somebody who has one: whether an envelope can be put there now. */

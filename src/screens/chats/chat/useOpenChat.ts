@@ -2,7 +2,6 @@ import { useEffect, useRef } from "react";
 import { useIsSeen, useIsShown } from "@/components/shown";
 import { setActiveChatNotificationId } from "@/notifications/push";
 import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
-import { useConnection } from "@/store/connection";
 import { messagesOf, useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import type { Contact } from "@/types/contact";
@@ -44,7 +43,6 @@ export function useOpenChat(chatId: string): void {
  */
 export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
   const isSeen = useIsSeen();
-  const online = useConnection((s) => s.online);
   const isWanted = usePreferences((s) => s.readReceipts) && !pending && !blocked;
   const isLoaded = useMessages((s) => s.loadedChats[orvelId] ?? false);
   const told = useRef(new Set<string>());
@@ -54,7 +52,7 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
     const shown = messagesOf(orvelId);
     const from = since.current ?? shown(useMessages.getState())[0]?.createdAt ?? 0;
     since.current = from;
-    if (!isSeen || !online || !isWanted) return;
+    if (!isSeen || !isWanted) return;
     let pause: ReturnType<typeof setTimeout> | undefined;
     const tell = () => {
       pause = undefined;
@@ -77,9 +75,8 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
       stopFollowing();
       if (!pause) return;
       clearTimeout(pause);
-      const mayTell = useConnection.getState().online && usePreferences.getState().readReceipts;
-      if (mayTell) tell();
+      if (usePreferences.getState().readReceipts) tell();
       clearTimeout(pause);
     };
-  }, [isLoaded, isSeen, online, isWanted, orvelId]);
+  }, [isLoaded, isSeen, isWanted, orvelId]);
 }

@@ -4,7 +4,11 @@ import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-n
 import { AppText } from "@/components/AppText";
 import { useIsShown } from "@/components/shown";
 import { Told } from "@/components/Told";
-import { areNotificationsBlocked, requestNotificationPermission } from "@/notifications/push";
+import {
+  areNotificationsBlocked,
+  registerForPush,
+  requestNotificationPermission,
+} from "@/notifications/push";
 import { appState } from "@/platform/appState";
 import { withPickingGuard } from "@/platform/pickers/picking";
 import {
@@ -107,6 +111,7 @@ function useBlockedNotifications() {
       if (!isAllowed) return await withPickingGuard(visitSettings);
     } catch {} // browsers have no such page, and this couldn't do anything there
     setBlocked(false);
+    if (isAllowed) void registerForPush();
   };
   return { areBlocked, enable };
 }

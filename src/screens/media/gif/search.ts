@@ -1,6 +1,6 @@
 import { publicRelayBaseUrl } from "@/net/homeRelay";
 import { isSecureUrl } from "@/net/relay";
-import { relayFetch } from "@/net/relayFetch";
+import { awaitTorFor, relayFetch } from "@/net/relayFetch";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isNumber, isRecord, isText } from "@/utils/json";
 
@@ -51,8 +51,10 @@ export function parseGif(value: unknown): GifResult | null {
 /** By way of the home relay, which asks in its own name. */
 export async function searchGifs(query: string): Promise<GifResult[]> {
   const words = query.trim() ? `?q=${encodeURIComponent(query)}` : "";
+  const url = `${publicRelayBaseUrl()}/proxy/gif${words}`;
+  await awaitTorFor(url);
   return withTimeLimit(LIMIT_MS, "no answer", async () => {
-    const answer = await relayFetch(`${publicRelayBaseUrl()}/proxy/gif${words}`);
+    const answer = await relayFetch(url);
     if (answer.status === 503) throw new NoGifServiceError();
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
     const body: unknown = await answer.json();

@@ -1,0 +1,48 @@
+import { interruptible } from "@/platform/time/interruption";
+import { giveUpAfter } from "@/platform/time/timers";
+import type { TorStatus } from "@/platform/tor/types";
+import { onTorStatus, startTor, torStatus } from "./tor";
+import { useTorConnection } from "./torSettings";
+
+/** Tor needs up to a minute until it is on, and tells how far it is. */
+
+const PATIENCE_MS = 20_000;
+/** From here on Tor loads a long list, and tells of nothing meanwhile. */
+const LIST_PROGRESS = 15;
+const LIST_PATIENCE_MS = 60_000;
+
+/** Each time that Tor has got further, and not when the same is told again. */
+export const onTorGettingOn = (listener: () => void): (() => void) =>
+  useTorConnection.subscribe((now, before) => {
+    if (now.progress > before.progress) listener();
+  });
+
+const untilOnOrStuck = (): Promise<boolean> =>
+  new Promise((resolve) => {
+    let callOff = () => {};
+    const wait = () => {
+      callOff();
+      const isLoading = useTorConnection.getState().progress >= LIST_PROGRESS;
+      callOff = giveUpAfter(isLoading ? LIST_PATIENCE_MS : PATIENCE_MS, () => end(false));
+    };
+    const end = (isOn: boolean) => {
+      callOff();
+      for (const stop of stopListening) stop();
+      resolve(isOn);
+    };
+    const endIfOn = ({ state }: TorStatus) => {
+      if (state === "on") end(true);
+    };
+    const stopListening = [onTorStatus(endIfOn), onTorGettingOn(wait)];
+    wait();
+    void torStatus().then(endIfOn); // it may have come up just before
+  });
+
+/**
+ * Starts Tor, and waits as long as it gets on. Gives whether it is on: what follows fails else, as it does
+ * without a network. Not for what waits by itself until then.
+ */
+export async function startTorAndWait(): Promise<boolean> {
+  const { state } = await startTor();
+  return state === "on" || interruptible(untilOnOrStuck);
+}
