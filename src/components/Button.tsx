@@ -61,6 +61,7 @@ export function Button({
       onPress={press}
       style={({ pressed }) => [
         styles.button,
+        full && styles.full,
         { borderRadius: t.radius, alignSelf: full ? "stretch" : "flex-start" },
         look,
         pressed && styles.pressed,
@@ -89,6 +90,7 @@ const styles = StyleSheet.create({
     alignItems: "center",
     justifyContent: "center",
   },
+  full: { paddingHorizontal: 10 }, // its text is centred, and long words need the room
   pressed: { opacity: 0.85 },
   disabled: { opacity: 0.5 },
   label: { textAlign: "center" },

@@ -24,3 +24,13 @@ test("a link goes to the share sheet, or else to the clipboard", async () => {
   await screen.findByText("Link copied");
   expect(write).toHaveBeenCalledExactlyOnceWith("Join us\ncorvane://x", { sensitive: true });
 });
+
+test("what to do where the link doesn't open the app is sent behind it", async () => {
+  const share = vi.fn().mockResolvedValue(undefined);
+  Object.assign(navigator, { share });
+  await renderScreen(
+    <ShareLinkSheet visible onClose={() => {}} link="corvane://x" ifNotOpened="Paste it" />,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "Share via app…" }));
+  await vi.waitFor(() => expect(share).toHaveBeenCalledWith({ text: "corvane://x\nPaste it" }));
+});

@@ -14,6 +14,8 @@ interface ShareLinkSheetProps {
   title?: string;
   /** Is sent ahead of the link. */
   shareMessage?: string;
+  /** Is sent behind it: what to do where the link doesn't open the app. */
+  ifNotOpened?: string;
 }
 
 const COPIED_SHOWN_MS = 1500;
@@ -25,11 +27,12 @@ export function ShareLinkSheet({
   link,
   title,
   shareMessage,
+  ifNotOpened,
 }: ShareLinkSheetProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { copied, copy } = useCopy(COPIED_SHOWN_MS);
-  const message = shareMessage ? `${shareMessage}\n${link}` : link;
+  const message = [shareMessage, link, ifNotOpened].filter(Boolean).join("\n");
   return (
     <FloatingMenu
       t={t}

@@ -10,6 +10,7 @@ import {
 } from "react-native";
 import { sendWithReturnKey } from "@/platform/returnKey";
 import { FONTS, type ThemePalette } from "@/theme";
+import { withLatinDigits } from "@/utils/latinDigits";
 import { AppText } from "./AppText";
 import { FieldLabel } from "./FieldLabel";
 import { CONTROL_HEIGHT } from "./metrics";
@@ -147,6 +148,7 @@ function Input({
   ...rest
 }: Omit<InputProps, "icon" | "trailing" | "marked"> & { style: StyleProp<TextStyle> }) {
   const isCode = keyboard === "code" || keyboard === "id";
+  const hasDigits = isCode || keyboard === "digits";
   const first = useFirstFocus(autoFocus);
   useImperativeHandle(ref, () => first.ref.current as TextInput, [first.ref]);
   return (
@@ -156,7 +158,7 @@ function Input({
       {...rest}
       {...first}
       {...(multiline && onSubmit ? sendWithReturnKey(onSubmit) : { onSubmitEditing: onSubmit })}
-      onChangeText={onChange}
+      onChangeText={hasDigits ? (typed) => onChange(withLatinDigits(typed)) : onChange}
       editable={!disabled}
       secureTextEntry={secure}
       multiline={multiline}

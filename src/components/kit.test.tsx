@@ -98,6 +98,15 @@ test("a text field is known by its label, shows that it is in use, and tells its
   expect([idle, "rgb(91, 242, 185)"]).not.toContain(border());
 });
 
+test("digits count in fields for PINs and codes, whatever keyboard has written them", () => {
+  const onChange = vi.fn();
+  render(<TextField t={t} keyboard="digits" label="PIN" value="" onChange={onChange} />);
+  for (const typed of ["١٢٣٤٥٠", "۱۲۳۴۵۰"]) {
+    fireEvent.change(screen.getByLabelText("PIN"), { target: { value: typed } });
+    expect(onChange).toHaveBeenLastCalledWith("123450");
+  }
+});
+
 test("a label stands in capitals, and only headings are read out as such", () => {
   render(
     <>

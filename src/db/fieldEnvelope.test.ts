@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { setFault } from "@/platform/faults";
 import { fromB64 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
-import { forgetDbKey, setActiveDbSlot } from "./core";
+import { forgetDbKey, setActiveDbSlot, withDb } from "./core";
 import { decryptBody, decryptSecretOrNull, encryptBody } from "./fieldEnvelope";
+import { setChatDraft } from "./messages/chatState";
+import { enqueueOutboxBatch, enqueueOutboxJob } from "./outbox";
 
 const FAILED = "[DECRYPTION_ERROR]";
 
@@ -44,4 +46,21 @@ test("without the key nothing is sealed", async () => {
     "encryptBody: SecureStore unavailable — secureStore.getItem: fail",
   );
   setFault("secureStore", null);
+});
+
+test("drafts and texts that wait to be sent are sealed in the database", async () => {
+  const text = "nobody else may read this";
+  const job = { recipientOrvelId: "peer", recipientPubkeyB64: "key", kind: "direct" } as const;
+  await setChatDraft("peer", text);
+  await enqueueOutboxJob({ ...job, jobId: "1", msgId: "1", payload: text });
+  const shared = { ...job, jobId: "2", msgId: "2", payload: "" };
+  await enqueueOutboxBatch({ payloadId: "2", payload: text, jobs: [shared] });
+  const stored = await withDb((db) =>
+    db.all<{ text: string }>(
+      `SELECT draft AS text FROM chat_state UNION ALL SELECT payload FROM outbox_payloads
+       UNION ALL SELECT payload FROM outbox WHERE payload_id IS NULL`,
+    ),
+  );
+  expect(stored.map((row) => row.text.slice(0, 6))).toEqual(["encv1:", "encv1:", "encv1:"]);
+  expect(JSON.stringify(stored)).not.toContain(text);
 });

@@ -14,8 +14,12 @@ export function useOnboarding() {
   const isSettled = useIdentity((s) => s.hydrated && s.status !== "loading");
   const [firstRun, setFirstRun] = useState<FirstRun | null>(null);
   const [isRestoring, setRestoring] = useState(false);
-  if (isSettled && firstRun !== "shown") {
-    const next = hasIdentity ? "over" : hasFailed ? "loadFailed" : "shown";
+  const isReady = usePreferences((s) => s.hydrated);
+  const isUnnamed = usePreferences((s) => s.isNamePending && !s.appLockEnabled); // which it would bypass
+  if (isSettled && firstRun !== "shown" && (isReady || !hasIdentity)) {
+    const goesOn = firstRun === null && isUnnamed; // it was cut off
+    const withIdentity = goesOn ? "shown" : "over";
+    const next = hasIdentity ? withIdentity : hasFailed ? "loadFailed" : "shown";
     if (next !== firstRun) setFirstRun(next);
   }
   return {
@@ -24,6 +28,8 @@ export function useOnboarding() {
     isRestoring,
     setRestoring,
     finish: () => {
+      const { isNamePending, set } = usePreferences.getState();
+      if (isNamePending) void set("isNamePending", false);
       setRestoring(false);
       setFirstRun("over");
     },

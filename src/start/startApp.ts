@@ -13,7 +13,7 @@ import { removeLeftEdits } from "@/screens/media/editor/editingFolder";
 import { connectIfPossible, disconnect } from "@/socket/client";
 import { settleOrphanedPendingOnce } from "@/socket/outbox";
 import { planNextRun } from "@/socket/scheduled/due";
-import { removeLeftExports } from "@/store/dataExport";
+import { removeLeftExports } from "@/store/backup/exportedFiles";
 import { useIdentity } from "@/store/identity";
 import { loadProfileStores } from "@/store/identity/profileStores";
 import { useMessages } from "@/store/messages";

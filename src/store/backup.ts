@@ -1,9 +1,8 @@
 import { BACKUP_FILE_EXTENSION, encryptBackup, envelopeBytes } from "@/crypto/backup";
 import { vault } from "@/crypto/vault";
-import { files } from "@/platform/files";
 import { WORDLIST_256 } from "@/wordlist256";
+import { BACKUP_PREFIX, type ExportedFile, writeExported } from "./backup/exportedFiles";
 import { buildPayload } from "./backup/payload";
-import { writeOut } from "./backup/writeOut";
 import { useIdentity } from "./identity";
 
 export { noteBackup, readLastBackup } from "./backup/lastBackup";
@@ -17,19 +16,11 @@ export {
 
 /** Carries an identity, and what belongs to it, to another phone. */
 
-export interface ExportedFile {
-  uri: string;
-  name: string;
-  /** Chats that couldn't be read. */
-  unread: string[];
-}
-
 export async function writeBackup(passphrase: string): Promise<ExportedFile> {
   const { payload, unread } = await buildPayload();
   const envelope = await encryptBackup(payload, passphrase);
-  const name = `corvane-backup-${Date.now()}.${BACKUP_FILE_EXTENSION}`;
-  const uri = files.cacheDirectory + name;
-  await writeOut(uri, await envelopeBytes(envelope));
+  const name = `${BACKUP_PREFIX}${Date.now()}.${BACKUP_FILE_EXTENSION}`;
+  const uri = await writeExported(name, await envelopeBytes(envelope));
   return { uri, name, unread };
 }
 

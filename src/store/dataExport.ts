@@ -1,14 +1,11 @@
-import { files } from "@/platform/files";
-import { later } from "@/platform/time/pause";
 import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import type { Message } from "@/types/message";
 import { utf8 } from "@/utils/encoding";
 import { GUARD } from "@/utils/textGuard";
-import type { ExportedFile } from "./backup";
 import { chatReader, readPeople } from "./backup/chats";
+import { EXPORT_PREFIX, type ExportedFile, writeExported } from "./backup/exportedFiles";
 import { withoutMedia } from "./backup/mediaMarkers";
-import { writeOut } from "./backup/writeOut";
 import { useIdentity } from "./identity";
 import { type Preferences, usePreferences } from "./preferences";
 
@@ -82,10 +79,6 @@ export async function buildExportPayload(source: ExportSource) {
   };
 }
 
-const PREFIX = "orvel_export_";
-/** Some apps read the file only after the share sheet has closed. */
-const KEPT_MS = 10 * 60_000;
-
 export async function writeExport(pick: ExportPick): Promise<ExportedFile> {
   const { read, finish } = chatReader();
   const payload = await buildExportPayload({
@@ -96,18 +89,7 @@ export async function writeExport(pick: ExportPick): Promise<ExportedFile> {
     loadMessages: read,
   });
   const unread = finish();
-  const name = `${PREFIX}${Date.now()}.json`;
-  const uri = (files.cacheDirectory || files.documentDirectory) + name;
-  later(KEPT_MS, () => void removeExport(uri));
-  await writeOut(uri, utf8(JSON.stringify(payload, null, 2)));
+  const name = `${EXPORT_PREFIX}${Date.now()}.json`;
+  const uri = await writeExported(name, utf8(JSON.stringify(payload, null, 2)));
   return { uri, name, unread };
-}
-
-export const removeExport = (uri: string): Promise<void> => files.remove(uri).catch(() => {});
-
-/** Of an app that was ended before their time was over. */
-export async function removeLeftExports(): Promise<void> {
-  const names = await files.list(files.cacheDirectory);
-  const left = names.filter((name) => name.startsWith(PREFIX));
-  await Promise.all(left.map((name) => removeExport(files.cacheDirectory + name)));
 }

@@ -53,6 +53,7 @@ export const PREFERENCE_ROWS = {
   photoVis: { default: "contacts", byRestore: "replaced", inDecoy: "shared" },
   language: { default: "en", byRestore: "replaced", inDecoy: "shared_with_lock" },
   themeDark: { default: true, byRestore: "replaced", inDecoy: "shared_with_lock" },
+  isNamePending: { default: false, byRestore: "kept", inDecoy: "shared" },
   themeAutoMode: { default: false, byRestore: "replaced", inDecoy: "shared_with_lock" },
 } satisfies { [Key in keyof Preferences]: Row<Preferences[Key]> };
 

@@ -41,6 +41,8 @@ export interface Preferences {
   photoVis: "none" | "contacts" | "all";
   language: Locale;
   themeDark: boolean;
+  /** The first run has made an identity, and hasn't asked for its name yet. */
+  isNamePending: boolean;
   themeAutoMode: boolean;
 }
 

@@ -248,6 +248,14 @@ test("an active profile that can't be stored leaves the one before in use", asyn
   expect(app.db.getActiveDbSlot()).toBe("self");
 });
 
+test("a new profile takes no other one's place, also where the list of them was lost", async () => {
+  const slot = await app.identity().createSlot();
+  const before = await app.db.loadIdentity(slot);
+  await app.secureStore.deleteItem("orvel.slotsList");
+  expect(await app.identity().createSlot()).not.toBe(slot);
+  expect((await app.db.loadIdentity(slot))?.orvelId).toBe(before?.orvelId);
+});
+
 test.each(["locked", "deleted"])(
   "a start opens the profile in use when the first one is %s",
   async (first) => {

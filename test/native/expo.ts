@@ -12,6 +12,7 @@ import { EventEmitter, NativeModule, SharedObject, SharedRef } from "./sharedObj
 const emitter = (known: Methods = {}): Methods => quiet(Object.assign(new NativeModule(), known));
 
 const modules: Record<string, Methods> = {
+  ExpoAlternateAppIcons: emitter({ getAppIconName: () => null }),
   ExpoClipboard: emitter({ getStringAsync: async () => "" }),
   ExpoFontLoader: emitter({ getLoadedFonts: () => [] }),
   ExpoLocalization: emitter({ getLocales: () => [{ languageCode: "en", languageTag: "en" }] }),

@@ -41,6 +41,7 @@ class FileSystemFile {
   writeSync(content: string | Uint8Array, { append = false } = {}): void {
     fs.writeFileSync(this.path, content, { flag: append ? "a" : "w" });
   }
+  write = async (content: string | Uint8Array): Promise<void> => this.writeSync(content);
   moveSync(to: FileSystemFile): void {
     fs.renameSync(this.path, to.path);
   }
@@ -59,6 +60,9 @@ class FileSystemFile {
 class FileSystemDirectory {
   constructor(readonly uri: string) {}
   validatePath(): void {}
+  createFile(name: string): FileSystemFile {
+    return new FileSystemFile(`${this.uri}/${name}`);
+  }
 }
 
 export const fileSystem = quiet({

@@ -63,6 +63,14 @@ test("a window that Android makes anew is as protected as the last", async () =>
   expect(app.texts().filter((text) => text === FIRST_PAGE)).toHaveLength(1);
 });
 
+test("whoever returns to an app without a lock finds what was open, and no cover", async () => {
+  move("background");
+  await pause(DRAWN_MS);
+  expect(app.texts()).toContain(FIRST_PAGE);
+  expect(app.texts()).not.toContain("CORVANE SECURE SESSION");
+  move("active");
+});
+
 test("a dialog that is open keeps its window: a new one would lie over the lock", async () => {
   const animations = () => app.views("ModalHostView").map(({ animationType }) => animationType);
   app.inApp<typeof themedAlert>("themedAlert")("A question");
@@ -162,4 +170,23 @@ test("Android's own buttons, and those around dialogs, suit the palette and not 
   app.openWindow(32);
   await until(() => appearances.length > 1);
   expect(appearances).toEqual(["dark", "unspecified"]);
+});
+
+test("with another icon Android hears of no palette: it would make the window anew without end", async () => {
+  const icons = expo.modules.ExpoAlternateAppIcons as { getAppIconName: () => string | null };
+  let windows = 33;
+  Object.assign(app.modules.Appearance as object, {
+    // The window's class is switched off, so that Android can't see that it copes with the change.
+    setColorScheme() {
+      if (icons.getAppIconName() === null || windows > 40) return;
+      app.closeWindow(windows++);
+      app.openWindow(windows);
+    },
+  });
+  icons.getAppIconName = () => "Calculator";
+  app.closeWindow(32);
+  app.openWindow(windows);
+  await shows(app, "Generate my identity");
+  await pause(DRAWN_MS);
+  expect(windows).toBe(33);
 });

@@ -205,6 +205,7 @@ export const identity = {
       'If you send your contact through another messaging app, that app sees your Corvane link next to your account there. "Without my ID" only sends the download link.',
     messageWithContact:
       "Join me on Corvane: end-to-end encrypted messaging, no phone number, no email, no metadata.\nAdd me: {{link}}\nGet it: {{download}}",
+    ifNotOpened: "If the link doesn't open Corvane, copy this message and paste it there: {{way}}",
     messageAnonymous:
       "Join me on Corvane: end-to-end encrypted messaging, no phone number, no email, no metadata.\nGet it: {{download}}",
   },

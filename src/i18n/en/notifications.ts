@@ -94,6 +94,8 @@ export const notifications = {
     disguiseSection: "DISGUISE",
     disguiseNoteAndroid:
       'The name under the icon changes too (Calculator, Notes, Weather) and notifications go neutral: no "Corvane", no sender, no text. Android still prints the app\'s real name, small, in each notification header; that cannot be changed.',
+    afterChange:
+      "A few seconds after the change the app closes by itself. On some phones the new icon is then only in the list of all apps, and no longer on the home screen.",
     requiresNative:
       "Android: the launcher may take a few seconds to refresh the icon. iOS: applies instantly.\nAndroid 8+ · iOS 10.3+.",
     changeError: "Could not change the icon. Please try again.",

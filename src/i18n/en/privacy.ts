@@ -251,6 +251,10 @@ export const privacy = {
     inUseBody:
       'The profile "{{name}}" has this identity already. If two had it, messages would get lost. Open that profile?',
     inUseBtn: "Open profile",
+    keptTitle: "Was the file kept?",
+    keptBody:
+      "Android doesn't tell whether an app has taken it. If not, choose a folder for it next.",
+    keptBtn: "Yes, it is kept",
     chatsMissing: "These chats couldn't be read and are missing from the file: {{names}}",
     wrongPassphrase: "Incorrect passphrase or corrupted backup",
   },

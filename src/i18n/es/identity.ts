@@ -210,6 +210,7 @@ export const identity: Translation<typeof english> = {
       'Si envías tu contacto por otra app de mensajes, esa app ve tu enlace de Corvane junto a la cuenta que tienes en ella. "Sin mi ID" solo envía el enlace de descarga.',
     messageWithContact:
       "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nAñádeme: {{link}}\nDescarga la app: {{download}}",
+    ifNotOpened: "Si el enlace no abre Corvane, copia este mensaje y pégalo allí: {{way}}",
     messageAnonymous:
       "Te espero en Corvane: mensajes cifrados de extremo a extremo, sin número de teléfono, sin correo, sin metadatos.\nDescarga la app: {{download}}",
   },

@@ -97,6 +97,8 @@ export const notifications: Translation<typeof english> = {
     disguiseSection: "CAMUFLAJE",
     disguiseNoteAndroid:
       'También cambia el nombre bajo el icono (Calculadora, Notas, Tiempo) y las notificaciones pasan a ser neutras: sin "Corvane", remitente ni texto. Aun así, Android escribe en pequeño el nombre real de la app en cada notificación; eso no se puede cambiar.',
+    afterChange:
+      "Unos segundos después del cambio, la app se cierra sola. En algunos teléfonos, el nuevo icono queda entonces solo en la lista de todas las apps, y ya no en la pantalla de inicio.",
     requiresNative:
       "Android: la pantalla de inicio puede tardar unos segundos en actualizar el icono. iOS: cambia al instante.\nAndroid 8+ · iOS 10.3+.",
     changeError: "No se pudo cambiar el icono. Inténtalo de nuevo.",

@@ -255,6 +255,9 @@ export const privacy: Translation<typeof english> = {
     inUseBody:
       'El perfil "{{name}}" ya tiene esta identidad. Si la tuvieran dos, se perderían mensajes. ¿Abrir ese perfil?',
     inUseBtn: "Abrir perfil",
+    keptTitle: "¿Se ha guardado el archivo?",
+    keptBody: "Android no dice si alguna app lo ha recogido. Si no, elige ahora una carpeta.",
+    keptBtn: "Sí, está guardado",
     chatsMissing: "Estos chats no se pudieron leer y faltan en el archivo: {{names}}",
     wrongPassphrase: "Contraseña incorrecta o copia dañada",
   },

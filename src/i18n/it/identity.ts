@@ -211,6 +211,7 @@ export const identity: Translation<typeof english> = {
       "Se invii il tuo contatto con un'altra app di messaggi, quell'app vede il tuo link Corvane accanto all'account che hai lì. \"Senza il mio ID\" invia solo il link per scaricare l'app.",
     messageWithContact:
       "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nAggiungimi: {{link}}\nScarica l'app: {{download}}",
+    ifNotOpened: "Se il link non apre Corvane, copia questo messaggio e incollalo lì: {{way}}",
     messageAnonymous:
       "Ti aspetto su Corvane: messaggi cifrati end-to-end, senza numero di telefono, senza email, senza metadati.\nScarica l'app: {{download}}",
   },

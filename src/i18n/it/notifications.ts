@@ -98,6 +98,8 @@ export const notifications: Translation<typeof english> = {
     disguiseSection: "CAMUFFAMENTO",
     disguiseNoteAndroid:
       "Cambia anche il nome sotto l'icona (Calcolatrice, Note, Meteo) e le notifiche diventano neutre: niente \"Corvane\", mittente o testo. Android scrive comunque in piccolo il vero nome dell'app in ogni notifica; non si può cambiare.",
+    afterChange:
+      "Pochi secondi dopo il cambio l'app si chiude da sola. Su alcuni telefoni la nuova icona si trova poi solo nell'elenco di tutte le app, e non più nella schermata Home.",
     requiresNative:
       "Android: la schermata Home può impiegare qualche secondo ad aggiornare l'icona. iOS: cambia subito.\nAndroid 8+ · iOS 10.3+.",
     changeError: "Impossibile cambiare l'icona. Riprova.",

@@ -254,6 +254,9 @@ export const privacy: Translation<typeof english> = {
     inUseBody:
       'Il profilo "{{name}}" ha già questa identità. Se l\'avessero in due, alcuni messaggi andrebbero persi. Aprire quel profilo?',
     inUseBtn: "Apri profilo",
+    keptTitle: "Il file è stato conservato?",
+    keptBody: "Android non dice se un'app l'ha preso. Se no, scegli ora una cartella.",
+    keptBtn: "Sì, è conservato",
     chatsMissing: "Queste chat non sono leggibili e mancano nel file: {{names}}",
     wrongPassphrase: "Password errata o backup danneggiato",
   },

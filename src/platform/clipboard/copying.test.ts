@@ -5,14 +5,20 @@ import { clipboard } from "./";
 import { CLIPBOARD_CLEAR_MS, copyPublicText, copySensitiveText } from "./copying";
 
 vi.mock("./", () => ({
-  clipboard: { write: vi.fn(async () => {}), emptyOwn: vi.fn(async () => {}) },
+  clipboard: {
+    write: vi.fn(async () => {}),
+    clear: vi.fn(async () => {}),
+    emptyOwn: vi.fn(async () => {}),
+  },
 }));
 
 const write = vi.mocked(clipboard.write);
+const clear = vi.mocked(clipboard.clear);
 
 beforeEach(() => {
   vi.useFakeTimers();
   write.mockClear();
+  clear.mockClear();
 });
 afterEach(() => {
   vi.runAllTimers();
@@ -25,9 +31,9 @@ test("the clipboard is wiped a minute after the latest secret", async () => {
   await copySensitiveText("two");
   expect(write).toHaveBeenLastCalledWith("two", { sensitive: true });
   vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS - 1);
-  expect(write).toHaveBeenCalledTimes(2);
+  expect(clear).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
-  expect(write).toHaveBeenLastCalledWith("");
+  expect(clear).toHaveBeenCalledOnce();
 });
 
 test("a text that looks like one of the app's own messages is copied as it was typed", async () => {
@@ -39,7 +45,7 @@ test("a wipe that comes late takes nothing from other apps", async () => {
   await copySensitiveText("secret");
   vi.setSystemTime(Date.now() + CLIPBOARD_CLEAR_MS + 1_000);
   lookAtClock();
-  expect(write).toHaveBeenCalledTimes(1);
+  expect(clear).not.toHaveBeenCalled();
   expect(clipboard.emptyOwn).toHaveBeenCalledTimes(1);
 });
 
@@ -48,6 +54,7 @@ test("a public text stays", async () => {
   await copyPublicText("public");
   vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS);
   expect(write).toHaveBeenLastCalledWith("public");
+  expect(clear).not.toHaveBeenCalled();
 });
 
 test("a copy that fails leaves the wiping of the earlier secret", async () => {
@@ -55,5 +62,5 @@ test("a copy that fails leaves the wiping of the earlier secret", async () => {
   write.mockRejectedValueOnce(new Error("no clipboard"));
   await expect(copySensitiveText("other")).rejects.toThrow("no clipboard");
   vi.advanceTimersByTime(CLIPBOARD_CLEAR_MS);
-  expect(write).toHaveBeenLastCalledWith("");
+  expect(clear).toHaveBeenCalledOnce();
 });

@@ -18,7 +18,7 @@ export async function copySensitiveText(text: string): Promise<void> {
   const clearAt = Date.now() + CLIPBOARD_CLEAR_MS;
   cancelClear = runAt(clearAt, () => {
     const isInTime = Date.now() - clearAt < IN_TIME_MS;
-    (isInTime ? clipboard.write("") : clipboard.emptyOwn()).catch(() => {});
+    (isInTime ? clipboard.clear() : clipboard.emptyOwn()).catch(() => {});
   });
 }
 

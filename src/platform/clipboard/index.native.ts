@@ -11,6 +11,11 @@ interface SensitiveClipboard {
    * the system would show the user a notice.
    */
   clearOwnClip(): Promise<void>;
+  /**
+   * Writes an empty clip, and right after it calls `clearPrimaryClip`: Android tells of each text that is
+   * copied, also of "". Missing in earlier versions of the module.
+   */
+  clear?(): Promise<void>;
 }
 
 const sensitiveClipboard = requireOptionalNativeModule<SensitiveClipboard>("OrvelClipboard");
@@ -20,8 +25,14 @@ export const clipboard: Clipboard = {
     if (options?.sensitive && sensitiveClipboard) {
       await sensitiveClipboard.setSensitiveString(text);
     } else {
-      await setStringAsync(text);
+      await setStringAsync(text, {
+        android: { isSensitive: options?.sensitive ?? false },
+      });
     }
+  },
+  async clear() {
+    if (sensitiveClipboard?.clear) await sensitiveClipboard.clear();
+    else await setStringAsync("");
   },
   emptyOwn: async () => sensitiveClipboard?.clearOwnClip(),
   read: getStringAsync,

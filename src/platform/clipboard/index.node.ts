@@ -15,6 +15,9 @@ export const clipboard: Clipboard = {
   async read() {
     return content.text;
   },
+  async clear() {
+    content = { text: "", isOwn: false };
+  },
   async emptyOwn() {
     if (content.isOwn) content = { text: "", isOwn: false };
   },

@@ -130,6 +130,21 @@ test.each([
   }
 });
 
+test.each([
+  ...["orvel.slotsList", "orvel.pin.hash", "orvel.pin.salt.v2", "orvel.pin.len.v1"],
+  ...["orvel.panic.v1", "orvel.preferences.v1", "orvel.homeRelay", "orvel.homeRelay.slot_1"],
+])("a moment's failure of the key store doesn't cost %s", async (item) => {
+  await (await start()).setItem(item, "1");
+  const secureStore = await start();
+  phone.beforeReading = (name) => {
+    if (name === item) phone.misses = 1;
+  };
+  expect(await secureStore.getItem(item)).toBe("1");
+  phone.beforeReading = () => {};
+  await secureStore.deleteItem(item);
+  expect(await secureStore.getItem(item)).toBeNull();
+});
+
 test("a profile's key of an earlier version is copied, and stays where it is", async () => {
   phone.keys.set("key_v1", 0);
   phone.disk = new Map([[KEY, { value: "key", key: 0 }]]);

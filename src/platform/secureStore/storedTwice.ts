@@ -7,9 +7,20 @@ import { withTimeLimit } from "../time/timeLimit";
 import type { SecureStore } from "./types";
 
 /**
- * Without its keys a profile is lost, so there is a copy of each, for when the key store loses one. It is
- * never older than the item: it is deleted before that is changed or deleted.
+ * What would cost a profile, the lock or the way to the relay has a copy, for when the key store loses an
+ * item. It is never older than the item: it is deleted before that is changed or deleted.
  */
+
+const NEEDED: ReadonlySet<string> = new Set([
+  ...["orvel.slotsList", "orvel.profiles.v1"],
+  ...["orvel.pin.hash", "orvel.pin.salt.v2", "orvel.pin.len.v1"],
+  ...["orvel.preferences.v1", "orvel.panic.v1"],
+]);
+/** Each profile may have one. */
+const OWN_RELAY = /^orvel\.homeRelay(\.|$)/;
+
+const hasCopy = (name: string): boolean =>
+  isProfileKey(name) || NEEDED.has(name) || OWN_RELAY.test(name);
 
 /** Earlier versions made no copies. A start has more urgent things to do. */
 const COPY_DELAY_MS = 10_000;
@@ -77,9 +88,8 @@ export function storedTwice(items: SecureStore, copies: SecureStore): SecureStor
   }
 
   return {
-    getItem: (name) => (isProfileKey(name) ? getEither(name) : items.getItem(name)),
-    setItem: (name, value) =>
-      isProfileKey(name) ? setBoth(name, value) : items.setItem(name, value),
-    deleteItem: (name) => (isProfileKey(name) ? deleteBoth(name) : items.deleteItem(name)),
+    getItem: (name) => (hasCopy(name) ? getEither(name) : items.getItem(name)),
+    setItem: (name, value) => (hasCopy(name) ? setBoth(name, value) : items.setItem(name, value)),
+    deleteItem: (name) => (hasCopy(name) ? deleteBoth(name) : items.deleteItem(name)),
   };
 }

@@ -84,7 +84,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           onImagePress={view}
         />
       </View>
-      <View style={{ paddingBottom: Math.max(bottom, 12) }}>
+      <View style={{ paddingBottom: Math.max(bottom, 4) + 8 }}>
         {contact.blocked ? (
           <BlockedNotice />
         ) : contact.pending ? (

@@ -108,7 +108,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         )}
         style={styles.page}
       />
-      <View style={[styles.footer, { paddingBottom: Math.max(bottom, 12) }]}>
+      <View style={[styles.footer, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
         <PrimaryButton
           t={t}
           label={translate("groups.createGroup")}

@@ -96,7 +96,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
         onLongPress={select}
         onImagePress={view}
       />
-      <View style={{ paddingBottom: Math.max(bottom, 12) }}>
+      <View style={{ paddingBottom: Math.max(bottom, 4) + 8 }}>
         {group.pending ? (
           <InvitationAnswer t={t} groupId={groupId} isLeaving={isLeaving} />
         ) : maySend ? (

@@ -84,7 +84,12 @@ export function GroupsScreen(props: GroupsScreenProps) {
             label: translate("channels.segGroups"),
             content:
               groups.length > 0 ? (
-                <GroupList t={t} groups={groups} onOpen={props.onOpenGroupChat} />
+                <GroupList
+                  t={t}
+                  groups={groups}
+                  onOpen={props.onOpenGroupChat}
+                  onJoin={() => setJoining(true)}
+                />
               ) : (
                 <NoGroups
                   t={t}
@@ -122,9 +127,10 @@ interface GroupListProps {
   t: ThemePalette;
   groups: readonly Group[];
   onOpen: (group: Group) => void;
+  onJoin: () => void;
 }
 
-function GroupList({ t, groups, onOpen }: GroupListProps) {
+function GroupList({ t, groups, onOpen, onJoin }: GroupListProps) {
   const { t: translate } = useTranslation();
   const previews = useShown(useMessages, (s) => s.previews);
   const unreadCounts = useShown(useMessages, (s) => s.unreadCounts);
@@ -155,6 +161,14 @@ function GroupList({ t, groups, onOpen }: GroupListProps) {
               onLongPress={() => openGroup(group)}
             />
           )
+        }
+        ListFooterComponent={
+          <GhostButton
+            t={t}
+            label={translate("groups.joinByLink")}
+            onPress={onJoin}
+            style={styles.join}
+          />
         }
         style={styles.page}
       />
@@ -187,6 +201,7 @@ function NoGroups({ t, onCreate, onJoin }: NoGroupsProps) {
 }
 
 const styles = StyleSheet.create({
+  join: { margin: 20 },
   page: { flex: 1 },
   heading: { paddingHorizontal: 16, paddingTop: 12, paddingBottom: 4 },
   empty: {

@@ -46,8 +46,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
   const toggleLock = (wanted: boolean) => {
     if (!wanted)
       void asOwner(switchLockOff); // without the lock nothing else would ask
-    else if (hasPin) void switchLockOn();
-    else setAsking("enable");
+    else setAsking("enable"); // always: nobody remembers a PIN that nothing has asked for
   };
   const remove = async () => {
     try {
@@ -70,7 +69,7 @@ export function LockConfigScreen(props: LockConfigScreenProps) {
         },
       ],
     );
-  const pinTitle = translate(hasPin ? "lockConfig.changePin" : "lockConfig.setPin");
+  const pinTitle = translate(isOn && hasPin ? "lockConfig.changePin" : "lockConfig.setPin");
 
   return (
     <View style={[styles.page, { backgroundColor: t.bg }]}>

@@ -174,6 +174,40 @@ test("three taps on the mark erase everything, if that was chosen", async () => 
   expect(onPanic).toHaveBeenCalledOnce();
 });
 
+/** Of a finger on the mark, so far from where it came down. */
+function touchMark(event: "touchstart" | "touchmove" | "touchend", distance = 0): void {
+  const target = screen.getByTestId("lock-mark");
+  const touch = new Touch({ identifier: 1, target, clientX: 200 + distance, clientY: 100 });
+  const touches = event === "touchend" ? [] : [touch];
+  const options = { touches, changedTouches: [touch], bubbles: true, cancelable: true };
+  act(() => void target.dispatchEvent(new TouchEvent(event, options)));
+}
+
+test("a finger that stays on the mark, and moves a little, erases everything, if that was chosen", async () => {
+  const { onPanic } = await open(PIN, { gesture: "hold" });
+  await pause(100); // the settings are being read
+  touchMark("touchstart");
+  for (const distance of [6, 14, 8]) {
+    await pause(600);
+    touchMark("touchmove", distance);
+  }
+  expect(onPanic).not.toHaveBeenCalled();
+  await waitFor(() => expect(onPanic).toHaveBeenCalledOnce());
+  touchMark("touchend");
+});
+
+test("a finger that has gone while the phone stood still hasn't held the mark", async () => {
+  const { onPanic } = await open(PIN, { gesture: "hold" });
+  await pause(100); // the settings are being read
+  touchMark("touchstart");
+  const end = Date.now() + 3_200;
+  while (Date.now() < end);
+  await pause(10); // what was due comes before the finger's end
+  touchMark("touchend");
+  await pause(600);
+  expect(onPanic).not.toHaveBeenCalled();
+});
+
 test("a phone that goes on being shaken asks once", async () => {
   const { onPanic } = await open(PIN, { gesture: "shake" });
   await pause(100); // the settings are being read

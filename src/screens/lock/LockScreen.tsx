@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
@@ -17,6 +17,7 @@ import { useTheme } from "@/theme";
 import { Numpad } from "./Numpad";
 import { PinDots } from "./PinDots";
 import { BiometricUnlock } from "./unlock/BiometricUnlock";
+import { useHold } from "./unlock/useHold";
 import { usePanicGesture } from "./unlock/usePanicGesture";
 import { usePinEntry } from "./unlock/usePinEntry";
 import { useLowWindow } from "./useLowWindow";
@@ -26,7 +27,7 @@ interface LockScreenProps {
   onPanic: () => void;
 }
 
-const HOLD_MS = 3_000;
+const LONG_PRESS_MS = 3_000;
 const BIOMETRICS_LIMIT_MS = 3_000;
 
 type Mode = "pin" | "biometric";
@@ -40,8 +41,13 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
   const wantsBiometrics = usePreferences((s) => s.biometricsEnabled);
   const { hasPin, kind } = useWays();
   const [chosen, setMode] = useState<Mode | null>(null);
-  const pin = usePinEntry(onUnlock);
   const gesture = usePanicGesture(onPanic);
+  const hold = useHold(gesture.registerLongPress);
+  const unlock = useCallback(() => {
+    hold.stop(); // the page may stay for a moment
+    onUnlock();
+  }, [hold, onUnlock]);
+  const pin = usePinEntry(unlock);
   const canUseBiometrics = kind !== null && wantsBiometrics;
   const mode: Mode = chosen ?? (hasPin || !canUseBiometrics ? "pin" : "biometric");
   if (hasPin === null || !pin.isReady)
@@ -58,9 +64,10 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
       <Pressable
         testID="lock-mark"
         aria-hidden
-        onPress={gesture.registerTap}
-        onLongPress={gesture.registerLongPress}
-        delayLongPress={HOLD_MS}
+        {...hold.press}
+        onPress={({ nativeEvent }) => gesture.registerTap(nativeEvent.timestamp)}
+        onLongPress={() => {}} // which is no tap
+        delayLongPress={LONG_PRESS_MS}
         style={styles.mark}
       >
         <View
@@ -79,7 +86,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
       {mode === "biometric" && kind ? (
         <BiometricUnlock
           kind={kind}
-          onUnlock={() => void openByFinger(hasPin).then(onUnlock)}
+          onUnlock={() => void openByFinger(hasPin).then(unlock)}
           onPin={hasPin ? () => setMode("pin") : undefined}
         />
       ) : (

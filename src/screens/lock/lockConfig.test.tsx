@@ -6,6 +6,7 @@ import { isDecoyLast, noteDecoyOpened, resetDecoyCache } from "@/db/decoyData";
 import { biometrics, setBiometrics } from "@/platform/biometrics/index.web";
 import type { BiometricOutcome } from "@/platform/biometrics/types";
 import { setFault } from "@/platform/faults";
+import { secureStore } from "@/platform/secureStore";
 import { pause } from "@/platform/time/pause";
 import { useIdentity } from "@/store/identity";
 import { judgePin } from "@/store/lock/judgePin";
@@ -216,22 +217,41 @@ test("while the PIN can't be read, a step that needs it says so", async () => {
   await screen.findByText("Enter a 6-digit PIN");
 });
 
-test("a lock that the next start wouldn't know isn't shown as on", async () => {
+const chooseNewPin = async (pin: string) => {
+  for (const prompt of ["Enter a 6-digit PIN", "Confirm your PIN"]) {
+    await screen.findByText(prompt);
+    for (const digit of pin) await press(digit);
+  }
+};
+
+test("whoever switches the lock on again chooses a new PIN: the last one may be of long ago", async () => {
   await renderScreen(async () => {
     await setPIN("123456");
-    await usePreferences.getState().set("appLockEnabled", true); // so that the PIN is known at once
-    return <LockConfigScreen {...leads} />;
+    return config();
   });
+  await pause(100); // by now it knows of the PIN
   await flip("App lock");
-  await confirmWith("123456");
-  await waitFor(() => expect(isOn("App lock")).toBe("false"));
-  setFault("secureStore.setItem", "fail");
+  await chooseNewPin("222222");
+  await waitFor(() => expect(isOn("App lock")).toBe("true"));
+  expect([await judgePin("123456"), await judgePin("222222")]).toEqual(["wrong", "real"]);
+});
+
+test("a lock that the next start wouldn't know isn't shown as on", async () => {
+  await renderScreen(config());
+  const { setItem } = secureStore;
+  const spy = vi.spyOn(secureStore, "setItem").mockImplementation(async (name, value) => {
+    if (name === "orvel.preferences.v1") throw new Error("full");
+    await setItem(name, value);
+  });
+  onTestFinished(() => spy.mockRestore());
   await flip("App lock");
+  await chooseNewPin("123456");
   await screen.findByText("Something went wrong. Please try again.");
   expect(isOn("App lock")).toBe("false");
   await press("OK");
-  setFault("secureStore.setItem", null);
+  spy.mockRestore();
   await flip("App lock");
+  await chooseNewPin("123456");
   await waitFor(() => expect(isOn("App lock")).toBe("true"));
 });
 

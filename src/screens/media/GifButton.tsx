@@ -28,7 +28,13 @@ export function GifButton({ t, label, isOpen, isFetching, disabled, onPress }: G
       {isFetching ? (
         <ActivityIndicator color={t.accent} />
       ) : (
-        <AppText t={t} kind="label" color={isOpen ? t.accent : t.text} style={styles.text}>
+        <AppText
+          t={t}
+          kind="label"
+          maxFontSizeMultiplier={1.3} // the button stays as wide
+          color={isOpen ? t.accent : t.text}
+          style={styles.text}
+        >
           GIF
         </AppText>
       )}

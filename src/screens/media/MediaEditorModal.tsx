@@ -221,7 +221,7 @@ function Editor({
           </View>
           <NewButtons
             key={crop ? "crop" : "caption"}
-            style={{ paddingBottom: Math.max(bottom, 12) }}
+            style={{ paddingBottom: Math.max(bottom, 4) + 8 }}
           >
             {crop ? (
               <CropBar

@@ -82,7 +82,7 @@ export function MultiPreviewScreen(props: MultiPreviewScreenProps) {
           <DocumentRow key={document.asset.uri} t={t} {...document} />
         ))}
       </ScrollView>
-      <View style={[styles.line, { paddingBottom: Math.max(bottom, 12) }]}>
+      <View style={[styles.line, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
         <TextField
           t={t}
           multiline

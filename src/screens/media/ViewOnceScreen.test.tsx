@@ -97,6 +97,15 @@ test.each<[string, () => void]>([
   expect(protectedBy.has("viewOnce")).toBe(false);
 });
 
+test("the page names the sender as the chat does, also where that was opened before the name came", async () => {
+  await renderScreen(async () => {
+    const ben = await addPerson("Ben");
+    const opened = { ...ben, name: ben.orvelId };
+    return <ViewOnceScreen contact={opened} mediaUri="" messageId="once" onBack={() => {}} />;
+  });
+  await screen.findByText("Ben sent you a view-once media");
+});
+
 test("the time stands still under a finger, and then goes on", async () => {
   const { onBack } = await open();
   await view();

@@ -12,6 +12,7 @@ import { reasonOf } from "@/i18n/reasonOf";
 import { appState } from "@/platform/appState";
 import { screenProtection } from "@/platform/screenProtection";
 import { parseViewOnceBody } from "@/socket/bodyMarkers";
+import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -50,7 +51,8 @@ type Opened = OpenedItem & ReturnType<typeof parseViewOnceBody>;
 export function ViewOnceScreen({ contact, mediaUri, messageId, onBack }: ViewOnceScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { orvelId, name } = contact;
+  const { orvelId } = contact;
+  const name = useContacts((s) => s.get(orvelId)?.name) ?? contact.name; // it may have come since
   const [opened, setOpened] = useState<Opened | null>(null);
   const [isOver, setOver] = useState(false);
   const isOpening = useRef(false);

@@ -70,6 +70,7 @@ export function AppIconScreen({ onBack }: { onBack: () => void }) {
       <SectionLabel text={translate("appIcon.disguiseSection")} />
       {grid("disguise")}
       <Note icon="Eye" text={translate("appIcon.disguiseNoteAndroid")} />
+      <Note icon="Info" text={translate("appIcon.afterChange")} />
       <Note icon="Lock" text={translate("appIcon.requiresNative")} />
     </SettingsPage>
   );

@@ -10,6 +10,7 @@ import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
 import { themedAlert } from "@/components/themedAlert";
+import { useAcquaintances } from "@/components/useAcquaintances";
 import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -116,7 +117,7 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
 function Summary({ lastAt }: { lastAt: number | null }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const contacts = useContacts((s) => s.contacts.length);
+  const contacts = useAcquaintances().length;
   const groups = useGroups((s) => s.groups.length);
   const hasOwnChannels = useChannels((s) => s.subscribed.some(({ owned }) => owned));
   const hasOtherProfiles = useIdentity((s) => s.slotsList.length > 1);

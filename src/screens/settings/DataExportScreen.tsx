@@ -9,7 +9,8 @@ import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
-import { type ExportPick, removeExport, writeExport } from "@/store/dataExport";
+import { removeExport } from "@/store/backup/exportedFiles";
+import { type ExportPick, writeExport } from "@/store/dataExport";
 import { rememberShownData } from "@/store/shownData";
 import { useTheme } from "@/theme";
 import { DeleteAccountModal } from "../identity/DeleteAccountModal";
@@ -39,14 +40,13 @@ export function DataExportScreen({ onBack, onBackup }: DataExportScreenProps) {
     try {
       const file = await writeExport(pick);
       if (!isStillShown()) return await removeExport(file.uri);
-      const isShared = await shareExported(file, {
+      const outcome = await shareExported(file, {
         mimeType: "application/json",
         title: translate("dataExport.dialogTitle"),
         doneTitle: translate("dataExport.title"),
       });
-      if (!isShared) {
-        await removeExport(file.uri);
-        if (!isStillShown()) return;
+      if (outcome !== "kept") await removeExport(file.uri);
+      if (outcome === "noWay" && isStillShown()) {
         themedAlert(translate("dataExport.noShareTitle"), translate("dataExport.noShareDesc"));
       }
     } catch (error) {

@@ -28,6 +28,7 @@ import type { Locale } from "@/types/locale";
 import { isRecord, isText } from "@/utils/json";
 import { WordedError } from "@/utils/wordedError";
 import { WORDLIST_256 } from "@/wordlist256";
+import { isAcquaintance } from "../contacts";
 import { openStored, useIdentity } from "../identity";
 import { goOffline, goOnlineIfPossible, withdrawPush } from "../identity/engineHooks";
 import { readProfile } from "../identity/profileItems";
@@ -36,7 +37,7 @@ import { readSlots } from "../identity/slots";
 import { forgetLoadedChats } from "../messages";
 import { ifStillShown, isDuress, rememberShownData } from "../shownData";
 import { type Belongings, NO_BELONGINGS, readBelongings } from "./belongings";
-import { timeOr } from "./fromRecords";
+import { timeOr, toContact } from "./fromRecords";
 import {
   greetAfterRestore,
   keepPresentLook,
@@ -52,7 +53,7 @@ import { languageOf } from "./settings";
 
 export interface Restored {
   orvelId: string;
-  /** As many as the file has. */
+  /** As many as the file has, but for strangers from groups. */
   contacts: number;
   language: Locale | null;
   /** The file is of an earlier version: messages no longer disappear in the chats that came back. */
@@ -89,7 +90,7 @@ export async function restoreBackup(
   if (orvelId === null) return null;
   return {
     orvelId,
-    contacts: backup.contacts.length,
+    contacts: backup.contacts.map(toContact).filter((one) => one && isAcquaintance(one)).length,
     language: languageOf(backup.preferences),
     lacksTimers: backup.timers === undefined,
   };

@@ -1,4 +1,9 @@
-import { ACTIVE_SLOT_ITEM, deleteIdentitySlot, SLOTS_TO_ERASE } from "@/db/local";
+import {
+  ACTIVE_SLOT_ITEM,
+  deleteIdentitySlot,
+  SLOTS_TO_ERASE,
+  slotsWithDatabase,
+} from "@/db/local";
 import {
   readStoredList,
   updateStoredList,
@@ -48,8 +53,9 @@ export const addSlot = (
     let isNew = false;
     try {
       const beingErased = await readStoredList(SLOTS_TO_ERASE, isText);
+      const withData = await slotsWithDatabase(); // also where the list was lost
       const slots = await updateSlots(async (before) => {
-        slot = choose([...before, ...beingErased]);
+        slot = choose([...before, ...beingErased, ...withData]);
         isNew = !before.includes(slot);
         if (isNew) {
           await changeErasures((noted) => withEntry(noted, slot)); // the phone may die before it is listed

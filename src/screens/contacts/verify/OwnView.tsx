@@ -10,6 +10,7 @@ import { fingerprintHex, fingerprintWords } from "@/crypto/fingerprints";
 import type { Identity } from "@/crypto/identity";
 import { encodeIdentityLink } from "@/net/inviteLinks";
 import { useTheme } from "@/theme";
+import { whereToPasteContact } from "../buildInviteMessage";
 import { OwnQRCode } from "../OwnQRCode";
 import { useOwnLink } from "../ownAddress";
 import { SafetyWords } from "./SafetyWords";
@@ -64,6 +65,7 @@ export function OwnView({ identity, onBack, onScan }: OwnViewProps) {
         onClose={() => setIsSharing(false)}
         title={translate("verify.shareTitle")}
         link={link}
+        ifNotOpened={whereToPasteContact(translate)}
       />
     </Page>
   );

@@ -47,6 +47,9 @@ export function InviteSection({ group: { id, name, adminId } }: { group: Group }
         onClose={() => setSharing(false)}
         title={translate("groupAdmin.shareInviteLink")}
         link={link}
+        ifNotOpened={translate("invite.ifNotOpened", {
+          way: `${translate("groups.title")} → ${translate("groups.joinByLink")}.`,
+        })}
       />
     </Section>
   );

@@ -55,6 +55,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
 
   return (
     <Stage
+      hasField
       buttons={
         <ButtonRow>
           <GhostButton

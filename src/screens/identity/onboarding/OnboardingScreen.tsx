@@ -4,6 +4,7 @@ import { useBackStep } from "@/components/backSteps";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
+import { usePreferences } from "@/store/preferences";
 import { Generating, LONGEST_GENERATION_MS } from "./Generating";
 import { NameAndColour } from "./NameAndColour";
 import { NewIdentity } from "./NewIdentity";
@@ -23,7 +24,7 @@ const SHORTEST_GENERATION_MS = 2_000;
 export function OnboardingScreen({ onDone, onRestore, dbReady = true }: OnboardingScreenProps) {
   const { t: translate } = useTranslation();
   const identity = useIdentity((s) => s.identity);
-  const [stage, setStage] = useState<Stage>("welcome");
+  const [stage, setStage] = useState<Stage>(identity ? "nickname" : "welcome"); // it was cut off
   const [startedAt, setStartedAt] = useState(0);
 
   useBackStep(stage === "nickname" ? () => setStage("show") : undefined);
@@ -41,6 +42,7 @@ export function OnboardingScreen({ onDone, onRestore, dbReady = true }: Onboardi
     if (stage !== "welcome") return;
     setStartedAt(Date.now());
     setStage("generating");
+    void usePreferences.getState().set("isNamePending", true);
     useIdentity
       .getState()
       .generate()

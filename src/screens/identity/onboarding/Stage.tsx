@@ -1,16 +1,28 @@
 import type { ReactNode } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { NewButtons } from "@/components/NewButtons";
 import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
 
+/** In points of letters in their normal size. */
+const LOWEST_WITH_FIELD = 600;
+
+interface StageProps {
+  children: ReactNode;
+  buttons?: ReactNode;
+  /** Among the rest is a field, which has to be in sight as well. */
+  hasField?: boolean;
+}
+
 /** A page whose buttons are always in sight, unless large letters leave no room for the rest. */
-export function Stage({ children, buttons }: { children: ReactNode; buttons?: ReactNode }) {
+export function Stage({ children, buttons, hasField = false }: StageProps) {
   const { t } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  const scrollsAll = useLargeText();
+  const { height, fontScale } = useWindowDimensions();
+  const isLarge = useLargeText();
+  const scrollsAll = isLarge || (hasField && height / fontScale < LOWEST_WITH_FIELD);
   const end = { paddingBottom: bottom + 24 };
   const row = buttons ? <NewButtons style={styles.buttons}>{buttons}</NewButtons> : null;
   return (

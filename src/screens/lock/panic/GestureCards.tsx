@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { useLargeText } from "@/components/useLargeText";
 import type { PANIC_GESTURES, PanicGesture } from "@/store/lock/panicConfig";
 import { useTheme } from "@/theme";
 
@@ -22,8 +23,9 @@ interface GestureCardsProps {
 export function GestureCards({ value, onChoose }: GestureCardsProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const isLarge = useLargeText();
   return (
-    <View role="radiogroup" style={styles.cards}>
+    <View role="radiogroup" style={[styles.cards, !isLarge && styles.line]}>
       {CARDS.map((card) => {
         const isChosen = card.value === value;
         const label = translate(`panic.${card.text}Label`);
@@ -36,6 +38,7 @@ export function GestureCards({ value, onChoose }: GestureCardsProps) {
             onPress={() => onChoose(card.value)}
             style={[
               styles.card,
+              !isLarge && styles.equal,
               { borderRadius: t.radius, borderColor: isChosen ? t.accent : t.border },
               { backgroundColor: isChosen ? `${t.accent}1a` : t.surface },
             ]}
@@ -55,8 +58,16 @@ export function GestureCards({ value, onChoose }: GestureCardsProps) {
 }
 
 const styles = StyleSheet.create({
-  cards: { flexDirection: "row", gap: 8, padding: 12 },
-  card: { flex: 1, alignItems: "center", gap: 8, padding: 10, borderWidth: 1 },
+  cards: { gap: 8, padding: 12 },
+  line: { flexDirection: "row" },
+  card: {
+    alignItems: "center",
+    gap: 8,
+    paddingHorizontal: 4,
+    paddingVertical: 10,
+    borderWidth: 1,
+  },
+  equal: { flex: 1 },
   label: { fontSize: 10, textAlign: "center" },
   centred: { textAlign: "center" },
 });

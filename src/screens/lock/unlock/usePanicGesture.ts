@@ -36,9 +36,9 @@ export function usePanicGesture(onPanic: () => void) {
 
   return useMemo(
     () => ({
-      registerTap() {
+      /** By the finger's own time: a busy phone hands on together what was tapped apart. */
+      registerTap(now = Date.now()) {
         if (gesture.current !== "tap") return;
-        const now = Date.now();
         const last = taps.current.at(-1) ?? 0;
         taps.current = now - last < TAP_WINDOW_MS ? [...taps.current, now] : [now];
         if (taps.current.length < TAPS) return;

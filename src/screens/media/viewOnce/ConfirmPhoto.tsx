@@ -51,7 +51,7 @@ export function ConfirmPhoto({ t, uri, caption, isSending, ...on }: ConfirmPhoto
         <Picture uri={uri} resizeMode="contain" style={StyleSheet.absoluteFill} />
         <Badge t={t} />
       </View>
-      <View style={[styles.bottom, { paddingBottom: Math.max(bottom, 12) }]}>
+      <View style={[styles.bottom, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
         <TextField
           t={t}
           multiline

@@ -115,19 +115,18 @@ export function useBackupWork(onBack: () => void, onRestored?: () => void) {
     run("backup.error", async (isStillShown) => {
       const file = await writeBackup(passphrase);
       if (!isStillShown()) return;
-      const isShared = await shareExported(file, {
+      const outcome = await shareExported(file, {
         mimeType: "application/octet-stream",
         title: translate("backup.shareTitle"),
         doneTitle: translate("backup.backupReady"),
       });
-      if (!isShared) {
-        if (!isStillShown()) return;
+      if (outcome === "noWay" && isStillShown()) {
         themedAlert(
           translate("backup.backupReady"),
           translate("backup.savedTo", { uri: file.uri }),
         );
-        return;
       }
+      if (outcome !== "kept") return;
       const now = Date.now();
       await noteBackup(slot, now);
       if (isStillShown()) setLastAt(now);
