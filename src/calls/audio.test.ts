@@ -3,6 +3,9 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 /** With a Bluetooth headset, and a manager that looks for it as a call starts. */
 const phone = vi.hoisted(() => ({
+  hasHeadset: true,
+  isScreenKeptOn: null as boolean | null,
+  tell: (_: object) => {},
   mode: "idle",
   modeBefore: "idle",
   isBluetoothAllowed: false,
@@ -20,6 +23,12 @@ vi.mock("expo-audio", () => ({
   },
 }));
 vi.mock("react-native", () => ({
+  DeviceEventEmitter: {
+    addListener(_: string, tell: (state: object) => void) {
+      phone.tell = tell;
+      return { remove() {} };
+    },
+  },
   NativeModules: { InCallManager: {} },
   Platform: { Version: 31 },
   PermissionsAndroid: {
@@ -38,12 +47,23 @@ vi.mock("react-native", () => ({
 /** The manager's native side works in turn, and later than it is called. */
 const later = (work = () => {}) =>
   new Promise<void>((resolve) => setTimeout(() => resolve(work())));
+function lookForHeadset(): void {
+  const isFound = phone.hasHeadset && phone.isBluetoothAllowed;
+  phone.byItself = isFound ? "headset" : "earpiece";
+  const devices = ["SPEAKER_PHONE", "EARPIECE", ...(isFound ? ["BLUETOOTH"] : [])];
+  phone.tell({ availableAudioDeviceList: JSON.stringify(devices), selectedAudioDevice: "" });
+}
+function connect(hasHeadset: boolean): Promise<void> {
+  phone.hasHeadset = hasHeadset;
+  lookForHeadset();
+  return later();
+}
 const manager = {
-  start: ({ media }: { media: string }) =>
+  start: () =>
     void later(() => {
-      const place = media === "video" ? "loudspeaker" : "earpiece";
-      phone.byItself = phone.isBluetoothAllowed ? "headset" : place;
       phone.forced = null;
+      phone.isScreenKeptOn = true;
+      lookForHeadset();
       phone.modeBefore = phone.mode;
     }),
   stop: () =>
@@ -55,6 +75,9 @@ const manager = {
       phone.forced = flag === null ? null : flag ? "loudspeaker" : "earpiece";
     }),
   chooseAudioRoute: () => later(),
+  setKeepScreenOn(isOn: boolean) {
+    phone.isScreenKeptOn = isOn;
+  },
 };
 const require = createRequire(import.meta.url); // as the app loads it
 require.cache[require.resolve("react-native-incall-manager")] = {
@@ -64,7 +87,9 @@ require.cache[require.resolve("react-native-incall-manager")] = {
 let audio: typeof import("./audio");
 beforeEach(async () => {
   await later(); // the end of the last call
+  vi.restoreAllMocks();
   Object.assign(phone, { isBluetoothAllowed: false, questions: 0, answer: async () => "granted" });
+  Object.assign(phone, { hasHeadset: true, isScreenKeptOn: null });
   vi.resetModules();
   audio = await import("./audio");
 });
@@ -85,11 +110,31 @@ test("a voice call is heard in a Bluetooth headset, and the first one asks for i
   expect(heardFrom()).toBe("headset");
 });
 
-test("a video call begins on the loudspeaker, whatever the answer", async () => {
+test("a headset takes the sound of a video call, and gives it back to the loudspeaker", async () => {
+  const isSpeakerOn = () => audio.useInCallSpeaker.getState().isOn;
+  phone.isBluetoothAllowed = true;
   audio.startInCallAudio("video");
-  await vi.waitFor(() => expect(phone.byItself).toBe("headset"));
+  await vi.waitFor(() => expect([heardFrom(), isSpeakerOn()]).toEqual(["headset", false]));
+  await connect(false);
+  expect([heardFrom(), isSpeakerOn()]).toEqual(["loudspeaker", true]);
+  await connect(true); // where a headset fails, it comes and goes
+  expect([heardFrom(), isSpeakerOn()]).toEqual(["loudspeaker", true]);
+  audio.setInCallSpeaker(false);
   await later();
-  expect(heardFrom()).toBe("loudspeaker");
+  expect(heardFrom()).toBe("headset");
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5_000);
+  await connect(false);
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5_000);
+  await connect(true);
+  expect([heardFrom(), isSpeakerOn()]).toEqual(["headset", false]);
+});
+
+test.each([
+  ["audio", false],
+  ["video", true],
+] as const)("in a call with %s the screen stays on: %s", async (media, isOn) => {
+  audio.startInCallAudio(media);
+  await vi.waitFor(() => expect(phone.isScreenKeptOn).toBe(isOn));
 });
 
 test("without the permission a call is heard all the same, and no other call asks", async () => {

@@ -1,3 +1,4 @@
+import { create } from "zustand";
 import { callAudio } from "@/platform/callAudio";
 import type { AudioRouting } from "@/platform/callAudio/types";
 import { withPickingGuard } from "@/platform/pickers/picking";
@@ -6,16 +7,42 @@ import { withPickingGuard } from "@/platform/pickers/picking";
 
 let isInCall = false;
 let isRouting = false;
-let isSpeakerOn = false;
+let isVideo = false;
 let hasAskedForBluetooth = false;
 let stopping: Promise<void> = Promise.resolve();
 
-export const isInCallSpeakerOn = (): boolean => isSpeakerOn;
+export const useInCallSpeaker = create(() => ({ isOn: false }));
+const isSpeakerOn = (): boolean => useInCallSpeaker.getState().isOn;
+const noteSpeaker = (isOn: boolean): void => useInCallSpeaker.setState({ isOn });
+
+/** Whoever switches the loudspeaker on loses the headset for a moment, and doesn't mean to return to it. */
+const HEADSET_GONE_MS = 5_000;
+
+/** Null while there is none. `wasSpeakerOn`: where the sound returns to. */
+let headset: { wasSpeakerOn: boolean } | null = null;
+let headsetLeftAt = Number.NEGATIVE_INFINITY;
+let stopFollowing = () => {};
+
+/** One takes the sound, also from the loudspeaker, and gives it back. */
+function followHeadset(isThere: boolean): void {
+  if (isThere === (headset !== null)) return;
+  const isBack = performance.now() - headsetLeftAt < HEADSET_GONE_MS;
+  const isOn = isSpeakerOn();
+  if (headset) {
+    const { wasSpeakerOn } = headset;
+    headset = null;
+    headsetLeftAt = performance.now();
+    if (wasSpeakerOn && !isOn) setInCallSpeaker(true);
+  } else {
+    headset = { wasSpeakerOn: isOn };
+    if (isOn && !isBack) setInCallSpeaker(false);
+  }
+}
 
 /** To be called as a call begins: it says where it is heard first. */
 export async function setCallAudioMode(isEarpiece: boolean): Promise<void> {
   isInCall = true;
-  isSpeakerOn = !isEarpiece;
+  noteSpeaker(!isEarpiece);
   await callAudio.setCallMode(isEarpiece).catch(() => {});
 }
 
@@ -37,16 +64,21 @@ const ignoringFailure = (work: () => void): boolean => {
 
 const start = (routing: AudioRouting): boolean =>
   ignoringFailure(() => {
-    routing.start();
-    if (isSpeakerOn) routing.forceSpeaker(true);
+    routing.start(isVideo);
+    if (isSpeakerOn()) routing.forceSpeaker(true);
   });
 
 /** Once microphone and camera are open: Android shows one question at a time. */
 export function startInCallAudio(media: "audio" | "video" = "audio"): void {
   const { routing } = callAudio;
   if (!routing || isRouting) return;
-  if (!isInCall) isSpeakerOn = media === "video"; // else it was said as the call began
+  isVideo = media === "video";
+  if (!isInCall) noteSpeaker(isVideo); // else it was said as the call began
+  headset = null;
+  headsetLeftAt = Number.NEGATIVE_INFINITY;
+  stopFollowing = routing.onHeadset(followHeadset);
   isRouting = start(routing);
+  if (!isRouting) stopFollowing();
   void allowBluetooth(routing).catch(() => {});
 }
 
@@ -64,12 +96,13 @@ export function stopInCallAudio(): void {
   const { routing } = callAudio;
   if (!routing || !isRouting) return;
   isRouting = false;
+  stopFollowing();
   stopping = routing.stop().catch(() => {});
 }
 
 export function setInCallSpeaker(isOn: boolean): void {
   const { routing } = callAudio;
-  isSpeakerOn = isOn;
+  noteSpeaker(isOn);
   if (routing) ignoringFailure(() => routing.forceSpeaker(isOn));
   else void setCallAudioMode(!isOn);
 }

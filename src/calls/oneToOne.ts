@@ -5,3 +5,4 @@ export { type CallEndReason, endCall } from "./oneToOne/ending";
 export { attachCallHandlers } from "./oneToOne/handlers";
 export { acceptCall, callerMayRing, settleCall } from "./oneToOne/incoming";
 export { noteCalleeOffline, startCall } from "./oneToOne/outgoing";
+export { ring, ringOnPage } from "./oneToOne/ringing";

@@ -1,8 +1,10 @@
 import { useVideoPlayer, VideoView } from "expo-video";
 import { type ComponentProps, useEffect } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
+import { useIsSeen } from "./shown";
 import { useViewUri } from "./useViewUri";
 import { useWhenLeft } from "./useWhenLeft";
+import { useWhenUnplugged } from "./useWhenUnplugged";
 
 /** Else it is 50 s of each film, in memory. */
 const BUFFER = { preferredForwardBufferDuration: 2 };
@@ -35,6 +37,7 @@ function LoadedPlayer({ path, source, style }: VideoPlayerProps & { source: stri
     created.bufferOptions = BUFFER;
   }) as Player;
   useWhenLeft(() => player?.pause());
+  useWhenUnplugged(() => player?.pause());
   useEffect(() => {
     player.currentTime = places.get(path) ?? 0;
     const keepPlace = player.addListener("timeUpdate", ({ currentTime }) => {
@@ -61,7 +64,8 @@ interface LoopingVideoProps extends VideoPlayerProps {
 /** Plays at once, again and again, and can't be controlled. */
 export function LoopingVideo({ path, isPaused, style }: LoopingVideoProps) {
   const source = useViewUri(path);
-  return source ? (
+  const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
+  return source && isSeen ? (
     <LoadedLoop source={source} isPaused={isPaused} style={style} />
   ) : (
     <View style={style} />
@@ -80,5 +84,8 @@ function LoadedLoop({ source, isPaused, style }: LoadedLoopProps) {
     if (isPaused) player.pause();
     else player.play();
   }, [player, isPaused]);
+  useWhenUnplugged(() => {
+    player.muted = true; // there is no button to go on
+  });
   return <VideoView player={player} nativeControls={false} contentFit="contain" style={style} />;
 }

@@ -1,17 +1,16 @@
 import { backgroundTasks } from "@/platform/backgroundTasks";
 import { notifications } from "@/platform/notifications";
 import { pause } from "@/platform/time/pause";
-import { untilState } from "@/platform/time/untilState";
 import { startForTask } from "@/runtime/services";
 import { connectMailboxForIdentity } from "@/socket/client";
 import { isMailboxAuthed } from "@/socket/mailboxSocket";
 import { drainMailboxNow } from "@/socket/receiving/intake";
 import { isConnected } from "@/socket/relaySocket";
-import { useCall } from "@/store/call";
 import { isRecord, isText } from "@/utils/json";
 import { CONNECTING_LIMIT_MS, connectForTask } from "./connectForTask";
 import { isWakeUp } from "./push/data";
 import { attachLocalNotificationHandlers } from "./push/registration";
+import { untilRung } from "./untilRung";
 import { BG_NOTIFICATION_TASK } from "./wakeTask";
 
 export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
@@ -24,10 +23,6 @@ export { BG_NOTIFICATION_TASK, registerBackgroundReconnect } from "./wakeTask";
 /** For what comes with the connection. */
 const KEEP_ALIVE_MS = 12_000;
 const LOOK_AGAIN_MS = 1_000;
-/** Its line in the chat and its notification are still being written then. */
-const CALL_ENDS_MS = 1_000;
-/** A call that rings ends by itself before that. */
-const RINGING_LIMIT_MS = 60_000;
 
 const at = (value: unknown, ...path: string[]): unknown =>
   path.reduce((found, key) => (isRecord(found) ? found[key] : undefined), value);
@@ -56,10 +51,7 @@ export async function wakeAndReconnect(): Promise<void> {
   // Connections that have died in the phone's sleep look as if they were up.
   await Promise.all([untilLetIn(), drainMailboxNow(identity)]);
   await pause(KEEP_ALIVE_MS);
-  const hasRung = useCall.getState().status === "incoming-ringing";
-  // A process that ends now would leave the notification of a call that nobody can take any more.
-  await untilState(useCall, ({ status }) => status !== "incoming-ringing", RINGING_LIMIT_MS);
-  if (hasRung) await pause(CALL_ENDS_MS);
+  await untilRung();
 }
 
 /** A button of a notification, also of one that was shown before the app was closed. */

@@ -4,6 +4,7 @@ import { isConnected } from "@/socket/relaySocket";
 import { useChannels } from "@/store/channels";
 import { CHANNEL_SYNC_TASK } from "./channelSyncTask";
 import { CONNECTING_LIMIT_MS, connectForTask } from "./connectForTask";
+import { untilRung } from "./untilRung";
 
 export { CHANNEL_SYNC_TASK, registerChannelBackgroundSync } from "./channelSyncTask";
 
@@ -28,5 +29,5 @@ export async function runChannelBackgroundSync(): Promise<number> {
 }
 
 backgroundTasks.define(CHANNEL_SYNC_TASK, async () => {
-  await runChannelBackgroundSync();
+  await runChannelBackgroundSync().finally(untilRung);
 });

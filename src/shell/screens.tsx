@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { registerProfileSwitchOverlay } from "@/components/profileSwitcher";
 import type { TabId } from "@/components/TabBar";
-import { GroupCallScreen } from "@/screens/calls/group/GroupCallScreen";
 import { placeCall } from "@/screens/calls/placeCall";
 import { ChannelCreateScreen } from "@/screens/channels/ChannelCreateScreen";
 import { ChannelDiscoverScreen } from "@/screens/channels/ChannelDiscoverScreen";
@@ -56,6 +55,7 @@ import type { Contact } from "@/types/contact";
 import type { Group } from "@/types/group";
 import { AttachPlace } from "./AttachPlace";
 import { sendPreviewed } from "./attachments";
+import { GroupCallPlace } from "./GroupCallPlace";
 import {
   close,
   closeAllOf,
@@ -245,7 +245,7 @@ export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => Reac
   channelInfo: (route) => (
     <ChannelInfoScreen channelId={route.channelId} onBack={() => close(route)} />
   ),
-  groupCall: (route) => <GroupCallScreen onClose={() => close(route)} />,
+  groupCall: (route) => <GroupCallPlace onClose={() => close(route)} />,
   profile: () => (
     <ProfileScreen
       onBack={pop}

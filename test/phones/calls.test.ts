@@ -86,6 +86,7 @@ test("nobody answers: the caller gives up, and the other phone tells of one miss
   await relays.jump(45_000);
   for (const phone of [anna, ben]) await statusOf(phone, "idle");
   expect(await callLines(anna, ben)).toEqual(["[call:missed:audio:0s]"]);
+  expect(await anna.app.alertTitles()).toEqual([]);
   const missed = () => ben.tray.items.filter(({ id }) => id.startsWith("missed-call"));
   await until(() => missed().length === 1 && !rungBy(ben));
 
@@ -99,13 +100,28 @@ test("nobody answers: the caller gives up, and the other phone tells of one miss
   await isQuiet(ben);
 });
 
-test("a closed app that is woken lives as long as a call rings, whose notification goes with it", async () => {
+test("who calls somebody that hasn't accepted them yet reads why nobody answers", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna" }),
+    startPhone({ relays, name: "Ben" }),
+  ]);
+  await anna.scan(ben);
+  await anna.app.startCall(ben.orvelId, "audio");
+  await relays.jump(45_000);
+  await statusOf(anna, "idle");
+  expect(await anna.app.alertTitles()).toEqual(["No answer"]);
+});
+
+test.each<[string, (ben: Phone) => Promise<unknown>]>([
+  ["is woken", async ({ app }) => app.startHeadlessTask(await app.MAILBOX_WAKE_TASK())],
+  ["does its regular work", ({ app }) => app.startTask("orvel.channel-sync", null)],
+])("a closed app that %s lives as long as a call rings", async (_, begin) => {
   const relays = await startRelays();
   const [anna, ben] = await startFriends(relays);
   await ben.background();
   let isAwake = true;
-  const waking = ben.app.startHeadlessTask(await ben.app.MAILBOX_WAKE_TASK());
-  void waking.then(() => {
+  void begin(ben).then(() => {
     isAwake = false;
   });
   await anna.app.startCall(ben.orvelId, "audio");
@@ -115,8 +131,11 @@ test("a closed app that is woken lives as long as a call rings, whose notificati
   expect(isAwake).toBe(true);
   await anna.app.endCall();
   await until(() => !isAwake && !rungBy(ben));
+});
 
-  await statusOf(anna, "idle");
+test("the notification of a call that rang as the process ended goes with the next start", async () => {
+  const [anna, ben] = await startFriends(await startRelays());
+  await ben.background();
   await anna.app.startCall(ben.orvelId, "audio");
   await until(() => rungBy(ben));
   await ben.kill();

@@ -52,3 +52,19 @@ test("a video call has its camera back after another app had it, unless that is 
   leaveForOtherCameraApp();
   expect(camera.isOpen).toBe(false);
 });
+
+test("who leaves a video call for a moment doesn't stay on the other one's screen", () => {
+  const told: string[] = [];
+  const channel = { readyState: "open", send: (text: string) => told.push(text) };
+  const pc = { createDataChannel: () => ({ ...channel, addEventListener() {} }) };
+  const localStream = { getVideoTracks: () => [], getAudioTracks: () => [] };
+  useCall.getState().startOutgoing("ben", "call 2", "video");
+  followCameras("call 2", { pc, localStream } as unknown as CallPeer);
+  moveApp("background");
+  moveApp("active");
+  useCall.getState().setCameraOff(true);
+  moveApp("background");
+  moveApp("active");
+  expect(told).toEqual(["off", "on", "off", "off", "off"]);
+  useCall.getState().setStatus("ended");
+});

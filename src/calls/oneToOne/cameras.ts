@@ -14,7 +14,9 @@ const CHANNEL = { negotiated: true, id: 0 } as const;
 export function followCameras(callId: string, { pc, localStream }: CallPeer): void {
   const channel = pc.createDataChannel("camera", CHANNEL);
   const tell = () => {
-    if (channel.readyState === "open") channel.send(useCall.getState().cameraOff ? "off" : "on");
+    // While the app is away the last picture would stand still.
+    const isOff = useCall.getState().cameraOff || appState.current() !== "active";
+    if (channel.readyState === "open") channel.send(isOff ? "off" : "on");
   };
   channel.addEventListener("open", tell);
   channel.addEventListener("message", ({ data }) => {
@@ -22,6 +24,7 @@ export function followCameras(callId: string, { pc, localStream }: CallPeer): vo
   });
   const stopWatching = appState.onChange((status) => {
     if (status === "active") webrtc.restartCamera(localStream);
+    tell();
   });
   const stopFollowing = useCall.subscribe(({ cameraOff }, before) => {
     if (!isCurrentCall(callId)) {

@@ -17,7 +17,7 @@ import { routeCallSignal } from "../signalRouter";
 import { endNativeCall } from "../systemCallScreen";
 import { endStatusLimit, forgetCallKey, forgetIce, hasEnded, noteEnded } from "./current";
 import { noteRefusal } from "./refusals";
-import { stopWatchingForBackground } from "./ringing";
+import { stopRinging } from "./ringing";
 
 export type CallEndReason =
   | "hangup"
@@ -107,9 +107,7 @@ export function finalizeCall(reason: string): void {
 export function dropCall(): void {
   const { callId } = useCall.getState();
   releaseCall();
-  if (!callId) return;
-  noteEnded(callId);
-  void dismissIncomingCallNotification(callId).catch(() => {});
+  if (callId) noteEnded(callId);
 }
 
 /** Microphone, camera, connection, keys and services. */
@@ -118,7 +116,7 @@ function releaseCall(): void {
   endStatusLimit();
   forgetIce();
   if (callId) forgetCallKey(callId);
-  stopWatchingForBackground();
+  stopRinging();
   stopInCallAudio();
   void setIdleAudioMode();
   stopCallService();

@@ -32,7 +32,7 @@ import {
   writeHistory,
 } from "./ending";
 import { forgetRefusals, isQuiet, noteRing } from "./refusals";
-import { ring, stopWatchingForBackground } from "./ringing";
+import { ring, stopRinging } from "./ringing";
 
 /** The caller gives up after 45 s. But its timers can stand still, and its network be gone. */
 const RINGING_LIMIT_MS = 60_000;
@@ -114,7 +114,7 @@ export async function acceptCall(): Promise<void> {
   if (!getSocket()) throw new Error("no_socket");
   beginConnecting();
   forgetRefusals(peer);
-  stopWatchingForBackground();
+  stopRinging();
   answerNativeCall(callId);
   // No answer would ever leave.
   if (zeroTrustBlocks(peer)) return failCall("encrypt_failure", "chat.callZeroTrustBlockDesc");

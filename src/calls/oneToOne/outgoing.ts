@@ -1,7 +1,9 @@
 import { randomUuid } from "@/crypto/uuid";
 import { relayNow } from "@/net/relayClock";
+import { showAlert, translate } from "@/runtime/services";
 import { getSocket } from "@/socket/relaySocket";
 import { type CallMedia, useCall } from "@/store/call";
+import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
 import { createOffer, setRemoteAnswer } from "@/webrtc/callPeer";
@@ -56,10 +58,19 @@ export async function startCall(contactId: string, media: CallMedia): Promise<vo
       return failCall("encrypt_failure", "call.failedEncrypt");
     }
     noteInvited(callId);
-    limitStatus("outgoing-ringing", RING_LIMIT_MS, () => endCall("no_answer"));
+    limitStatus("outgoing-ringing", RING_LIMIT_MS, () => endUnanswered(contactId));
   } catch (error) {
     giveUpSetUp(callId, error);
   }
+}
+
+/** The phone of somebody who hasn't accepted the caller yet doesn't ring, and says nothing of it. */
+function endUnanswered(contactId: string): void {
+  endCall("no_answer");
+  const contact = useContacts.getState().get(contactId);
+  if (!contact || contact.provenSigningKeyB64) return; // something has come from them
+  const { name } = contact;
+  showAlert(translate("call.unansweredTitle"), translate("call.mayNotHaveAccepted", { name }));
 }
 
 function sendInvite(contactId: string, callId: string, media: CallMedia, offer: string): boolean {

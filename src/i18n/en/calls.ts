@@ -33,6 +33,9 @@ export const calls = {
       "Read this code aloud with your contact. If it matches on both phones, no one is intercepting the call.",
     verifyFingerprint: "Verify fingerprint",
     verifyTitle: "Verify fingerprint",
+    unansweredTitle: "No answer",
+    mayNotHaveAccepted:
+      "{{name}} may not have accepted you yet, and their phone doesn't ring until then. Write to them first.",
     failedTitle: "Call failed",
     failedMedia:
       "Could not establish a media connection. Make sure both devices are on the same network or a TURN relay server is configured.",

@@ -34,6 +34,7 @@ export const notifications = {
     channels: {
       messages: "Messages",
       calls: "Calls",
+      groupCalls: "Group calls",
       security: "Security",
     },
     buttons: {

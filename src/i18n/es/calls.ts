@@ -36,6 +36,9 @@ export const calls: Translation<typeof english> = {
       "Lee este código en voz alta con tu contacto. Si es igual en los dos teléfonos, nadie está interceptando la llamada.",
     verifyFingerprint: "Verificar huella",
     verifyTitle: "Verificar huella",
+    unansweredTitle: "Sin respuesta",
+    mayNotHaveAccepted:
+      "Puede que {{name}} aún no te haya aceptado, y hasta entonces su teléfono no suena. Escríbele primero.",
     failedTitle: "La llamada ha fallado",
     failedMedia:
       "No se pudo establecer la conexión de audio y vídeo. Comprueba que los dos dispositivos estén en la misma red o que haya un relay TURN configurado.",

@@ -37,6 +37,7 @@ export const notifications: Translation<typeof english> = {
     channels: {
       messages: "Mensajes",
       calls: "Llamadas",
+      groupCalls: "Llamadas de grupo",
       security: "Seguridad",
     },
     buttons: {

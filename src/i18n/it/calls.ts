@@ -36,6 +36,9 @@ export const calls: Translation<typeof english> = {
       "Leggi questo codice ad alta voce con il tuo contatto. Se è uguale su entrambi i telefoni, nessuno sta intercettando la chiamata.",
     verifyFingerprint: "Verifica impronta",
     verifyTitle: "Verifica impronta",
+    unansweredTitle: "Nessuna risposta",
+    mayNotHaveAccepted:
+      "Forse {{name}} non ti ha ancora accettato, e fino ad allora il suo telefono non squilla. Scrivi prima un messaggio.",
     failedTitle: "Chiamata non riuscita",
     failedMedia:
       "Impossibile stabilire la connessione audio/video. Controlla che i due dispositivi siano sulla stessa rete o che sia configurato un relay TURN.",

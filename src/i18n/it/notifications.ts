@@ -38,6 +38,7 @@ export const notifications: Translation<typeof english> = {
     channels: {
       messages: "Messaggi",
       calls: "Chiamate",
+      groupCalls: "Chiamate di gruppo",
       security: "Sicurezza",
     },
     buttons: {

@@ -15,7 +15,8 @@ import { showCriticalSecurityNotification } from "./security";
 
 const ANNA = "04H-MASW-9NF6";
 const titles = () => readTray(phoneFolder()).items.map(({ title }) => title);
-const ring = () => showIncomingCallNotification(ANNA, "Anna", true, "call 1");
+const ring = (isWanted?: () => boolean) =>
+  showIncomingCallNotification(ANNA, "Anna", true, "call 1", isWanted);
 
 beforeEach(async () => {
   await usePreferences.getState().hydrate();
@@ -28,12 +29,10 @@ afterEach(async () => {
   usePreferences.setState(usePreferences.getInitialState());
 });
 
-test("a call rings only while the app is away, and not once it has been dealt with", async () => {
+test("a call rings only while its page doesn't, and not once it has been dealt with", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
-  moveApp("active");
-  await ring();
+  await ring(() => false);
   expect(titles()).toEqual([]);
-  moveApp("background");
   await ring();
   await ring();
   expect(titles()).toEqual(["Corvane · 📹 Anna"]);

@@ -1,5 +1,4 @@
 import { tAsync } from "@/i18n";
-import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
 import { later, pause } from "@/platform/time/pause";
 import { giveUpAfter } from "@/platform/time/timers";
@@ -9,7 +8,7 @@ import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
 import { isDisguiseActive, neutralContent } from "../disguise";
 import { isChatMutedNow } from "../muteRules";
-import { CALL_SOUND } from "./channels";
+import { CALL_SOUND, RINGING_SOUND } from "./channels";
 import type { NotificationData } from "./data";
 import { dismissWhere } from "./dismissal";
 import { isPersonMuted } from "./messages";
@@ -33,14 +32,15 @@ function suppress(callId: string): void {
 const incomingCallId = (callId: string): string => `incoming-call-${callId}`;
 const groupCallId = (groupId: string): string => `group-call-${groupId}`;
 
-/** While the app is on screen, the call's own screen rings. */
+/** It rings by itself. `isWanted`: the call's own page can't be seen, and doesn't ring. */
 export const showIncomingCallNotification = (
   callerId: string,
   callerName: string,
   isVideo: boolean,
   callId: string,
+  isWanted = () => true,
 ): Promise<void> => {
-  const isUnwanted = () => appState.current() === "active" || isSuppressed(callId);
+  const isUnwanted = () => !isWanted() || isSuppressed(callId);
   const hideIfUnwanted = () => {
     if (isUnwanted()) void hideIncomingCallNotification(callId);
   };
@@ -53,16 +53,16 @@ export const showIncomingCallNotification = (
             title: `Corvane · ${isVideo ? "📹" : "📞"} ${callerName}`,
             body: await tAsync(isVideo ? "notif.incomingVideoCall" : "notif.incomingVoiceCall"),
           };
-      if (isUnwanted()) return null; // ended, or on screen, meanwhile
+      if (isUnwanted()) return null; // ended, or seen, meanwhile
       const data: NotificationData = { fromOrvelId: callerId, type: "call", isVideo, callId };
       return {
         ...content,
         id: incomingCallId(callId),
         data,
-        channel: "corvane-calls",
+        channel: "corvane-ringing",
         category: "corvane-call",
         priority: "max",
-        sound: CALL_SOUND,
+        sound: RINGING_SOUND,
       };
     },
     () => later(SHOWN_LATE_MS, hideIfUnwanted),
@@ -74,7 +74,7 @@ export async function dismissIncomingCallNotification(callId: string): Promise<v
   await hideIncomingCallNotification(callId);
 }
 
-/** While its screen rings. The user may leave that, and needs the notification again. */
+/** While its page rings. The user may leave that, and needs the notification again. */
 export async function hideIncomingCallNotification(callId: string): Promise<void> {
   await notifications.dismiss(incomingCallId(callId)).catch(() => {});
   await dismissWhere(({ kind }) => kind === "call_wakeup");

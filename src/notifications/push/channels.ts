@@ -5,6 +5,10 @@ const RED = "#ff6b6b";
 
 export const MESSAGE_SOUND = "msg_received.mp3";
 export const CALL_SOUND = "call_incoming.mp3";
+export const RINGING_SOUND = "call_ringing.mp3";
+
+/** As Android plays a sound, it vibrates once: for as long as a caller waits. */
+const RINGING_MS = Array.from({ length: 15 }, (_, i) => [i && 1_800, 500, 200, 500]).flat();
 
 type Translate = (key: string) => string;
 
@@ -20,8 +24,18 @@ export const channelsIn = (translate: Translate): readonly NotificationChannel[]
     showsBadge: true,
   },
   {
-    id: "corvane-calls",
+    id: "corvane-ringing",
     name: translate("notif.channels.calls"),
+    importance: "max",
+    vibrationMs: RINGING_MS,
+    lightColor: GREEN,
+    sound: RINGING_SOUND,
+    isRingtone: true,
+    bypassesDoNotDisturb: true,
+  },
+  {
+    id: "corvane-calls",
+    name: translate("notif.channels.groupCalls"),
     importance: "max",
     vibrationMs: [0, 500, 200, 500],
     lightColor: GREEN,

@@ -4,6 +4,7 @@ import { notifications } from "@/platform/notifications";
 import type { NewNotification } from "@/platform/notifications/types";
 import { readAgain } from "@/platform/time/readAgain";
 import { untilState } from "@/platform/time/untilState";
+import { useCall } from "@/store/call";
 import { usePreferences } from "@/store/preferences";
 import { isDuress } from "@/store/shownData";
 import type { NotificationData } from "./data";
@@ -26,11 +27,16 @@ const shortened = (text: string): string =>
 export const isSilent = async (): Promise<boolean> =>
   isDuress() || readAgain(isDecoyLast).catch(() => true);
 
+/** Android plays the sound of one notification at a time: any other would end a call's ringing. */
+const endsRinging = (data: NotificationData = {}): boolean =>
+  useCall.getState().status === "incoming-ringing" && data.type !== "call";
+
 /** Fails when the user doesn't allow notifications, or nothing may tell of the profile. */
-export async function post({ title, body, data, ...rest }: NewNotification): Promise<void> {
+export async function post({ title, body, data, sound, ...rest }: NewNotification): Promise<void> {
   if (await isSilent()) throw new Error("silent");
   await notifications.show({
     ...rest,
+    sound: endsRinging(data) ? null : sound,
     title: shortened(title),
     body: shortened(body),
     data: data && ({ ...data, profile: getActiveDbSlot() } satisfies NotificationData),

@@ -1,4 +1,5 @@
 import { type AudioMode, setAudioModeAsync } from "expo-audio";
+import { audioManager } from "./manager";
 
 /** An Android app has one audio mode for everything that it plays and records. */
 
@@ -10,28 +11,69 @@ const RESTING: AudioMode = {
   interruptionMode: "mixWithOthers",
 };
 
+interface Note {
+  isRecorded: boolean;
+}
+
 let isCallOn = false;
-let latestUse: symbol | null = null;
+/** What the user plays or records at present, or would in a moment. */
+let note: Note | null = null;
+
+/** What the phone was asked for. */
+let isScreenKeptOn = false;
+let isMusicPaused = false;
+
+/**
+ * The screen goes dark after half a minute, and with that Android ends what is played and recorded. Only
+ * players silence other apps by themselves. A call has both in its own hands.
+ */
+function followNote(): void {
+  const manager = audioManager();
+  if (!manager || isCallOn) return;
+  const isRecorded = note?.isRecorded ?? false;
+  if (isScreenKeptOn !== (note !== null)) manager.setKeepScreenOn(note !== null);
+  if (isMusicPaused !== isRecorded) {
+    const asking = isRecorded ? manager.requestAudioFocus() : manager.abandonAudioFocus();
+    asking.catch(() => {});
+  }
+  isScreenKeptOn = note !== null;
+  isMusicPaused = isRecorded;
+}
 
 /** For all but calls: a call keeps its own mode to its end. */
 const setAudioMode = async (mode: AudioMode): Promise<void> => {
   if (!isCallOn) await setAudioModeAsync(mode);
 };
 
-/** For what sounds by itself, such as a call that rings: never where the phone is set to silence. */
-export const restAudioMode = (): Promise<void> => setAudioMode(RESTING);
+/**
+ * For what sounds by itself, such as a call that rings: never where the phone is set to silence. A voice
+ * note goes on in its own mode, and sets this one at its end.
+ */
+export const restAudioMode = async (): Promise<void> => {
+  if (!note) await setAudioMode(RESTING);
+};
 
 /**
  * For what the user plays or records, also on a silent phone. Gives the function that ends it, which does
  * nothing once somebody else has taken over.
  */
 export async function takeAudioMode(mode: AudioMode): Promise<() => void> {
-  const use = Symbol();
-  latestUse = use;
-  await setAudioMode(mode);
-  return () => {
-    if (latestUse === use) void restAudioMode().catch(() => {});
+  const own: Note = { isRecorded: mode.allowsRecording === true };
+  const giveBack = () => {
+    if (note !== own) return;
+    note = null;
+    followNote();
+    void restAudioMode().catch(() => {});
   };
+  note = own;
+  followNote();
+  try {
+    await setAudioMode(mode);
+  } catch (error) {
+    giveBack();
+    throw error;
+  }
+  return giveBack;
 }
 
 export const beginCallMode = (mode: AudioMode): Promise<void> => {
@@ -41,5 +83,6 @@ export const beginCallMode = (mode: AudioMode): Promise<void> => {
 
 export const endCallMode = (mode: AudioMode): Promise<void> => {
   isCallOn = false;
+  followNote();
   return setAudioModeAsync(mode);
 };

@@ -1,21 +1,39 @@
-import { NativeModules } from "react-native";
+import { DeviceEventEmitter } from "react-native";
+import { isRecord, isText } from "@/utils/json";
 import { beginCallMode, endCallMode } from "./audioMode";
 import { askForBluetooth, canUseBluetooth } from "./bluetooth.android";
+import { audioManager } from "./manager";
 import type { AudioRouting, CallAudio } from "./types";
 
-/** The package fails at its first call where its native half is missing. */
+const ignore = () => {};
+
+const HEADSETS = ["BLUETOOTH", "WIRED_HEADSET"];
+
 function loadRouting(): AudioRouting | null {
-  if (!NativeModules.InCallManager) return null;
-  const { default: manager } = require("react-native-incall-manager");
+  const manager = audioManager();
+  if (!manager) return null;
+  /** Changes nothing, and is answered after what was asked before. */
+  const isDone = () => manager.chooseAudioRoute("");
   return {
-    // "video" would make the loudspeaker the place where the sound goes by itself.
-    start: () => manager.start({ media: "audio", auto: true }),
+    start(keepsScreenOn) {
+      // "video" would make the loudspeaker the place where the sound goes by itself.
+      manager.start({ media: "audio", auto: true });
+      // The package has switched that on by then.
+      if (!keepsScreenOn) isDone().then(() => manager.setKeepScreenOn(false), ignore);
+    },
     async stop() {
       manager.stop();
-      await manager.chooseAudioRoute(""); // changes nothing, and is answered after the stop
+      await isDone();
     },
     // "false" would mean the earpiece, whatever is connected.
     forceSpeaker: (isOn) => manager.setForceSpeakerphoneOn(isOn || null),
+    onHeadset(tell) {
+      const events = DeviceEventEmitter.addListener("onAudioDeviceChanged", (state: unknown) => {
+        const devices = isRecord(state) ? state.availableAudioDeviceList : null;
+        if (isText(devices)) tell(HEADSETS.some((name) => devices.includes(`"${name}"`)));
+      });
+      return () => events.remove();
+    },
     canUseBluetooth,
     askForBluetooth,
   };

@@ -5,7 +5,7 @@ import { sounds } from "../sounds/index.native";
 
 /** A phone that is set to silence: it lets be heard what the latest mode allows. */
 const phone = vi.hoisted(() => ({ allowsSound: false, heard: [] as string[] }));
-vi.mock("react-native", () => ({ AppState: { currentState: "active" } }));
+vi.mock("react-native", () => ({ NativeModules: {} }));
 vi.mock("expo-audio", () => {
   class Player {
     constructor(private readonly file: string) {}
@@ -58,6 +58,14 @@ test.each<[string, () => Promise<void>]>([
   phone.heard = [];
   await (await sounds.load("ring")).start(true);
   expect(phone.heard).toEqual([]);
+});
+
+test("the app's first sound doesn't silence a voice message", async () => {
+  const note = await play("note");
+  await sounds.setMode();
+  expect(phone.allowsSound).toBe(true);
+  note.release();
+  expect(phone.allowsSound).toBe(false);
 });
 
 test("a voice message is heard, also when the one before ends after its start", async () => {

@@ -11,11 +11,13 @@ export interface CallAudio {
 
 export interface AudioRouting {
   /** To a headset, else to the earpiece. */
-  start(): void;
+  start(keepsScreenOn: boolean): void;
   /** Settles once the phone's own audio mode is back, which is the one that `start` found. */
   stop(): Promise<void>;
   /** Off leads the sound to where it goes by itself. */
   forceSpeaker(isOn: boolean): void;
+  /** Tells after each start, and whenever that changes, whether there is one. Gives the end of it. */
+  onHeadset(tell: (isThere: boolean) => void): () => void;
   /** Without it `start` finds no headset that has no wire. */
   canUseBluetooth(): Promise<boolean>;
   /** Asks the user. To be called within `withPickingGuard`. */

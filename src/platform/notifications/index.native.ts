@@ -1,5 +1,6 @@
 import { requireOptionalNativeModule } from "expo";
 import {
+  AndroidAudioUsage,
   AndroidImportance,
   addNotificationResponseReceivedListener,
   DEFAULT_ACTION_IDENTIFIER,
@@ -39,6 +40,9 @@ const addChannel = ({ id, bypassesDoNotDisturb, ...channel }: NotificationChanne
     vibrationPattern: [...channel.vibrationMs],
     lightColor: channel.lightColor,
     sound: channel.sound,
+    audioAttributes: channel.isRingtone
+      ? { usage: AndroidAudioUsage.NOTIFICATION_RINGTONE }
+      : undefined,
     showBadge: channel.showsBadge,
     bypassDnd: bypassesDoNotDisturb,
   });

@@ -8,6 +8,8 @@ export interface NotificationChannel {
   lightColor: string;
   /** A sound shipped with the app, or "default". */
   sound: string;
+  /** It is as loud as the phone rings for calls. */
+  isRingtone?: boolean;
   showsBadge?: boolean;
   bypassesDoNotDisturb?: boolean;
 }

@@ -8,21 +8,20 @@ class Player {
   isHeard = false;
   private isPausedByPackage = false;
   loop = false;
-  get playing() {
-    return this.isHeard;
-  }
   play() {
     this.isHeard = true;
   }
   pause() {
     this.isHeard = false;
   }
-  async seekTo() {}
-  remove() {
-    phone.players.delete(this);
+  tell: (status: object) => void = () => {};
+  addListener(_: string, tell: (status: object) => void) {
+    this.tell = tell;
   }
+  removeAllListeners() {}
+  remove() {}
   release() {
-    this.isHeard = false;
+    phone.players.delete(this);
   }
   interrupt() {
     this.isPausedByPackage = this.isHeard;
@@ -34,7 +33,7 @@ class Player {
   }
 }
 
-const phone = vi.hoisted(() => ({ players: new Set<Player>(), state: "active" }));
+const phone = vi.hoisted(() => ({ players: new Set<Player>() }));
 vi.mock("expo-audio", () => ({
   createAudioPlayer() {
     const player = new Player();
@@ -42,22 +41,14 @@ vi.mock("expo-audio", () => ({
     return player;
   },
 }));
-vi.mock("react-native", () => ({
-  AppState: {
-    get currentState() {
-      return phone.state;
-    },
-  },
-}));
+vi.mock("react-native", () => ({ NativeModules: {} }));
 const { sounds } = await import("./index.native");
 
 const isHeard = () => [...phone.players].some((player) => player.isHeard);
 function leave() {
-  phone.state = "background";
   for (const player of phone.players) player.interrupt();
 }
 function comeBack() {
-  phone.state = "active";
   for (const player of phone.players) player.goOn();
 }
 
@@ -84,4 +75,13 @@ test("what the caller hears until the answer isn't heard again after the call, w
   await ringback.stop();
   for (const player of phone.players) player.goOn();
   expect(isHeard()).toBe(false);
+});
+
+test("headphones find nothing to play once a sound has been heard", async () => {
+  const sound = await sounds.load("sent.mp3");
+  await sound.start(false);
+  for (const player of phone.players) player.tell({ didJustFinish: true });
+  expect(phone.players.size).toBe(0);
+  await sound.start(false);
+  expect(isHeard()).toBe(true);
 });

@@ -1,31 +1,39 @@
-import { createAudioPlayer } from "expo-audio";
-import { AppState } from "react-native";
+import { type AudioPlayer, createAudioPlayer } from "expo-audio";
 import { restAudioMode } from "../callAudio/audioMode";
 import type { Sounds } from "./types";
+
+/**
+ * For Android each player is music until it is released, which the "play" button of headphones begins
+ * again. And what is interrupted, by a call or as the user leaves, the package plays afterwards.
+ */
+function release(player: AudioPlayer): void {
+  player.removeAllListeners("playbackStatusUpdate");
+  player.pause();
+  player.remove();
+  player.release();
+}
 
 export const sounds: Sounds = {
   setMode: restAudioMode,
 
   async load(file) {
-    let player = createAudioPlayer(file);
+    let playing: AudioPlayer | null = null;
+    const stop = () => {
+      if (playing) release(playing);
+      playing = null;
+    };
     return {
       async start(loops) {
+        stop();
+        const player = createAudioPlayer(file);
+        playing = player;
+        player.addListener("playbackStatusUpdate", ({ didJustFinish, error }) => {
+          if ((didJustFinish || error) && playing === player) stop();
+        });
         player.loop = loops;
         player.play();
-        await player.seekTo(0);
       },
-      async stop() {
-        const isInterrupted = player.loop && !player.playing;
-        player.pause();
-        player.loop = false;
-        if (isInterrupted || AppState.currentState !== "active") {
-          // What the package has paused for a call, or as the user left, it would play afterwards.
-          player.remove();
-          player.release();
-          player = createAudioPlayer(file);
-        }
-        await player.seekTo(0);
-      },
+      stop: async () => stop(),
     };
   },
 };

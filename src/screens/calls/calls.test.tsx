@@ -1,6 +1,7 @@
 import { act, fireEvent, renderHook, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setCallAudioMode } from "@/calls/audio";
+import { ring as beginRinging } from "@/calls/oneToOne";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
 import { sounds } from "@/platform/sounds";
@@ -60,11 +61,12 @@ test.each([
 test("a call that is drawn in the background keeps its notification until the app is seen", async () => {
   const dismiss = vi.spyOn(notifications, "dismiss");
   const current = vi.spyOn(appState, "current").mockReturnValue("background");
-  await ring();
+  await ring(beginRinging);
+  await pause(300);
   expect(dismiss).not.toHaveBeenCalled();
   current.mockRestore();
-  document.dispatchEvent(new Event("visibilitychange"));
-  expect(dismiss).toHaveBeenCalledOnce();
+  act(() => void document.dispatchEvent(new Event("visibilitychange")));
+  await waitFor(() => expect(dismiss).toHaveBeenCalledOnce());
 });
 
 test("the button of the loudspeaker knows what is on when its screen comes back", async () => {

@@ -1,3 +1,4 @@
+import { ring } from "@/calls/oneToOne";
 import { themedAlert } from "@/components/themedAlert";
 import i18n from "@/i18n";
 import { type CallMedia, useCall } from "@/store/call";
@@ -20,9 +21,10 @@ export function simulateCall(contactId: string, media: CallMedia): void {
     after(3500, () => changeTo("in-call"));
   };
   const ringIn = () =>
-    after(1000, () =>
-      useCall.getState().startIncoming(contactId, CALL_ID, media, "mock-offer-sdp"),
-    );
+    after(1000, () => {
+      useCall.getState().startIncoming(contactId, CALL_ID, media, "mock-offer-sdp");
+      ring();
+    });
   themedAlert(i18n.t("chat.callSimulator"), i18n.t("chat.callSimulatorDesc"), [
     { text: i18n.t("common.cancel"), style: "cancel" },
     { text: i18n.t("chat.outgoing"), onPress: ringOut },

@@ -1,12 +1,7 @@
-import { useState } from "react";
-import { isInCallSpeakerOn, setInCallSpeaker } from "@/calls/audio";
+import { setInCallSpeaker, useInCallSpeaker } from "@/calls/audio";
 
-/** Of the call that runs, whose screen may have been away. */
+/** Of the call that runs. A headset switches it off. */
 export function useSpeaker() {
-  const [isOn, setOn] = useState(isInCallSpeakerOn);
-  const toggle = () => {
-    setOn(!isOn);
-    setInCallSpeaker(!isOn);
-  };
-  return { isOn, toggle };
+  const isOn = useInCallSpeaker((s) => s.isOn);
+  return { isOn, toggle: () => setInCallSpeaker(!isOn) };
 }

@@ -12,7 +12,6 @@ import { Stat } from "@/components/Stat";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useChannels } from "@/store/channels";
-import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";

@@ -1,10 +1,6 @@
 import { useEffect } from "react";
+import { ringOnPage } from "@/calls/oneToOne";
 import { useIsSeen } from "@/components/shown";
-import {
-  dismissIncomingCallNotification,
-  hideIncomingCallNotification,
-} from "@/notifications/push";
-import { appState } from "@/platform/appState";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { sendText } from "@/socket/sendText";
 import { SoundFX } from "@/sound/soundFX";
@@ -20,42 +16,32 @@ interface Answers {
   onReject: () => void;
 }
 
-const dismiss = (callId: string | null): void => {
-  if (callId) void dismissIncomingCallNotification(callId);
-};
-
 const ringsStill = (callId: string | null): boolean => {
   const { callId: current, status } = useCall.getState();
   return current === callId && status === "incoming-ringing";
 };
 
-/** Rings as long as its screen is open, and carries out what the user has chosen, also elsewhere. */
+/** Rings as long as its page can be seen, and carries out what the user has chosen, also elsewhere. */
 export function useRinging({ onAccept, onReject }: Answers) {
   const callId = useCall((s) => s.callId);
   const chosen = useCall((s) => (s.pendingActionCallId === s.callId ? s.pendingAction : null));
 
+  const isSeen = useIsSeen();
   useEffect(() => {
-    void SoundFX.callIncoming();
-    const hideIfSeen = () => {
-      // It is drawn in the background too, where only the notification tells of the call.
-      if (callId && appState.current() === "active") void hideIncomingCallNotification(callId);
-    };
-    hideIfSeen();
-    const stopListening = appState.onChange(hideIfSeen);
+    if (!isSeen) return;
+    const stop = ringOnPage(() => void SoundFX.callIncoming());
     return () => {
-      stopListening();
+      stop();
       void SoundFX.stopAll();
     };
-  }, [callId]);
+  }, [isSeen]);
 
   const accept = () => {
     void SoundFX.callConnected();
-    dismiss(callId);
     onAccept();
   };
   const decline = () => {
     void SoundFX.callEnded();
-    dismiss(callId);
     onReject();
   };
   /** Declines no call but the one it answers: the next one may ring by the time the text is out. */
@@ -66,7 +52,6 @@ export function useRinging({ onAccept, onReject }: Answers) {
   };
 
   // "Accept" can be pressed outside just before the return to the app, and the lock with it.
-  const isSeen = useIsSeen();
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each choice
   useEffect(() => {
     if (!chosen || (chosen === "accept" && !isSeen)) return;

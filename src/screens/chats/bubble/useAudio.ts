@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useWhenLeft } from "@/components/useWhenLeft";
+import { useWhenUnplugged } from "@/components/useWhenUnplugged";
 import { resolveMediaDetailed } from "@/crypto/media";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
@@ -34,6 +35,7 @@ export function useAudio(uri: string | null | undefined, onFinished?: () => void
     setPosMs(0);
   };
   useWhenLeft(stop);
+  useWhenUnplugged(stop);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the note goes
   useEffect(() => end, []);
 

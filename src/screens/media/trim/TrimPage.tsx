@@ -9,9 +9,11 @@ import { IconButton } from "@/components/IconButton";
 import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { useIsSeen } from "@/components/shown";
 import { themedAlert } from "@/components/themedAlert";
 import { useOpening } from "@/components/useOpening";
 import { useViewUri } from "@/components/useViewUri";
+import { useWhenUnplugged } from "@/components/useWhenUnplugged";
 import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import i18n from "@/i18n";
 import { cutVideo, videoDurationS } from "@/platform/videoTrim";
@@ -58,6 +60,7 @@ function TrimPage({ request }: { request: TrimRequest }) {
   const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
   const [cutting, setCutting] = useState<AbortController | null>(null);
   const source = useViewUri(uri);
+  const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
   useEffect(() => {
     let isWanted = true;
     videoDurationS(uri).then(
@@ -94,7 +97,7 @@ function TrimPage({ request }: { request: TrimRequest }) {
 
   return (
     <View style={[styles.page, { backgroundColor: t.bg, paddingTop: top, paddingBottom: bottom }]}>
-      {durationS !== null && source ? (
+      {durationS !== null && source && isSeen ? (
         <Preview
           source={source}
           part={part}
@@ -161,6 +164,7 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
   const player = useVideoPlayer(source, (made) => {
     made.timeUpdateEventInterval = 0.1;
   }) as Player;
+  useWhenUnplugged(() => player.pause());
   const [isPlaying, setPlaying] = useState(false);
   const [positionS, setPositionS] = useState(0);
   const follow = useEffectEvent(({ currentTime }: { currentTime: number }) => {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { themedAlert } from "@/components/themedAlert";
 import { useWhenLeft } from "@/components/useWhenLeft";
+import { useWhenUnplugged } from "@/components/useWhenUnplugged";
 import { reasonOf } from "@/i18n/reasonOf";
 import { audioPlayer } from "@/platform/audioPlayer";
 import type { PlayingAudio } from "@/platform/audioPlayer/types";
@@ -38,6 +39,7 @@ export function usePlayback() {
   );
 
   useWhenLeft(stop);
+  useWhenUnplugged(stop);
   useEffect(() => stop, [stop]);
   return { isPlaying: positionMs !== null, positionMs: positionMs ?? 0, play, stop };
 }
