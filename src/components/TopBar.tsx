@@ -38,6 +38,7 @@ export function TopBar({ t, title, left, right, big = false, style }: TopBarProp
       <AppText
         t={t}
         kind="heading"
+        aria-live="polite" // another page has come
         numberOfLines={2}
         maxFontSizeMultiplier={big ? LARGE_SCALE_LIMIT : 1.4}
         style={[

@@ -1,8 +1,9 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { Keyboard, StyleSheet, View } from "react-native";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { type HostInstance, Keyboard, StyleSheet, View } from "react-native";
 import { useClosing } from "@/components/closings";
 import { ShownContext } from "@/components/shown";
 import { useSettled } from "@/components/useSettled";
+import { readerFocus } from "@/platform/readerFocus";
 
 interface LayerProps {
   isShown: boolean;
@@ -17,6 +18,8 @@ interface LayerProps {
 
 /** What was touched while the next screen was being drawn arrives right after it. */
 const LATE_TOUCHES_MS = 300;
+/** The phone has to draw the page first. */
+const FOCUS_DELAY_MS = 100;
 
 /** Keeps what is in it as it is while it is out of sight, also for screen readers. */
 export function Layer(props: LayerProps) {
@@ -31,8 +34,19 @@ export function Layer(props: LayerProps) {
   useLayoutEffect(() => (isShown ? () => Keyboard.dismiss() : undefined), [isShown]);
   // No longer than that: a sheet of this screen can still be open above the next one.
   const takesTouch = () => !isOnTop() && performance.now() - coveredAt.current < LATE_TOUCHES_MS;
+  const clicked = useRef<HostInstance | null>(null);
+  useEffect(() => {
+    if (!isShown) return;
+    const timer = setTimeout(() => {
+      if (clicked.current) readerFocus.moveTo(clicked.current);
+    }, FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [isShown]);
   return (
     <View
+      {...readerFocus.onClicks((view) => {
+        clicked.current = view;
+      })}
       aria-hidden={!isShown}
       importantForAccessibility={isShown ? "auto" : "no-hide-descendants"}
       onStartShouldSetResponderCapture={takesTouch}

@@ -103,13 +103,17 @@ describe("pages", () => {
 
   test("a look at an old message leads back to the newest without a gap", async () => {
     await fill(200);
+    const before = store().moves.chat;
     expect(await store().loadAround("chat", "050")).toBe(true);
+    const { moves } = store();
+    expect(moves.chat).not.toBe(before);
     expect(shown()).toContain("050");
     expect(shown()).toHaveLength(50);
     await store().appendReceived(message("new", { createdAt: 1e6 }));
     expect(shown()).not.toContain("new");
     expect(store().previews.chat?.id).toBe("new");
     while (store().hasNewer.chat) await store().loadNewer("chat");
+    expect(store().moves).toBe(moves); // with more pages it is still the same stretch
     expect(shown()).toEqual([...idsFrom(Number(shown()[0]), 200 - Number(shown()[0])), "new"]);
 
     await store().loadAround("chat", "010");

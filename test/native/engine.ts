@@ -45,3 +45,13 @@ export function createEngineGlobals(onError: (error: unknown) => void) {
     cancelAnimationFrame: clearTimeout,
   };
 }
+
+/** Runs inside: on the phone, the matches of `matchAll` don't know the names of their groups. */
+export function forgetGroupNames(): void {
+  const { matchAll } = String.prototype;
+  function* withoutNames(this: string, pattern: RegExp) {
+    for (const match of matchAll.call(this, pattern))
+      yield Object.assign(match, { groups: undefined });
+  }
+  String.prototype.matchAll = withoutNames as typeof matchAll;
+}

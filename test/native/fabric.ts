@@ -116,6 +116,10 @@ export function createFabric(onError: (error: unknown) => void) {
       commands.push(command);
       fields.command(view, command, given);
     },
+    /** Where a screen reader is sent. */
+    sendAccessibilityEvent(view: Node, event: string) {
+      commands.push(`${event} ${wordsIn(view).join(" ")}`);
+    },
     registerEventHandler(handler: Dispatch) {
       dispatch = (...event) => {
         priority = PRIORITIES.unstable_DiscreteEventPriority;

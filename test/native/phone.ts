@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createContext, runInContext } from "node:vm";
 import { offerModules } from "../e2e/inside";
-import { createEngineGlobals } from "./engine";
+import { createEngineGlobals, forgetGroupNames } from "./engine";
 import { expo } from "./expo";
 import { createFabric } from "./fabric";
 import { createReactNativeModules } from "./reactNative";
@@ -41,6 +41,7 @@ export function startAndroidApp() {
     __reanimatedModuleProxy: reanimatedProxy,
   });
   runInContext(`globalThis.global = globalThis; (${offerModules})()`, context);
+  runInContext(`(${forgetGroupNames})()`, context);
   const { fileMetadata } = JSON.parse(readFileSync(`${BUILD}/metadata.json`, "utf8"));
   const { bundle: filename } = fileMetadata.android;
   runInContext(readFileSync(`${BUILD}/${filename}`, "utf8"), context, { filename });

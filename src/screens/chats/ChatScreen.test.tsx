@@ -398,7 +398,8 @@ test("a screen reader says who has written a message, and tells of a new one", a
   const createdAt = new Date(2026, 4, 3, 6, 45).getTime();
   const chatId = await openChat(undefined, [{ body: "Hello", createdAt }]);
   await screen.findByLabelText(/^Ben: Hello, 0?6:45/);
-  expect(announce).not.toHaveBeenCalled();
+  expect(announce).toHaveBeenCalledExactlyOnceWith("Ben"); // whose chat has come
+  announce.mockClear();
   await act(() => useMessages.getState().loadChat(chatId));
   const news = { id: "new", chatId, senderId: chatId, body: "Are you there?" };
   await act(() =>
@@ -411,6 +412,7 @@ test("a screen reader tells of the first message of an empty chat, and not of ol
   const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
   const chatId = await openChat();
   await screen.findByText("No messages yet. Everything is end-to-end encrypted.");
+  announce.mockClear();
   const first = { id: "first", chatId, senderId: chatId, body: "Hello", createdAt: 5 } as const;
   await act(() => useMessages.getState().append({ ...first, direction: "in" }));
   await waitFor(() => expect(announce).toHaveBeenCalledExactlyOnceWith("Ben: Hello"));

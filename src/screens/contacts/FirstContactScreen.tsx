@@ -38,7 +38,7 @@ export function FirstContactScreen({
       contentContainerStyle={[styles.page, { paddingBottom: bottom + 32 }]}
     >
       <Emblem verified={verified} />
-      <AppText t={t} kind="title" style={styles.centred}>
+      <AppText t={t} kind="title" aria-live="polite" style={styles.centred}>
         {translate(verified ? "firstContact.verifiedTitle" : "addContact.addedTitle")}
       </AppText>
       <ContactCard contact={contact} />

@@ -113,6 +113,17 @@ const showList = (
   hasNewer: { ...state.hasNewer, [chatId]: edges.hasNewer ?? state.hasNewer[chatId] ?? false },
 });
 
+/** Shows a stretch that may lie anywhere in the chat, in place of another one if there was any. */
+const moveTo = (
+  state: MessagesData,
+  chatId: string,
+  list: Message[],
+  edges: { hasOlder: boolean; hasNewer: boolean },
+): Partial<MessagesData> => {
+  const moves = (state.moves[chatId] ?? 0) + (state.loadedChats[chatId] ? 1 : 0);
+  return { ...showList(state, chatId, list, edges), moves: { ...state.moves, [chatId]: moves } };
+};
+
 const withPreview = (
   { previews }: MessagesData,
   chatId: string,
@@ -166,7 +177,7 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
       const kept = withoutOtherChats(state);
       return {
         ...withAside(kept, chatId, answered),
-        ...showList(kept, chatId, list, { hasOlder: list.length === limit, hasNewer: false }),
+        ...moveTo(kept, chatId, list, { hasOlder: list.length === limit, hasNewer: false }),
         ...withPreview(state, chatId, list.at(-1)),
         pinnedMsg: { ...state.pinnedMsg, [chatId]: pinned },
         drafts: draft === null ? state.drafts : { ...state.drafts, [chatId]: draft },
@@ -245,7 +256,7 @@ export const pageActions: ActionsCreator<PageActions> = (set, get) => {
         const list = page.messages.reverse();
         set((state) => ({
           ...withAside(state, chatId, page.answered),
-          ...showList(state, chatId, list, { hasOlder: true, hasNewer: true }),
+          ...moveTo(state, chatId, list, { hasOlder: true, hasNewer: true }),
         }));
         return true;
       });

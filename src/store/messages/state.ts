@@ -23,6 +23,8 @@ export interface MessagesData {
   /** Whether the database may hold messages before, or after, those in memory. */
   hasOlder: Record<string, boolean>;
   hasNewer: Record<string, boolean>;
+  /** Grows when a chat moves to another stretch, which may be as long as the one before. */
+  moves: Record<string, number>;
   previews: Record<string, MessagePreview>;
   pinnedMsg: Record<string, Message | null>;
   /** Seconds until a message disappears. */
@@ -54,6 +56,7 @@ export const INITIAL_DATA: MessagesData = {
   loadedChats: {},
   hasOlder: {},
   hasNewer: {},
+  moves: {},
   previews: {},
   pinnedMsg: {},
   ephemeralTimers: {},

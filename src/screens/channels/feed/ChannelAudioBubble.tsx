@@ -11,6 +11,8 @@ interface ChannelAudioBubbleProps {
   /** A blob reference. */
   uri: string;
   durationMs?: number;
+  /** Of the post. */
+  onLongPress?: () => void;
 }
 
 /** Its author says how long it is: more wouldn't fit into the bubble. */
@@ -21,7 +23,12 @@ export function fmt(seconds: number): string {
   return formatMs(Math.min(Math.max(0, seconds), MAX_SHOWN_S) * 1000);
 }
 
-export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {
+export function ChannelAudioBubble({
+  t,
+  uri,
+  durationMs = 0,
+  onLongPress,
+}: ChannelAudioBubbleProps) {
   const { t: translate } = useTranslation();
   const { isPlaying, posMs, play, stop } = useAudio(uri);
   const isLoading = isPlaying && posMs === 0;
@@ -35,6 +42,7 @@ export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbl
         role="button"
         aria-label={translate(isPlaying ? "channels.pause" : "channels.play")}
         onPress={() => (isPlaying ? stop() : void play())}
+        onLongPress={onLongPress}
         style={[styles.button, { backgroundColor: t.accent }]}
       >
         {isLoading ? (

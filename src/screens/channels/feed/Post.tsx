@@ -44,6 +44,7 @@ export const Post = memo(function Post(props: PostProps) {
     styles.post,
     { backgroundColor: t.surface, borderColor: isOwn ? t.accent : t.border },
   ];
+  const askToDelete = onDelete && (() => onDelete(post));
   const content = (
     <>
       <View style={styles.header}>
@@ -68,8 +69,10 @@ export const Post = memo(function Post(props: PostProps) {
           {`#${seqNum}`}
         </AppText>
       </View>
-      {media && parseBlobUri(media.uri) ? <Media t={t} media={media} /> : null}
-      <Body t={t} body={body} canSelect={!onDelete} />
+      {media && parseBlobUri(media.uri) ? (
+        <Media t={t} media={media} onLongPress={askToDelete} />
+      ) : null}
+      <Body t={t} body={body} onLongPress={askToDelete} />
       {isLost ? (
         <View style={styles.lost}>
           <AppText t={t} kind="secondary" color={t.danger}>
@@ -80,11 +83,11 @@ export const Post = memo(function Post(props: PostProps) {
       ) : null}
     </>
   );
-  if (!onDelete) return <View style={look}>{content}</View>;
+  if (!askToDelete) return <View style={look}>{content}</View>;
   return (
     <Pressable
       delayLongPress={DELETE_PRESS_MS}
-      onLongPress={() => onDelete(post)}
+      onLongPress={askToDelete}
       accessibilityHint={translate("channels.deletePostHint")}
       style={look}
     >
@@ -121,9 +124,16 @@ function SendAgain({ t, onPress }: { t: ThemePalette; onPress: () => Promise<voi
   );
 }
 
-function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
+interface MediaProps {
+  t: ThemePalette;
+  media: ChannelPostMedia;
+  onLongPress?: () => void;
+}
+
+function Media({ t, media, onLongPress }: MediaProps) {
   const { kind, uri, mime, w, h, durationMs } = media;
-  if (kind === "audio") return <ChannelAudioBubble t={t} uri={uri} durationMs={durationMs} />;
+  if (kind === "audio")
+    return <ChannelAudioBubble t={t} uri={uri} durationMs={durationMs} onLongPress={onLongPress} />;
   if (kind !== "image") return null;
   const aspectRatio = w && h ? Math.max(w / h, NARROWEST) : USUAL_RATIO;
   return (
@@ -139,11 +149,11 @@ function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
 interface BodyProps {
   t: ThemePalette;
   body: string;
-  /** Else a long press does something else. */
-  canSelect: boolean;
+  /** Else its words can be selected. */
+  onLongPress?: () => void;
 }
 
-function Body({ t, body, canSelect }: BodyProps) {
+function Body({ t, body, onLongPress }: BodyProps) {
   const [, sticker] = STICKER.exec(body) ?? [];
   if (sticker) {
     return (
@@ -157,7 +167,8 @@ function Body({ t, body, canSelect }: BodyProps) {
       t={t}
       body={body}
       isPlain
-      selectable={canSelect}
+      selectable={!onLongPress}
+      onLongPress={onLongPress}
       style={[styles.body, { color: t.text }]}
     />
   ) : null;

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet } from "react-native";
+import { FlatList, PixelRatio, Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { RefreshControl } from "@/platform/refreshControl";
@@ -90,8 +90,13 @@ export function PostList(props: PostListProps) {
   );
 }
 
-/** Of whoever reads older posts while new ones come. */
-const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: 80 };
+const NEAR_END = 80;
+
+/** Of whoever reads older posts while new ones come. Android takes pixels. */
+const KEEP_PLACE = {
+  minIndexForVisible: 0,
+  autoscrollToTopThreshold: PixelRatio.getPixelSizeForLayoutSize(NEAR_END),
+};
 
 const styles = StyleSheet.create({
   all: { flex: 1 },

@@ -77,6 +77,7 @@ export function AttachmentGrid(props: AttachmentGridProps) {
         <Pressable
           role="button"
           onPress={() => setDrawn(drawn + FILES_AT_ONCE)}
+          onLongPress={onLongPress}
           style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
         >
           <AppText t={t} kind="strong" color={ink}>
@@ -90,6 +91,7 @@ export function AttachmentGrid(props: AttachmentGridProps) {
           body={caption}
           isPlain
           onAccent={isMe}
+          onLongPress={onLongPress}
           style={[styles.caption, { color: ink }]}
         />
       ) : null}

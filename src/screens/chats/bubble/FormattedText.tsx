@@ -4,12 +4,12 @@ import { StyleSheet, Text } from "react-native";
 import { FONTS } from "@/theme";
 import { withoutGuard } from "@/utils/textGuard";
 import { endOfLines } from "./longText";
-import { MarkedText, type MarkedTextProps } from "./MarkedText";
+import { ignore, MarkedText, type MarkedTextProps } from "./MarkedText";
 import { WholeText } from "./WholeText";
 
 /** A text that somebody has written, as long as they liked. */
 export function FormattedText({ body: stored, ...look }: MarkedTextProps) {
-  const { t, onAccent = false } = look;
+  const { t, onAccent = false, onLongPress = ignore } = look;
   const body = withoutGuard(stored); // what somebody selects may leave the app
   const { t: translate } = useTranslation();
   const [isWhole, setWhole] = useState(false);
@@ -22,6 +22,7 @@ export function FormattedText({ body: stored, ...look }: MarkedTextProps) {
         <Text
           role="link" // Android's screen reader finds nothing else within a text
           onPress={() => setWhole(true)}
+          onLongPress={onLongPress}
           style={[styles.more, !onAccent && { color: t.accent }]}
         >
           {translate("chat.showWhole")}

@@ -13,6 +13,8 @@ interface LinkPreviewProps {
   /** Who has sent it, also in a group; of an own one, to whom. */
   peerId: string;
   t: ThemePalette;
+  /** Of its message. */
+  onLongPress: () => void;
 }
 
 /**
@@ -20,7 +22,7 @@ interface LinkPreviewProps {
  * whoever has sent the link, and would know that the chat has been opened: who sends them no read receipts
  * is asked first.
  */
-export function LinkPreview({ url, peerId, t }: LinkPreviewProps) {
+export function LinkPreview({ url, peerId, t, onLongPress }: LinkPreviewProps) {
   const isBlocked = useContacts((s) => s.get(peerId)?.blocked === true);
   const tellsReading = usePreferences((s) => s.readReceipts) && !isBlocked;
   const [askedFor, setAskedFor] = useState("");
@@ -41,10 +43,16 @@ export function LinkPreview({ url, peerId, t }: LinkPreviewProps) {
     };
   }, [url, known, mayFetch]);
   const data = known === undefined && fetched?.url === url ? fetched.data : known;
-  if (data) return <Card url={url} t={t} data={data} />;
+  if (data) return <Card url={url} t={t} data={data} onLongPress={onLongPress} />;
   if (tellsReading || (data === null && !isAskedFor)) return null;
   return (
-    <Offer t={t} isAskedFor={isAskedFor} isOver={data === null} onPress={() => setAskedFor(url)} />
+    <Offer
+      t={t}
+      isAskedFor={isAskedFor}
+      isOver={data === null}
+      onPress={() => setAskedFor(url)}
+      onLongPress={onLongPress}
+    />
   );
 }
 
@@ -54,9 +62,10 @@ interface OfferProps {
   /** There is nothing to show. */
   isOver: boolean;
   onPress: () => void;
+  onLongPress: () => void;
 }
 
-function Offer({ t, isAskedFor, isOver, onPress }: OfferProps) {
+function Offer({ t, isAskedFor, isOver, onPress, onLongPress }: OfferProps) {
   const { t: translate } = useTranslation();
   const label = isOver ? "chat.previewNone" : isAskedFor ? "common.loading" : "chat.previewShow";
   return (
@@ -65,6 +74,7 @@ function Offer({ t, isAskedFor, isOver, onPress }: OfferProps) {
       accessibilityHint={isAskedFor ? undefined : translate("chat.previewShowHint")}
       disabled={isAskedFor}
       onPress={onPress}
+      onLongPress={onLongPress}
       style={[styles.card, styles.offer, { backgroundColor: t.surface, borderLeftColor: t.accent }]}
     >
       <AppText t={t} kind="caption" color={isAskedFor ? undefined : t.accent}>
@@ -78,9 +88,10 @@ interface CardProps {
   url: string;
   t: ThemePalette;
   data: LinkPreviewData;
+  onLongPress: () => void;
 }
 
-function Card({ url, t, data: { title, description, image } }: CardProps) {
+function Card({ url, t, data: { title, description, image }, onLongPress }: CardProps) {
   const { t: translate } = useTranslation();
   const [showsImage, setShowsImage] = useState(false);
   return (
@@ -88,6 +99,7 @@ function Card({ url, t, data: { title, description, image } }: CardProps) {
       role="link"
       aria-label={title ?? url}
       onPress={() => void Linking.openURL(url).catch(() => {})}
+      onLongPress={onLongPress}
       style={[styles.card, { backgroundColor: t.surface, borderLeftColor: t.accent }]}
     >
       <View style={styles.texts}>
@@ -118,6 +130,7 @@ function Card({ url, t, data: { title, description, image } }: CardProps) {
           role="button"
           accessibilityHint={translate("chat.previewImageHint")}
           onPress={() => setShowsImage(true)}
+          onLongPress={onLongPress}
           style={[styles.image, styles.ask, { backgroundColor: t.surface2 }]}
         >
           <AppText t={t} kind="caption" numberOfLines={2} style={styles.centred}>

@@ -13,6 +13,8 @@ export interface MarkedTextProps {
   isPlain?: boolean;
   /** On an own bubble, where links have the colour of the text. */
   onAccent?: boolean;
+  /** Of the bubble that the text stands in: its links take the touch. Elsewhere, to hold one does nothing. */
+  onLongPress?: () => void;
   /** What follows the text. */
   children?: ReactNode;
 }
@@ -25,6 +27,7 @@ export function MarkedText({
   selectable,
   isPlain = false,
   onAccent = false,
+  onLongPress = ignore,
   children,
 }: MarkedTextProps) {
   const segments = useMemo(
@@ -44,6 +47,7 @@ export function MarkedText({
               role="link"
               aria-label={segment.href}
               onPress={() => openLink(segment.href)}
+              onLongPress={onLongPress}
               style={[styles.url, ink]}
             >
               {segment.text}
@@ -65,6 +69,9 @@ export function MarkedText({
     </Text>
   );
 }
+
+/** A link without a long press would open in the end. */
+export const ignore = (): void => {};
 
 const openLink = (href: string): void =>
   void Linking.openURL(universalToScheme(href) ?? href).catch(() => {});

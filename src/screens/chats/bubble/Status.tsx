@@ -55,7 +55,8 @@ export function TimestampRow(props: TimestampRowProps) {
           </AppText>
         </StateLine>
       ) : (
-        <AppText t={t} kind="caption" color={t.textDim} style={styles.time}>
+        // The bubble says it to screen readers.
+        <AppText aria-hidden t={t} kind="caption" color={t.textDim} style={styles.time}>
           {time}
         </AppText>
       )}

@@ -22,7 +22,7 @@ interface TextBubbleProps {
 }
 
 export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBubbleProps) {
-  const { t, m, me } = context;
+  const { t, m, me, onLongPress } = context;
   const ink = inkOf(context);
   const link = mayPreview ? linkToPreview(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
   return (
@@ -30,8 +30,16 @@ export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBu
       {quoted ? (
         <Quote context={context} quoted={quoted} onPress={() => onQuotePress(quoted)} />
       ) : null}
-      <FormattedText t={t} body={m.body} onAccent={me} style={[styles.body, { color: ink }]} />
-      {link ? <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} /> : null}
+      <FormattedText
+        t={t}
+        body={m.body}
+        onAccent={me}
+        onLongPress={onLongPress}
+        style={[styles.body, { color: ink }]}
+      />
+      {link ? (
+        <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} onLongPress={onLongPress} />
+      ) : null}
     </Frame>
   );
 }

@@ -61,7 +61,13 @@ export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
         <Placeholder t={t} state={state} />
       )}
       {m.body ? (
-        <FormattedText t={t} body={m.body} onAccent={me} style={[styles.caption, { color: ink }]} />
+        <FormattedText
+          t={t}
+          body={m.body}
+          onAccent={me}
+          onLongPress={context.onLongPress}
+          style={[styles.caption, { color: ink }]}
+        />
       ) : null}
       <Pressable
         role="button"

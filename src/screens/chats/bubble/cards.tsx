@@ -11,6 +11,7 @@ import { copySensitiveText } from "@/platform/clipboard/copying";
 import { addById } from "@/screens/contacts/adding";
 import { rememberShownData } from "@/store/shownData";
 import type { ThemePalette } from "@/theme";
+import { callKey, isUnanswered } from "./callKey";
 import { timeOfDay } from "./dayLabel";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import type { BubbleKind } from "./kind";
@@ -110,29 +111,18 @@ function MapDrawing({ t }: { t: ThemePalette }) {
   );
 }
 
-const CALL_LABELS = {
-  missed: ["chat.callNoAnswer", "chat.missedCall"],
-  declined: ["chat.callDeclinedByThem", "chat.declinedCall"],
-  failed: ["call.failedTitle", "call.failedTitle"],
-  video: ["chat.videoCallMade", "chat.videoCall"],
-  audio: ["chat.voiceCallMade", "chat.voiceCall"],
-} as const;
-
 export function CallLine({ context, call }: { context: BubbleContext; call: Of<"call"> }) {
   const { ground: t, m, me } = context;
   const { t: translate } = useTranslation();
-  const { status, media, duration } = call;
-  const isUnanswered = status === "missed" || status === "declined" || status === "failed";
-  const [made, received] =
-    CALL_LABELS[isUnanswered ? status : media === "video" ? "video" : "audio"];
-  const isMissed = isUnanswered && !me;
+  const { media, duration } = call;
+  const isMissed = isUnanswered(call) && !me;
   const ink = isMissed ? t.warn : me ? t.textDim : t.accent;
-  const length = !isUnanswered && duration !== "0s" ? ` · ${duration}` : "";
+  const length = !isUnanswered(call) && duration !== "0s" ? ` · ${duration}` : "";
   return (
     <View testID="message" style={[styles.pill, { borderColor: isMissed ? t.warn : t.border }]}>
       <Icon name={media === "video" ? "Video" : "Phone"} size={14} color={ink} />
       <AppText t={t} kind="secondary" color={isMissed ? t.warn : t.text}>
-        {translate(me ? made : received) + length}
+        {translate(callKey(call, me)) + length}
       </AppText>
       <AppText t={t} kind="caption">
         {timeOfDay(m.createdAt)}
@@ -145,7 +135,7 @@ const shortId = (id: string): string =>
   id.length > 20 ? `${id.slice(0, 10)}…${id.slice(-6)}` : id;
 
 export function ContactCard({ context, card }: { context: BubbleContext; card: Of<"contact"> }) {
-  const { t } = context;
+  const { t, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const { name, id } = card;
@@ -184,6 +174,7 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
         aria-busy={isAdding}
         disabled={isAdding}
         onPress={() => void add()}
+        onLongPress={onLongPress}
         style={[styles.action, { borderTopColor: t.border }]}
       >
         {isAdding ? (

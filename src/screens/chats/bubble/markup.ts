@@ -5,17 +5,21 @@ export type FormatSegment =
   | { kind: "plain" | "code" | "mention" | "bold" | "italic" | "strike"; text: string }
   | { kind: "url"; text: string; href: string };
 
-/** Ends a link: white space, and the marks that usually close what a link stands in. */
-const LINK = String.raw`[^\s<>"')\]]+`;
+/**
+ * Ends at white space, and at the marks that usually close what a link stands in. Those that end a
+ * sentence stay outside where nothing follows them.
+ */
+const LINK = String.raw`[^\s<>"')\]]*[^\s<>"')\].,;:!?…]`;
 
+/** Its groups have no names, which the phone's engine doesn't tell to `matchAll`. */
 const PATTERN = new RegExp(
   [
-    String.raw`\u0060(?<code>[^\u0060]+)\u0060`,
-    String.raw`(?<url>\b(?:https?:\/\/|corvane:\/\/(?:v1|group\/v1|channel)\/)${LINK})`,
-    String.raw`(?<before>^|\s)(?<mention>@[A-Za-z0-9_-]{3,})`,
-    String.raw`\*(?<bold>[^*\n]+)\*`,
-    String.raw`_(?<italic>[^_\n]+)_`,
-    "~(?<strike>[^~\\n]+)~",
+    String.raw`\u0060([^\u0060]+)\u0060`,
+    String.raw`(\b(?:https?:\/\/|corvane:\/\/(?:v1|group\/v1|channel)\/)${LINK})`,
+    String.raw`(^|\s)(@[A-Za-z0-9_-]{3,})`,
+    String.raw`\*([^*\n]+)\*`,
+    String.raw`_([^_\n]+)_`,
+    "~([^~\\n]+)~",
   ].join("|"),
   "g",
 );
@@ -46,14 +50,15 @@ export function parseMarkup(written: string): FormatSegment[] {
   for (const match of text.matchAll(PATTERN)) {
     if (left-- === 0) break;
     plain(text.slice(end, match.index));
-    end = match.index + match[0].length;
-    const { url, before, ...marked } = match.groups ?? {};
+    const [whole, code, url, before, mention, bold, italic, strike] = match;
+    end = match.index + whole.length;
     plain(before ?? "");
     if (url) {
       if (isMixed) plain(ISOLATE);
       segments.push({ kind: "url", text: url, href: url });
       if (isMixed) plain(ISOLATE_END);
     }
+    const marked = { code, mention, bold, italic, strike };
     for (const kind of ["code", "mention", "bold", "italic", "strike"] as const) {
       const part = marked[kind];
       if (part) segments.push({ kind, text: part });

@@ -15,6 +15,10 @@ describe("markup", () => {
     ["a@bcd @ab @abc!", ["a@bcd @ab", " ", "mention:@abc", "!"]],
     ["(https://a.example/x) xhttps://b", ["(", "url:https://a.example/x", ") xhttps://b"]],
     ["*see https://a.example*", ["bold:see https://a.example"]],
+    [
+      "https://a.example/x?!… or https://b.example/v1.2,",
+      ["url:https://a.example/x", "?!… or ", "url:https://b.example/v1.2", ","],
+    ],
     ["corvane://v1/x corvane://panic?x", ["url:corvane://v1/x", " corvane://panic?x"]],
   ])("%j", (text, segments) => {
     expect(shown(text)).toEqual(segments);

@@ -22,7 +22,7 @@ interface PictureBubbleProps {
 }
 
 export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps) {
-  const { t, m, me, onLongPress } = context;
+  const { t, m, onLongPress } = context;
   const { t: translate } = useTranslation();
   return (
     <Frame
@@ -37,15 +37,24 @@ export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps
         onLongPress={onLongPress}
         style={[styles.image, { backgroundColor: t.surface2 }]}
       />
-      <Caption text={m.body} t={t} me={me} />
+      <Caption context={context} />
     </Frame>
   );
 }
 
-function Caption({ text, t, me }: Pick<BubbleContext, "t" | "me"> & { text: string }) {
-  if (!text) return null;
-  const ink = { color: inkOf({ t, me }) };
-  return <FormattedText t={t} body={text} onAccent={me} style={[styles.caption, ink]} />;
+function Caption({ context }: { context: BubbleContext }) {
+  const { t, m, me, onLongPress } = context;
+  if (!m.body) return null;
+  const ink = { color: inkOf(context) };
+  return (
+    <FormattedText
+      t={t}
+      body={m.body}
+      onAccent={me}
+      onLongPress={onLongPress}
+      style={[styles.caption, ink]}
+    />
+  );
 }
 
 interface AttachmentsBubbleProps {
@@ -105,7 +114,7 @@ export const loadsItself = (attachments: readonly MessageAttachment[]): boolean 
 /** In place of media whose download would tell a stranger that the message was read. */
 export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLoad: () => void }) {
   const { t: translate } = useTranslation();
-  const { t, m, me } = context;
+  const { t } = context;
   return (
     <Frame context={context} onPress={onLoad} style={styles.picture}>
       <View style={[styles.image, styles.unasked, { backgroundColor: t.surface2 }]}>
@@ -114,7 +123,7 @@ export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLo
           {translate("chat.previewShowImage")}
         </AppText>
       </View>
-      <Caption text={m.body} t={t} me={me} />
+      <Caption context={context} />
     </Frame>
   );
 }

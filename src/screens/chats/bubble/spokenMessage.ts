@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { groupPreviewLabel } from "@/notifications/previewLabel";
 import { shownText } from "@/screens/groups/chat/sender";
+import { captionOf } from "@/socket/bodyMarkers";
 import { useContacts } from "@/store/contacts";
 import { nameAmong } from "@/store/contacts/namesakes";
 import { isGroupId } from "@/store/groups/ids";
@@ -19,7 +20,15 @@ const SHOWN_ID_LENGTH = 8;
 function wordsOf(message: Message, translate: Translate): string {
   const bubble = bubbleKind(message);
   if (bubble.kind === "text") return shortText(message.body);
+  if (bubble.kind === "contact") return `${quotedText(message, translate)}: ${bubble.name}`;
   return bubble.kind === "location" ? `📍 ${bubble.place.address}` : quotedText(message, translate);
+}
+
+/** What is written under a picture or a film. */
+function captionIn(message: Message): string {
+  const { kind } = bubbleKind(message);
+  if (kind === "attachments") return captionOf(message);
+  return kind === "image" || kind === "video" ? message.body : "";
 }
 
 function authorOf({ senderId, chatId }: Message): string {
@@ -29,13 +38,15 @@ function authorOf({ senderId, chatId }: Message): string {
   return isGroupId(chatId) ? nameAmong(contacts, orvelId, name) : name;
 }
 
-/** Of a bubble. `label`: in place of its words. */
+/** Of a bubble. `label`: what it is, in place of its words. */
 export function useSpokenMessage(message: Message, label?: string): string {
   const { t: translate } = useTranslation();
   const isOwn = message.direction === "out";
   const name = useContacts(() => (isOwn ? "" : authorOf(message)));
   const author = isOwn ? translate("home.you") : `${name}: `;
-  return `${author}${label ?? wordsOf(message, translate)}, ${timeOfDay(message.createdAt)}`;
+  const caption = label === undefined ? "" : shortText(captionIn(message));
+  const words = caption ? `${label}: ${caption}` : (label ?? wordsOf(message, translate));
+  return `${author}${words}, ${timeOfDay(message.createdAt)}`;
 }
 
 /** Of one that has just come. */

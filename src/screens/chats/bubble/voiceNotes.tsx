@@ -13,7 +13,7 @@ import { useAudio } from "./useAudio";
 const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
 
 export function AudioBubble({ context }: { context: BubbleContext }) {
-  const { t, m, me } = context;
+  const { t, m, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const durationS = Number(/\[audio:(\d+)s/.exec(m.body)?.[1] ?? 0);
@@ -32,6 +32,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
           role="button"
           aria-label={translate(isPlaying ? "player.stop" : "player.play")}
           onPress={() => (isPlaying ? stop() : void play(rate))}
+          onLongPress={onLongPress}
           style={[styles.play, { backgroundColor: `${ink}22` }]}
         >
           {isFetching ? (
@@ -49,6 +50,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
             maxBarHeight={24}
             isMe={me}
             onSeek={seek}
+            onLongPress={onLongPress}
           />
           <AppText t={t} kind="mono" color={ink} style={styles.time}>
             {formatMs(isPlaying ? posMs : durationS * 1000)}
@@ -58,6 +60,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
           role="button"
           aria-label={translate("player.speed", { rate })}
           onPress={changeRate}
+          onLongPress={onLongPress}
           style={styles.rate}
         >
           <AppText t={t} kind="mono" color={ink} style={styles.time}>

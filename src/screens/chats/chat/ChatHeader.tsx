@@ -35,6 +35,7 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
           t={t}
           kind="strong"
           role="heading"
+          aria-live="polite"
           numberOfLines={1}
           style={ORVEL_ID_RE.test(contact.name) && styles.id}
         >

@@ -8,7 +8,6 @@ import {
   useImperativeHandle,
   useMemo,
   useRef,
-  useState,
 } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
@@ -30,9 +29,8 @@ import { useChatMessages } from "./useChatMessages";
 import type { ChatSearch } from "./useChatSearch";
 import { useDayLabel } from "./useDayLabel";
 import { useJump } from "./useJump";
+import { useListEnd } from "./useListEnd";
 import { useMatchRange } from "./useMatchRange";
-
-const NEAR_END_PX = 80;
 
 export interface MessageListHandle {
   show(message: Message): void;
@@ -89,12 +87,12 @@ const Messages = memo(function Messages(
   const { t } = useTheme();
   const ground = hasWallpaper ? VAULT_DARK : t;
   const online = useConnection((s) => s.online);
-  const { isLoaded, hasNewer, firstNewId, find, loadOlder, loadNewer } = useChatMessages(
+  const { isLoaded, hasNewer, moves, firstNewId, find, loadOlder, loadNewer } = useChatMessages(
     chatId,
     messages,
   );
   const { matches, current, isOpen: isSearchOpen, end: endSearch } = search;
-  const { from, to, showOlder, showNewer } = useMatchRange(search);
+  const { place, from, to, showOlder, showNewer, ...range } = useMatchRange(search);
   const rows = useMemo(() => {
     const shown = matches?.slice(from, to);
     return rowsOf(shown ?? messages, shown ? null : firstNewId, find);
@@ -106,12 +104,18 @@ const Messages = memo(function Messages(
   const found = matches?.[current];
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatList<ChatRow>>(null);
-  const [isAway, setAway] = useState(false);
+  // React Native's list only compares how many rows there are: with other ones it begins anew.
+  const listKey = matches ? `found ${place}` : `${moves}`;
+  const { keepPlace, isAway, onScroll, lead } = useListEnd(
+    listKey,
+    matches ? range.hasNewer : hasNewer,
+  );
   const frame = useRef<View>(null);
   const { jumpTo, jumpToNewest, isJumping, stop, holdRow, onScrollToIndexFailed } = useJump(
     list,
     frame,
     rows,
+    lead,
   );
   const unlessJumping = (load: () => void) => () => {
     if (!isJumping()) load();
@@ -204,6 +208,7 @@ const Messages = memo(function Messages(
   return (
     <View ref={frame} style={[styles.all, !hasWallpaper && { backgroundColor: t.bg }]}>
       <FlatList
+        key={listKey}
         ref={list}
         inverted
         data={rows}
@@ -213,13 +218,14 @@ const Messages = memo(function Messages(
         onEndReachedThreshold={2}
         onStartReached={unlessJumping(matches ? showNewer : loadNewer)}
         onStartReachedThreshold={1}
-        maintainVisibleContentPosition={KEEP_PLACE}
-        onScroll={({ nativeEvent }) => setAway(nativeEvent.contentOffset.y > NEAR_END_PX)}
+        maintainVisibleContentPosition={keepPlace}
+        onScroll={onScroll} // each time: React Native throws the last one away where it has to wait
         onScrollBeginDrag={() => {
           hasScrolled.current = true;
           stop();
+          lead();
         }}
-        scrollEventThrottle={100}
+        onScrollEndDrag={onScroll}
         onScrollToIndexFailed={onScrollToIndexFailed}
         onViewableItemsChanged={props.onSight}
         refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
@@ -236,9 +242,6 @@ const Messages = memo(function Messages(
     </View>
   );
 });
-
-/** Without a jump while somebody reads further up, and to the new message at the end. */
-const KEEP_PLACE = { minIndexForVisible: 0, autoscrollToTopThreshold: NEAR_END_PX };
 
 interface RowProps extends ChatRow {
   t: ThemePalette;

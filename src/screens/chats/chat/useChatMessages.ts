@@ -34,6 +34,7 @@ export function useChatMessages(chatId: string, messages: readonly Message[]) {
   // With the messages, or a chat would be told to have none before they are drawn.
   const isLoaded = useDeferredValue(useMessages((s) => s.loadedChats[chatId] ?? false));
   const hasNewer = useDeferredValue(useMessages((s) => s.hasNewer[chatId] ?? false));
+  const moves = useDeferredValue(useMessages((s) => s.moves[chatId] ?? 0));
   // As it was when the chat was opened.
   const [firstNewId] = useState(() => useMessages.getState().firstUnread[chatId] ?? null);
   // Those above come once all that was loaded has expired, and are no news either.
@@ -49,6 +50,7 @@ export function useChatMessages(chatId: string, messages: readonly Message[]) {
   return {
     isLoaded,
     hasNewer,
+    moves,
     firstNewId,
     find,
     loadOlder: () => void loadOlder(chatId).catch(ignore),

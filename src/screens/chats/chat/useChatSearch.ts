@@ -7,6 +7,8 @@ const QUIET_MS = 200;
 export interface ChatSearch {
   isOpen: boolean;
   text: string;
+  /** What the matches were found by. */
+  foundText: string;
   /** Oldest first; null while nothing is searched for, and until the first answer. */
   matches: readonly Message[] | null;
   isSearching: boolean;
@@ -71,6 +73,7 @@ export function useChatSearch(chatId: string): ChatSearch {
   return {
     isOpen,
     text,
+    foundText: found?.text ?? "",
     matches: isOn ? matches : null,
     isSearching: isOn && found?.text !== text,
     current: Math.max(0, Math.min(current, last)),

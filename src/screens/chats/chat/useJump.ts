@@ -41,6 +41,8 @@ export function useJump(
   list: RefObject<FlatList<ChatRow> | null>,
   frame: RefObject<View | null>,
   rows: readonly ChatRow[],
+  /** The list leaves its end. */
+  lead: () => void,
 ) {
   const latest = useRef(rows);
   latest.current = rows;
@@ -83,7 +85,8 @@ export function useJump(
   );
 
   const jumpTo = useCallback(
-    (messageId: string) =>
+    (messageId: string) => {
+      lead();
       void repeat(
         () => messageId,
         isInView,
@@ -94,8 +97,9 @@ export function useJump(
           const viewPosition = row && row.height > whole.height ? 1 : 0.5;
           list.current?.scrollToIndex({ index, viewPosition, animated: false });
         },
-      ),
-    [list, repeat],
+      );
+    },
+    [list, repeat, lead],
   );
   const jumpToNewest = useCallback(async () => {
     list.current?.scrollToOffset({ offset: 0, animated: true });

@@ -3,18 +3,24 @@ import type { ChatSearch } from "./useChatSearch";
 
 const STEP = 40;
 
-/** Of thousands of matches, those around the current one; scrolling on brings the next ones. */
-export function useMatchRange({ matches, current }: ChatSearch) {
-  const [grown, setGrown] = useState({ around: "", older: 0, newer: 0 });
-  const around = `${matches?.length} ${matches?.[current]?.id}`;
-  const { older, newer } = grown.around === around ? grown : { older: 0, newer: 0 };
-  const from = Math.max(0, current - STEP - older);
-  const to = current + STEP + newer;
-  const last = matches?.length ?? 0;
+/**
+ * Of thousands of matches, those around the current one; scrolling on brings the next ones. It moves
+ * only with every 40th match. `place` then says so: there can be as many as before.
+ */
+export function useMatchRange({ matches, current, foundText }: ChatSearch) {
+  const [grown, setGrown] = useState({ place: "", older: 0, newer: 0 });
+  const start = current - (current % STEP);
+  const place = `${start} ${foundText}`;
+  const { older, newer } = grown.place === place ? grown : { older: 0, newer: 0 };
+  const from = Math.max(0, start - STEP - older);
+  const to = start + 2 * STEP + newer;
+  const hasNewer = to < (matches?.length ?? 0);
   return {
+    place,
     from,
     to,
-    showOlder: () => from > 0 && setGrown({ around, older: older + STEP, newer }),
-    showNewer: () => to < last && setGrown({ around, older, newer: newer + STEP }),
+    hasNewer,
+    showOlder: () => from > 0 && setGrown({ place, older: older + STEP, newer }),
+    showNewer: () => hasNewer && setGrown({ place, older, newer: newer + STEP }),
   };
 }

@@ -1,12 +1,15 @@
 import { lineLabel } from "@/notifications/previewLabel";
 import { asWords } from "@/socket/typedText";
 import type { MessagePreview } from "@/types/message";
+import { callKey } from "../bubble/callKey";
+import { bubbleKind } from "../bubble/kind";
 
 type Translate = (key: string) => string;
 
 /** For a message whose body says nothing. */
 const BY_TYPE: Record<string, { icon: string; key: string }> = {
   image: { icon: "📷", key: "attachSheet.image" },
+  video: { icon: "🎬", key: "attachSheet.video" }, // as in notifications
   audio: { icon: "🎙", key: "attachSheet.audio" },
   file: { icon: "📎", key: "attachSheet.file" },
 };
@@ -18,7 +21,11 @@ export function kindLine({ type }: Pick<MessagePreview, "type">, translate: Tran
 
 /** A message in one line. */
 export function messageLine(message: MessagePreview, translate: Translate): string {
-  const { body, type } = message;
+  const { body, type, direction } = message;
+  const kind = bubbleKind(message);
+  if (direction === "out" && kind.kind === "call") {
+    return `${kind.media === "video" ? "📹" : "📞"} ${translate(callKey(kind, true))}`;
+  }
   const words = type === "file" ? asWords(body) : body; // its name is up to whoever has sent it
   return lineLabel(words, translate) || kindLine(message, translate);
 }

@@ -26,7 +26,7 @@ export function AddedPage({ contact, onOpenChat }: AddedPageProps) {
       <View style={[styles.disc, { backgroundColor: `${tint}1f` }]}>
         <Icon name={verified ? "ShieldCheck" : "Shield"} size={44} color={tint} />
       </View>
-      <AppText t={t} kind="title">
+      <AppText t={t} kind="title" aria-live="polite">
         {translate("addContact.addedTitle")}
       </AppText>
       <AppText t={t} kind="mono" selectable>

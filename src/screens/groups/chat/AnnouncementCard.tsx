@@ -15,7 +15,7 @@ interface AnnouncementCardProps {
 }
 
 export function AnnouncementCard({ context, post, groupName }: AnnouncementCardProps) {
-  const { t, me } = context;
+  const { t, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const chip = (key: string) => (
@@ -37,7 +37,13 @@ export function AnnouncementCard({ context, post, groupName }: AnnouncementCardP
         {chip("groupPosts.announceChip")}
         {post.pinned ? chip("groupPosts.pinnedChip") : null}
       </View>
-      <FormattedText t={t} body={post.text} onAccent={me} style={[styles.text, { color: ink }]} />
+      <FormattedText
+        t={t}
+        body={post.text}
+        onAccent={me}
+        onLongPress={onLongPress}
+        style={[styles.text, { color: ink }]}
+      />
       {post.repliesOff ? (
         <AppText t={t} kind="caption" color={ink} style={styles.small}>
           {translate("groupPosts.readOnlyTag")}

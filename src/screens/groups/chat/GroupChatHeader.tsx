@@ -47,7 +47,7 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
       avatar={<GroupAvatar t={t} group={group} size={36} />}
     >
       <View style={styles.texts}>
-        <AppText t={t} kind="strong" role="heading" numberOfLines={1}>
+        <AppText t={t} kind="strong" role="heading" aria-live="polite" numberOfLines={1}>
           {group.name}
         </AppText>
         <View style={styles.line}>

@@ -47,6 +47,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
             aria-checked={isOwn}
             aria-label={`${option}, ${count}`}
             onPress={() => vote(place)}
+            onLongPress={context.onLongPress}
             style={[styles.option, { borderColor: isOwn ? ink : `${ink}40` }]}
           >
             <AnimatedPollBar

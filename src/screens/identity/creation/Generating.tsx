@@ -27,7 +27,7 @@ export function Generating() {
       <Animated.View style={turned}>
         <Icon name="Shield" size={64} color={t.accent} />
       </Animated.View>
-      <AppText t={t} kind="title" style={styles.centred}>
+      <AppText t={t} kind="title" aria-live="polite" style={styles.centred}>
         {translate("createProfile.generatingTitle")}
       </AppText>
       <AppText t={t} color={t.textDim} style={styles.centred}>

@@ -33,7 +33,7 @@ export function Generating({ onSkip }: { onSkip: () => void }) {
       <View style={styles.page}>
         <KeySpinner t={t} />
         <View style={styles.texts}>
-          <AppText t={t} kind="title" style={styles.centred}>
+          <AppText t={t} kind="title" aria-live="polite" style={styles.centred}>
             {translate("onboarding.generatingTitle")}
           </AppText>
           <AppText t={t} kind="mono" color={t.textDim} style={styles.centred}>

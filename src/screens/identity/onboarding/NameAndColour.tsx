@@ -81,7 +81,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
           {translate("onboarding.almostDone")}
         </AppText>
       </View>
-      <AppText t={t} kind="title" style={styles.title}>
+      <AppText t={t} kind="title" aria-live="polite" style={styles.title}>
         {translate("onboarding.nicknameTitle")}
       </AppText>
       <AppText t={t} kind="secondary">

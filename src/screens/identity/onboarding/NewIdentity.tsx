@@ -38,7 +38,7 @@ export function NewIdentity({ identity, onContinue }: NewIdentityProps) {
       <AppText t={t} kind="label" color={t.accent}>
         {translate("onboarding.yourIdentityLabel")}
       </AppText>
-      <AppText t={t} kind="title" style={styles.title}>
+      <AppText t={t} kind="title" aria-live="polite" style={styles.title}>
         {translate("onboarding.identityTitle")}
       </AppText>
       <View style={[styles.card, card]}>

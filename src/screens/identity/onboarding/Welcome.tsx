@@ -51,7 +51,7 @@ export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
           <OrvelMark t={t} size={56} />
           <OrvelWord t={t} size={30} />
         </View>
-        <AppText t={t} kind="title" style={styles.tagline}>
+        <AppText t={t} kind="title" aria-live="polite" style={styles.tagline}>
           {translate("onboarding.tagline")}
         </AppText>
         <AppText t={t} color={t.textDim}>

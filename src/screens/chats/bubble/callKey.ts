@@ -1,0 +1,25 @@
+import type { BubbleKind } from "./kind";
+
+type Call = Extract<BubbleKind, { kind: "call" }>;
+
+/** Of an own call, and of a received one. */
+const KEYS = {
+  missed: ["chat.callNoAnswer", "chat.missedCall"],
+  declined: ["chat.callDeclinedByThem", "chat.declinedCall"],
+  failed: ["call.failedTitle", "call.failedTitle"],
+  video: ["chat.videoCallMade", "chat.videoCall"],
+  audio: ["chat.voiceCallMade", "chat.voiceCall"],
+} as const;
+
+const UNANSWERED = ["missed", "declined", "failed"] as const;
+
+const unansweredAs = ({ status }: Pick<Call, "status">) => UNANSWERED.find((one) => one === status);
+
+export const isUnanswered = (call: Pick<Call, "status">): boolean =>
+  unansweredAs(call) !== undefined;
+
+/** What a call is called, in its chat and in the list of chats. */
+export function callKey(call: Pick<Call, "status" | "media">, isOwn: boolean) {
+  const [own, received] = KEYS[unansweredAs(call) ?? (call.media === "video" ? "video" : "audio")];
+  return isOwn ? own : received;
+}

@@ -1,0 +1,76 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import type { createIdentity } from "@/crypto/identity";
+import type { useNavigation } from "@/shell/navigation";
+import type { useContacts } from "@/store/contacts";
+import type { useMessages } from "@/store/messages";
+import type { Message } from "@/types/message";
+import type { AndroidApp } from "./phone";
+import { shows, startOnline, takeIdentity } from "./started";
+
+/** Longer than the app waits for a finger that rests. */
+const HOLD_MS = 700;
+
+let app: AndroidApp;
+let chatId: string;
+let count = 0;
+beforeAll(async () => {
+  app = await startOnline();
+  await takeIdentity(app);
+  const { orvelId, publicKeyB64 } = app.inApp<typeof createIdentity>("createIdentity")("self");
+  const { addFromQR } = app.inApp<typeof useContacts>("useContacts").getState();
+  const { contact } = await addFromQR(orvelId, publicKeyB64, "Ann");
+  chatId = contact.orvelId;
+  app.inApp<typeof useNavigation>("useNavigation").setState({ stack: [{ name: "chat", contact }] });
+  await shows(app, "Ann");
+});
+
+async function receive(message: Partial<Message>): Promise<void> {
+  const { append } = app.inApp<typeof useMessages>("useMessages").getState();
+  const id = `${++count}`;
+  const fixed = { id, chatId, senderId: chatId, createdAt: Date.now(), body: "" };
+  await append({ ...fixed, direction: "in", ...message });
+}
+
+test("a screen reader hears of another page, and comes back to what it has opened it with", async () => {
+  const announceForAccessibility = vi.fn();
+  Object.assign(app.modules.AccessibilityInfo ?? {}, { announceForAccessibility });
+  const navigation = app.inApp<typeof useNavigation>("useNavigation");
+  const { stack } = navigation.getState();
+  navigation.setState({ stack: [] });
+  await vi.waitFor(() => expect(app.texts()).not.toContain("E2E · VERIFIED"));
+  const row = [...app.buttons().keys()].find((words) => words.startsWith("Ann")) ?? "";
+  app.buttons().get(row)?.();
+  await vi.waitFor(() => expect(announceForAccessibility).toHaveBeenCalledWith("Ann"));
+  navigation.setState({ stack: [] });
+  await vi.waitFor(() => expect(app.commands).toContain(`focus ${row}`));
+  navigation.setState({ stack });
+});
+
+test("links, mentions and formatted words are shown", async () => {
+  await receive({ body: "@anna see https://a.example/x now, it is *bold*" });
+  await shows(app, "now, it is");
+  expect(app.words()).toContain("@anna see https://a.example/x now, it is bold");
+});
+
+test("a screen reader says what is written under a picture, and whose card it is", async () => {
+  await receive({ body: "At the sea", type: "image", mediaUri: "file:///sea.jpg" });
+  await receive({ body: "[contact:Carla:ABC-DEFG-HJKM]" });
+  await shows(app, "Carla");
+  const labels = app.words().filter((words) => words.startsWith("Ann: "));
+  expect(labels).toContainEqual(expect.stringMatching(/^Ann: Image: At the sea, \S+/));
+  expect(labels).toContainEqual(expect.stringMatching(/^Ann: 👤 Contact: Carla, \S+/));
+});
+
+test("a finger that rests on a link or on a part of a voice note opens the message's menu", async () => {
+  const openURL = vi.fn();
+  Object.assign(app.modules.IntentAndroid ?? {}, { openURL });
+  await receive({ body: "[audio:5s]", type: "audio", mediaUri: "file:///voice.m4a" });
+  await shows(app, "00:05");
+  for (const part of ["https://a.example/x", "Play", "1×"]) {
+    await app.hold(part, HOLD_MS);
+    await shows(app, "Reply");
+    app.press("Reply"); // which closes it
+    await vi.waitFor(() => expect(app.texts()).not.toContain("Reply"));
+  }
+  expect(openURL).not.toHaveBeenCalled();
+});
