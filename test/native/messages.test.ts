@@ -5,7 +5,7 @@ import type { useContacts } from "@/store/contacts";
 import type { useMessages } from "@/store/messages";
 import type { Message } from "@/types/message";
 import type { AndroidApp } from "./phone";
-import { shows, startOnline, takeIdentity } from "./started";
+import { settled, shows, startOnline, takeIdentity } from "./started";
 
 /** Longer than the app waits for a finger that rests. */
 const HOLD_MS = 700;
@@ -67,6 +67,7 @@ test("a finger that rests on a link or on a part of a voice note opens the messa
   await receive({ body: "[audio:5s]", type: "audio", mediaUri: "file:///voice.m4a" });
   await shows(app, "00:05");
   for (const part of ["https://a.example/x", "Play", "1×"]) {
+    await settled();
     await app.hold(part, HOLD_MS);
     await shows(app, "Reply");
     app.press("Reply"); // which closes it

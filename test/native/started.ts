@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll } from "vitest";
 import { bootPlatform } from "@/platform/boot";
 import { startNetwork } from "../../relay/network";
@@ -21,6 +22,9 @@ export async function shows({ texts, errors }: AndroidApp, text: string): Promis
   await until(() => errors.length > 0 || texts().some((shown) => shown.includes(text)));
   if (errors.length > 0) throw new Error(`the app failed before it showed "${text}": ${errors[0]}`);
 }
+
+/** For a moment after something has closed, a finger presses nothing below it. */
+export const settled = (): Promise<void> => pause(500);
 
 /** From the first page of a new phone to the list of chats. */
 export async function takeIdentity(app: AndroidApp): Promise<void> {
