@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import {
   ActivityIndicator,
   Pressable,
@@ -9,6 +8,7 @@ import {
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { CONTROL_HEIGHT } from "./metrics";
+import { useOnePress } from "./useOnePress";
 
 export interface ButtonProps {
   t: ThemePalette;
@@ -42,23 +42,14 @@ export function Button({
   ink,
   look,
 }: ButtonProps & ButtonColours) {
-  const isPressed = useRef(false);
-  /** Taps that have waited come one right after the other, before the effect of the first is drawn. */
-  const press = () => {
-    if (isPressed.current) return;
-    isPressed.current = true;
-    setTimeout(() => {
-      isPressed.current = false;
-    }, 0);
-    onPress();
-  };
+  const pressOnce = useOnePress();
   return (
     <Pressable
       role="button"
       aria-label={spoken}
       aria-busy={busy}
       disabled={disabled || busy}
-      onPress={press}
+      onPress={() => pressOnce(onPress)}
       style={({ pressed }) => [
         styles.button,
         full && styles.full,

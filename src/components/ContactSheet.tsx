@@ -10,6 +10,7 @@ import { Icon } from "./Icon";
 import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
 import { TextField } from "./TextField";
+import { useOnePress } from "./useOnePress";
 
 interface ContactSheetProps {
   t: ThemePalette;
@@ -36,6 +37,8 @@ export function ContactSheet(props: ContactSheetProps) {
   const { t, visible, title, contacts, emptyText, query, onQuery, onClose, onPick } = props;
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
+  const pressOnce = useOnePress();
+  const pick = (contact: Contact) => pressOnce(() => onPick(contact));
   return (
     <Modal
       transparent
@@ -68,7 +71,7 @@ export function ContactSheet(props: ContactSheetProps) {
             data={contacts.filter((contact) => fits(contact, query))}
             keyExtractor={({ orvelId }) => orvelId}
             keyboardShouldPersistTaps="handled"
-            renderItem={({ item }) => <ContactRow {...props} contact={item} onPick={onPick} />}
+            renderItem={({ item }) => <ContactRow {...props} contact={item} onPick={pick} />}
             ListEmptyComponent={
               <AppText t={t} color={t.textDim} style={styles.empty}>
                 {emptyText}

@@ -10,6 +10,7 @@ import Animated, {
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { OverlayModal } from "./OverlayModal";
+import { useOnePress } from "./useOnePress";
 
 const OPENING = { duration: 160, easing: Easing.out(Easing.cubic) };
 
@@ -43,6 +44,7 @@ export function FloatingMenu({
   topContent,
 }: FloatingMenuProps) {
   const { t: translate } = useTranslation();
+  const pressOnce = useOnePress();
   return (
     <OverlayModal visible={visible} onClose={onClose}>
       <Pressable
@@ -67,10 +69,12 @@ export function FloatingMenu({
                 t={t}
                 item={item}
                 last={index === items.length - 1}
-                onPress={() => {
-                  onClose();
-                  item.onPress();
-                }}
+                onPress={() =>
+                  pressOnce(() => {
+                    onClose();
+                    item.onPress();
+                  })
+                }
               />
             ))}
           </ScrollView>

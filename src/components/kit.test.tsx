@@ -5,6 +5,7 @@ import { Keyboard } from "react-native";
 import { expect, test, vi } from "vitest";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
+import type { Contact } from "@/types/contact";
 import { Phone } from "../../test/renderScreen";
 import { AppText } from "./AppText";
 import { BottomSheet } from "./BottomSheet";
@@ -67,6 +68,39 @@ test("a menu closes before its action runs, and its backdrop only closes it", ()
   expect(calls).toEqual(["close", "pin"]);
   fireEvent.click(screen.getByRole("button", { name: "Close menu" }));
   expect(calls).toEqual(["close", "pin", "close"]);
+});
+
+const emil = { orvelId: "CRV-1", publicKeyB64: "", name: "Emil" } as Contact;
+
+test.each<[string, (onPress: () => void) => ReactElement]>([
+  ["Go", (onPress) => <PrimaryButton t={t} label="Go" onPress={onPress} />],
+  [
+    "Pin",
+    (onPress) => (
+      <FloatingMenu
+        {...{ t, visible: true, onClose: () => {} }}
+        items={[{ key: "pin", label: "Pin", onPress }]}
+      />
+    ),
+  ],
+  [
+    "To: Emil",
+    (onPress) => (
+      <ContactSheet
+        {...{ t, visible: true, title: "To", contacts: [emil], emptyText: "", query: "" }}
+        {...{ onQuery: () => {}, onClose: () => {}, onPick: onPress, trailing: () => null }}
+      />
+    ),
+  ],
+])("of two taps on %s that have waited, one counts", (name, draw) => {
+  const onPress = vi.fn();
+  render(draw(onPress), { wrapper: Phone });
+  const button = screen.getByRole("button", { name });
+  act(() => {
+    button.click();
+    button.click();
+  });
+  expect(onPress).toHaveBeenCalledOnce();
 });
 
 function Notes(props: { onSubmit: () => void; error?: string }) {

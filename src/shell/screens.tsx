@@ -84,8 +84,9 @@ import { panic } from "./wiping";
  * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. How something went that has
  * waited for a relay is told with `alertAfterWait`, or it would show in the decoy. Buttons that take the
  * place of others stand in `NewButtons`, or a double tap would press both. A window is a `components/Modal`;
- * what closes within a page and leaves room for other buttons calls `useClosing`. The back key does what
- * the page's `BackButton` does; a page without one calls `useBackStep`.
+ * what closes within a page and leaves room for other buttons calls `useClosing`. What must not happen
+ * twice and isn't a `Button`, such as a row that sends, asks `useOnePress`. The back key does what the
+ * page's `BackButton` does; a page without one calls `useBackStep`.
  */
 export const SCREENS: { [Name in RouteName]: (params: RouteParams[Name]) => ReactNode } = {
   chat: ({ contact }) => (

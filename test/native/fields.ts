@@ -125,21 +125,33 @@ export function createFields(dispatch: Dispatch, handOver: HandOver) {
     if (!written) throw new Error("the keyboard is closed");
     return written;
   }
+  /** The keyboard puts it where the cursor is, in place of the letters from `start` on. */
+  function put(letters: string, start: number): void {
+    const field = writtenOne();
+    const { view } = field;
+    field.text = field.text.slice(0, start) + letters + field.text.slice(field.cursor);
+    field.cursor = start + letters.length;
+    field.eventCount += 2; // one is React Native's own
+    const { text, cursor, eventCount } = field;
+    const selection = { start: cursor, end: cursor };
+    const payload = { text, eventCount, selection, target: view.tag };
+    handOver.tell(() => dispatch(view, "topChange", payload));
+    tellCursor(field);
+  }
   /** On the keyboard, letter by letter. */
   function type(letters: string): void {
+    writtenOne();
+    for (const letter of letters) put(letter, writtenOne().cursor);
+  }
+  /** The keyboard has another word for the one before the cursor, and begins the next. */
+  function correct(word: string): void {
+    const { text, cursor } = writtenOne();
+    put(`${word} `, text.slice(0, cursor).search(/\S*$/));
+  }
+  function moveCursor(to: number): void {
     const field = writtenOne();
-    for (const letter of letters) {
-      const { text, cursor: at } = field;
-      field.text = text.slice(0, at) + letter + text.slice(at);
-      field.cursor += letter.length;
-      field.eventCount += 2; // one is React Native's own
-      const selection = { start: field.cursor, end: field.cursor };
-      const { text: whole, eventCount } = field;
-      const { view } = field;
-      const payload = { text: whole, eventCount, selection, target: view.tag };
-      handOver.tell(() => dispatch(view, "topChange", payload));
-      tellCursor(field);
-    }
+    field.cursor = to;
+    tellCursor(field);
   }
   /** The return key, whatever is written on it. */
   function pressReturn(): void {
@@ -155,6 +167,8 @@ export function createFields(dispatch: Dispatch, handOver: HandOver) {
     mount,
     command,
     type,
+    moveCursor,
+    correct,
     pressReturn,
     /** A finger on it. */
     touch({ tag }: Node): void {

@@ -75,6 +75,8 @@ export function startAndroidApp() {
     press: fabric.press,
     ...fabric.fingers,
     type: fabric.fields.type,
+    correct: fabric.fields.correct,
+    moveCursor: fabric.fields.moveCursor,
     pressReturn: fabric.fields.pressReturn,
     keyboard: fabric.fields.keyboard,
     whileBusy: fabric.whileBusy,

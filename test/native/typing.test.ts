@@ -77,6 +77,51 @@ test("what is typed before the phone has emptied the field is all that goes out 
   await sends("Yes", "Yes");
 });
 
+test("a word that the keyboard corrects too late doesn't bring the text back", async () => {
+  await write();
+  app.type("See you tomorow");
+  app.whileDrawing(() => {
+    app.correct("tomorrow");
+    app.type("Ok");
+  });
+  app.touch("Send message");
+  await shownIs("Ok");
+  app.touch("Send message");
+  await sends("See you tomorow", "Ok");
+});
+
+test("a text that was sent with the cursor in front takes no letters from the next", async () => {
+  await write();
+  app.type("Hello");
+  app.moveCursor(0);
+  app.touch("Send message");
+  await shownIs("");
+  app.type("Hi");
+  app.touch("Send message");
+  await sends("Hello", "Hi");
+});
+
+test("a text that can't be sent is back, whatever is typed meanwhile", async () => {
+  goTo({ stack: [{ name: "chat", contact: { ...emil, orvelId: "nobody", publicKeyB64: "?" } }] });
+  await write();
+  app.type("Hello");
+  // At the second drawing it is put back.
+  app.whileDrawing(() => app.whileDrawing(() => app.type("x")));
+  app.touch("Send message");
+  await shownIs("Hello\nx");
+  await shows(app, "Error sending");
+  app.press("OK");
+});
+
+test("whoever holds the send button at once sends nothing yet", async () => {
+  await write();
+  app.type("Later");
+  await app.hold("Send message", 600);
+  await shows(app, "Schedule message");
+  expect(app.keyboard()?.text).toBe("Later");
+  app.press("Cancel");
+});
+
 test("a draft goes out with the keyboard closed, and what is written after it is whole", async () => {
   const { saveDraft } = app.inApp<typeof useMessages>("useMessages").getState();
   goTo({ stack: [] });

@@ -19,6 +19,7 @@ import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import { TextField } from "@/components/TextField";
 import { TorImage } from "@/components/TorImage";
+import { useOnePress } from "@/components/useOnePress";
 import { useTheme } from "@/theme";
 import type { GifResult } from "./gif/search";
 import { useGifSearch } from "./gif/useGifSearch";
@@ -50,6 +51,7 @@ export function GifPicker({ visible, onClose, onSelectGif, onSelectSticker }: Gi
   const [tab, setTab] = useState<Tab>("gifs");
   const gifs = useGifSearch(visible && tab === "gifs");
   useBackStep(visible ? onClose : undefined);
+  const pressOnce = useOnePress();
   if (!visible) return null;
   const openTab = (next: Tab) => {
     setTab(next);
@@ -113,9 +115,9 @@ export function GifPicker({ visible, onClose, onSelectGif, onSelectSticker }: Gi
       ) : null}
       <ErrorBoundary key={tab}>
         {tab === "gifs" ? (
-          <Gifs search={gifs} onSelect={onSelectGif} />
+          <Gifs search={gifs} onSelect={(url) => pressOnce(() => onSelectGif(url))} />
         ) : (
-          <Stickers onSelect={onSelectSticker} />
+          <Stickers onSelect={(token) => pressOnce(() => onSelectSticker(token))} />
         )}
       </ErrorBoundary>
     </View>

@@ -56,6 +56,7 @@ export function Composer(props: ComposerProps) {
   const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
   const isFetchingGif = useGifFetches((counts) => (counts[chatId] ?? 0) > 0);
   const field = useRef<TextInput>(null);
+  const touchedAt = useRef(0);
   const draft = useDraft(chatId);
   const hasText = draft.text.trim() !== "";
   const hasTimer = isTimed && onEphemeral !== undefined;
@@ -195,7 +196,14 @@ export function Composer(props: ComposerProps) {
         <View
           // For a tap that came before the button was drawn as one that can be pressed.
           onStartShouldSetResponder={() => draft.current().trim() !== ""}
-          onResponderRelease={() => void send()}
+          onResponderGrant={({ nativeEvent }) => {
+            touchedAt.current = nativeEvent.timestamp;
+          }}
+          onResponderRelease={({ nativeEvent }) => {
+            const isLong = nativeEvent.timestamp - touchedAt.current >= LONG_PRESS_MS;
+            if (schedule && isLong) schedule();
+            else void send();
+          }}
         >
           <Pressable
             testID="send-button"

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, Text, View } from "react-native";
 import { FloatingMenu, type FloatingMenuItem } from "@/components/FloatingMenu";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { useOnePress } from "@/components/useOnePress";
 import { copySensitiveText } from "@/platform/clipboard/copying";
 import { useTheme } from "@/theme";
 
@@ -32,6 +33,7 @@ interface MessageActionsSheetProps {
 export function MessageActionsSheet(props: MessageActionsSheetProps) {
   const { visible, body, starred, pinned, canDelete, onClose, onReact, onCopy } = props;
   const { t } = useTheme();
+  const pressOnce = useOnePress();
   const { t: translate } = useTranslation();
 
   const item = (
@@ -103,10 +105,12 @@ export function MessageActionsSheet(props: MessageActionsSheetProps) {
               key={emoji}
               role="button"
               aria-label={`${translate("messageActions.react")}: ${emoji}`}
-              onPress={() => {
-                onClose();
-                onReact(emoji);
-              }}
+              onPress={() =>
+                pressOnce(() => {
+                  onClose();
+                  onReact(emoji);
+                })
+              }
               style={({ pressed }) => [styles.reaction, pressed && { backgroundColor: t.surface3 }]}
             >
               <Text style={styles.emoji}>{emoji}</Text>

@@ -11,6 +11,7 @@ import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { rememberShownData } from "@/store/shownData";
+import { NOTHING_LATE, putInFront, readCursor, readField } from "./lateField";
 
 const SAVE_DELAY_MS = 800;
 const TYPING_STOP_MS = 3_000;
@@ -30,8 +31,8 @@ const mayTellTyping = (): boolean =>
 export function useDraft(chatId: string) {
   const { t: translate } = useTranslation();
   const [text, setText, latest] = useLatestState(() => useMessages.getState().drafts[chatId] ?? "");
-  /** What has gone out, and may still stand in the field before what is being written now. */
-  const gone = useRef("");
+  const late = useRef(NOTHING_LATE);
+  const cursor = useRef(0);
   const pending = useRef<Pending | null>(null);
   const saving = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const typing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
@@ -67,16 +68,11 @@ export function useDraft(chatId: string) {
   }, []);
 
   const empty = () => {
-    if (FIELDS_CHANGE_LATE) gone.current += latest.current;
+    // From the very front the cursor won't move when the field is emptied: nothing would tell.
+    const isLate = FIELDS_CHANGE_LATE && cursor.current > 0;
+    late.current = { gone: late.current.gone + (isLate ? latest.current : ""), back: "" };
     keep("");
     saveNow();
-  };
-  /** What of it is being written now. */
-  const readField = (reported: string): string => {
-    if (reported.startsWith(gone.current)) return reported.slice(gone.current.length);
-    const isShortened = gone.current.startsWith(reported);
-    gone.current = isShortened ? reported : "";
-    return isShortened ? "" : reported;
   };
   const write = (next: string) => {
     keep(next);
@@ -93,18 +89,19 @@ export function useDraft(chatId: string) {
      * came back into it can be too long, and be made shorter.
      */
     onChange(reported: string) {
-      const next = readField(reported);
+      const [next, stillLate] = readField(reported, late.current);
+      late.current = stillLate;
       if (next.length > Math.max(MAX_TEXT_BYTES, latest.current.length))
         themedAlert(translate("failures.textTooLong"));
       else write(next);
     },
-    /** Once the field was emptied, its cursor stands in what is being written now. */
     onSelectionChange({ nativeEvent: { selection } }: TextInputSelectionChangeEvent) {
-      if (selection.end <= latest.current.length) gone.current = "";
+      cursor.current = selection.end;
+      late.current = readCursor(selection.end, latest.current, late.current);
     },
-    /** Out of use, it was emptied at once, and says nothing of its cursor. */
+    /** Out of use, it was changed at once, and says nothing of its cursor. */
     onFocus() {
-      gone.current = "";
+      late.current = NOTHING_LATE;
     },
   };
   return {
@@ -129,8 +126,8 @@ export function useDraft(chatId: string) {
       if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
       return (unsent) => {
         // What was written meanwhile stays.
-        const { current: now } = latest;
-        keep(now.trim() ? `${unsent}\n${now}` : unsent, isStillShown);
+        keep(putInFront(unsent, latest.current), isStillShown);
+        if (FIELDS_CHANGE_LATE) late.current = { ...late.current, back: unsent };
         saveNow();
       };
     },
