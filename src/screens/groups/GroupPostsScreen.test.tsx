@@ -1,22 +1,37 @@
-import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { decryptBody } from "@/db/local";
 import { useGroups } from "@/store/groups";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { Group } from "@/types/group";
-import { renderScreen } from "../../../test/renderScreen";
+import { Phone, renderScreen } from "../../../test/renderScreen";
 import { GroupPostsScreen } from "./GroupPostsScreen";
 
-test("who leaves with a new post begun finds it among the drafts", async () => {
+test("who leaves with a new post begun finds it among the drafts, and can go on with it", async () => {
+  let opened: Group | undefined;
+  const posts = (group: Group) => <GroupPostsScreen group={group} onBack={vi.fn()} />;
   const { unmount } = await renderScreen(async () => {
-    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
-    return <GroupPostsScreen group={group} onBack={vi.fn()} initialText="From the chat" />;
+    opened = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    return <GroupPostsScreen group={opened} onBack={vi.fn()} initialText="From the chat" />;
   });
+  if (!opened) throw new Error();
+  const rows = () => useScheduledMessages.getState().scheduled;
   const field = await screen.findByDisplayValue("From the chat");
   fireEvent.change(field, { target: { value: "Meeting at six" } });
   unmount();
-  await waitFor(() =>
-    expect(useScheduledMessages.getState().scheduled).toMatchObject([{ status: "draft" }]),
-  );
+  await waitFor(() => expect(rows()).toMatchObject([{ status: "draft" }]));
+
+  const { unmount: leave } = render(posts(opened), { wrapper: Phone });
+  await screen.findByText("Meeting at six");
+  fireEvent.click(screen.getByRole("button", { name: "Edit post", hidden: true }));
+  const begun = await screen.findByDisplayValue("Meeting at six");
+  fireEvent.change(begun, { target: { value: "Meeting at seven" } });
+  leave();
+  await waitFor(async () => {
+    const texts = await Promise.all(rows().map((row) => decryptBody(row.encryptedPayload)));
+    expect(texts).toEqual(["Meeting at seven"]);
+  });
+  expect(rows()).toMatchObject([{ status: "draft" }]);
 });
 
 test.each<[string, (group: Group) => Group[], string]>([

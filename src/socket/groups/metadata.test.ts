@@ -61,3 +61,25 @@ test("a restored owner hears from a moderator who is out, and tells them nothing
   const told = await takeJobs();
   expect(told.map(({ to }) => to).toSorted()).toEqual([mod.orvelId, eve.orvelId].toSorted());
 });
+
+test("a late text to a large group, whose owner's app counts nothing, brings no old name back", async () => {
+  await vault.unlock("self");
+  const [owner, carla] = [createIdentity("self"), createIdentity("self")];
+  const others = Array.from({ length: 70 }, (_, i) => `AAA-AAAA-${String(i).padStart(4, "0")}`);
+  const before: Group = {
+    id: "group_metadata1",
+    name: "Walkers",
+    members: [owner.orvelId, carla.orvelId, ...others],
+    createdAt: 1,
+    adminId: owner.orvelId,
+    ownerKeyB64: owner.signingPublicKeyB64,
+  };
+  const renamed = { ...before, name: "Hikers" };
+  const present = { ...renamed, ...signMetadata(owner, renamed) };
+  const written = { ...before, ...signMetadata(owner, before) };
+  const { counts: _, ...late } = JSON.parse(await groupPayload(owner, written, { body: "Hello" }));
+  const claim = parseGroupClaim(late, owner.orvelId);
+  if (!claim) throw new Error("no claim");
+  const sender = { orvelId: owner.orvelId, signingKeyB64: owner.signingPublicKeyB64 };
+  expect((await applyClaim(carla, present, claim, sender, true)).name).toBe("Hikers");
+});

@@ -135,7 +135,7 @@ function withRoster(
   const mayChange = hasRole || (isInside && can(group, sender.orvelId, "editInfo"));
   const corrects = hasRole || mayCorrect(group, sender.orvelId);
   const formerRoles = corrects ? formerRolesOf(identity, group, claim, isInside) : null;
-  if (claim.members && !claim.counts) return null;
+  if (claim.isUncounted || (claim.members && !claim.counts)) return null;
   if (!mayChange && !formerRoles) return null;
   const merged = mergeRoster(
     // What was written by somebody who has just lost the right to it has reached others as well.

@@ -74,6 +74,13 @@ test("of two lists the later change of each person holds, whichever comes last",
   expect(mergeRoster({ ...group, ...removal }, back, "mod", null).members).toContain("ben");
 });
 
+test("an owner whose app was updated removes whoever an admin has added before", () => {
+  const members = [...group.members, "new"];
+  const known = { ...group, ...listAfter(group, { members }) };
+  const removal = listAfter({ ...group, members }, { members: group.members });
+  expect(mergeRoster(known, removal, "owner", null).members).toEqual(group.members);
+});
+
 test("of two names given at once the one that sorts last holds", () => {
   const [a, b] = ["Alpha", "Beta"].map((name) => listAfter(group, { name }));
   if (!a || !b) throw new Error();

@@ -27,7 +27,10 @@ type Roster = Pick<Group, "members" | "name" | "counts">;
 type Words = Required<Pick<Group, "name" | "counts">>;
 export type InfoCounts = Required<Pick<GroupCounts, "info" | "name" | "picture">>;
 
-/** Somebody unknown here may count as out where the owner's last list had no counts: see `replacedBy`. */
+/**
+ * Somebody unknown here may count as out where the owner's last list had no counts: see `replacedBy`. A group
+ * from an older app has none either: whoever is removed from it may have been added under this one.
+ */
 const COUNT_OF_ADDED = 3;
 
 const isIn = (count: number): boolean => count % 2 === 1;
@@ -60,8 +63,11 @@ export function countChange(before: Group, after: Group): GroupCounts {
   const counts = countsOf(before);
   const { people, name, picture } = counts;
   const members = new Set(after.members);
-  const countAfter = (id: string) =>
-    id in people ? nextCount(people[id] ?? 0, members.has(id)) : COUNT_OF_ADDED;
+  const countAfter = (id: string) => {
+    const stays = members.has(id);
+    const known = stays ? people : before.counts?.people;
+    return nextCount(known?.[id] ?? COUNT_OF_ADDED, stays);
+  };
   const counted = new Set([...Object.keys(people), ...after.members]);
   const next = counts.info + 1;
   return {

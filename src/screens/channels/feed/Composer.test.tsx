@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { files } from "@/platform/files";
+import { pause } from "@/platform/time/pause";
 import { useMessages } from "@/store/messages";
 import { Phone, renderScreen } from "../../../../test/renderScreen";
 import { Composer } from "./Composer";
@@ -19,7 +20,10 @@ vi.mock("./posting", async (original) => ({
   postText: vi.fn(),
 }));
 
-beforeEach(() => void remove.mockClear());
+beforeEach(() => {
+  remove.mockClear();
+  vi.mocked(postText).mockClear();
+});
 
 async function attachAndPress(...buttons: string[]) {
   const { unmount } = await renderScreen(<Composer channelId="channel" mayPost />);
@@ -48,9 +52,34 @@ test("what is written outlasts the page, and goes once it is posted, whoever has
   leave();
   render(composer, { wrapper: Phone });
   expect(field().value).toBe("Meeting at six");
+  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+  const [first, again] = vi.mocked(postText).mock.calls;
+  expect(again).toEqual(first); // so it isn't posted twice
   end();
   await waitFor(() => expect(field().value).toBe(""));
   expect(useMessages.getState().drafts).toEqual({});
+});
+
+test("what is begun while a post is on its way stays", async () => {
+  let end = () => {};
+  vi.mocked(postText).mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = () => resolve(true);
+    }),
+  );
+  const composer = <Composer channelId="channel" mayPost />;
+  const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+  const { unmount } = await renderScreen(composer);
+  fireEvent.change(field(), { target: { value: "Meeting at six" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+  unmount();
+  render(composer, { wrapper: Phone });
+  fireEvent.change(field(), { target: { value: "Bring water" } });
+  await waitFor(() => expect(useMessages.getState().drafts.channel).toBe("Bring water"));
+  end();
+  await pause(50);
+  expect(field().value).toBe("Bring water");
+  expect(useMessages.getState().drafts.channel).toBe("Bring water");
 });
 
 test("a picture that is being posted outlasts the feed", async () => {

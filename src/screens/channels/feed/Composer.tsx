@@ -12,6 +12,7 @@ import { themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
+import { perProfile } from "@/db/local";
 import { discardFiles } from "@/platform/files/discardFiles";
 import { useDraft } from "@/screens/chats/chat/useDraft";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
@@ -79,7 +80,13 @@ function usePicked() {
  */
 function useChannelDraft(channelId: string) {
   const draft = useDraft(channelId);
-  const { current, forget, write } = draft;
+  const { current, write } = draft;
+  const mounted = useMounted();
+  const forget = (sent: string) => {
+    const kept = useMessages.getState().drafts[channelId];
+    // Whoever has left may have come back, and be writing something else.
+    if (mounted.current || kept === sent) draft.forget(sent);
+  };
   const stored = useMessages((s) => s.drafts[channelId]);
   const before = useRef(stored);
   const isBegun = useRef(false);
@@ -93,7 +100,16 @@ function useChannelDraft(channelId: string) {
     isBegun.current = true;
     draft.field.onChange(reported);
   };
-  return { ...draft, field: { ...draft.field, onChange } };
+  return { ...draft, forget, field: { ...draft.field, onChange } };
+}
+
+/** By channel, until it is posted: who comes back meanwhile and sends it again doesn't post it twice. */
+const draftIds = perProfile(() => new Map<string, string>());
+
+function draftIdOf(channelId: string): string {
+  const id = draftIds().get(channelId) ?? randomUuid();
+  draftIds().set(channelId, id);
+  return id;
 }
 
 interface ComposerProps {
@@ -107,7 +123,6 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const { t: translate } = useTranslation();
   const { top } = useSafeAreaInsets();
   const { text, current, field, forget } = useChannelDraft(channelId);
-  const draftId = useRef(randomUuid());
   const picked = usePicked();
   const voice = useVoiceNotes(channelId);
   const [image, setImage, lendImage] = useStagedImage();
@@ -131,9 +146,10 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
     const written = current().trim();
     if (isSending || !(written || image)) return;
     const isStillShown = rememberShownData();
+    const draftId = draftIdOf(channelId);
     setSending(true);
-    if (await lendImage(() => postText(channelId, draftId.current, written, image))) {
-      draftId.current = randomUuid();
+    if (await lendImage(() => postText(channelId, draftId, written, image))) {
+      if (draftIds().get(channelId) === draftId) draftIds().delete(channelId);
       if (written && isStillShown()) forget(written);
     }
     setSending(false);

@@ -101,8 +101,10 @@ export function usePostDraft(
   useEffect(() => {
     leave.current = () => {
       const { current: left } = latest;
-      const isNew = !left.editingId && hasContent(left) && !isSame(left, origin.current);
-      const isKept = isNew && !isSaving && refusalOf(group.id) === null;
+      const queued = queue.find(({ id }) => id === left.editingId);
+      const isDraft = !left.editingId || queued?.status === "draft";
+      const isBegun = isDraft && hasContent(left) && !isSame(left, origin.current);
+      const isKept = isBegun && !isSaving && refusalOf(group.id) === null;
       if (isKept) void keepAsDraft(group.id, left, { asGroup, sendAt }, staged.current);
       else discardFiles([...staged.current]);
     };
