@@ -122,11 +122,27 @@ test("a headset takes the sound of a video call, and gives it back to the loudsp
   audio.setInCallSpeaker(false);
   await later();
   expect(heardFrom()).toBe("headset");
-  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5_000);
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 6_000);
   await connect(false);
-  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5_000);
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 6_000);
   await connect(true);
   expect([heardFrom(), isSpeakerOn()]).toEqual(["headset", false]);
+});
+
+test("a voice call returns from the headset to the ear, also where the loudspeaker was on between", async () => {
+  phone.isBluetoothAllowed = true;
+  audio.startInCallAudio("audio");
+  await later();
+  expect(heardFrom()).toBe("headset");
+  audio.setInCallSpeaker(true);
+  await connect(false); // some phones lose it for a moment then
+  await connect(true);
+  expect(heardFrom()).toBe("loudspeaker");
+  audio.setInCallSpeaker(false);
+  await later();
+  expect(heardFrom()).toBe("headset");
+  await connect(false);
+  expect(heardFrom()).toBe("earpiece");
 });
 
 test.each([

@@ -18,24 +18,29 @@ const noteSpeaker = (isOn: boolean): void => useInCallSpeaker.setState({ isOn })
 /** Whoever switches the loudspeaker on loses the headset for a moment, and doesn't mean to return to it. */
 const HEADSET_GONE_MS = 5_000;
 
-/** Null while there is none. `wasSpeakerOn`: where the sound returns to. */
-let headset: { wasSpeakerOn: boolean } | null = null;
-let headsetLeftAt = Number.NEGATIVE_INFINITY;
+interface Headset {
+  /** Where the sound returns to. */
+  wasSpeakerOn: boolean;
+}
+
+let headset: Headset | null = null;
+let last: { headset: Headset; leftAt: number } | null = null;
 let stopFollowing = () => {};
 
 /** One takes the sound, also from the loudspeaker, and gives it back. */
 function followHeadset(isThere: boolean): void {
   if (isThere === (headset !== null)) return;
-  const isBack = performance.now() - headsetLeftAt < HEADSET_GONE_MS;
   const isOn = isSpeakerOn();
   if (headset) {
     const { wasSpeakerOn } = headset;
+    last = { headset, leftAt: performance.now() };
     headset = null;
-    headsetLeftAt = performance.now();
     if (wasSpeakerOn && !isOn) setInCallSpeaker(true);
+  } else if (last && performance.now() - last.leftAt < HEADSET_GONE_MS) {
+    headset = last.headset;
   } else {
     headset = { wasSpeakerOn: isOn };
-    if (isOn && !isBack) setInCallSpeaker(false);
+    if (isOn) setInCallSpeaker(false);
   }
 }
 
@@ -75,7 +80,7 @@ export function startInCallAudio(media: "audio" | "video" = "audio"): void {
   isVideo = media === "video";
   if (!isInCall) noteSpeaker(isVideo); // else it was said as the call began
   headset = null;
-  headsetLeftAt = Number.NEGATIVE_INFINITY;
+  last = null;
   stopFollowing = routing.onHeadset(followHeadset);
   isRouting = start(routing);
   if (!isRouting) stopFollowing();
@@ -94,6 +99,7 @@ async function allowBluetooth(routing: AudioRouting): Promise<void> {
 
 export function stopInCallAudio(): void {
   const { routing } = callAudio;
+  callAudio.setAwaited(false);
   if (!routing || !isRouting) return;
   isRouting = false;
   stopFollowing();

@@ -1,6 +1,7 @@
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { mustUseTor } from "@/net/relayFetch";
 import { startTorAndWait } from "@/net/torOnTheWay";
+import { callAudio } from "@/platform/callAudio";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isConnected, nextLogin } from "@/socket/relaySocket";
 import { isRelayPaused } from "@/store/relayPause";
@@ -37,7 +38,11 @@ export async function reachRelay(): Promise<boolean> {
 /** The same for a call that is shown already. Who hangs up meanwhile has called nobody. */
 export async function reachRelayFor(callId: string): Promise<boolean> {
   unheardCallId = callId;
+  callAudio.setAwaited(true);
   const isReached = await reachRelay();
-  if (isUnheard(callId)) unheardCallId = null;
+  if (isUnheard(callId)) {
+    unheardCallId = null;
+    callAudio.setAwaited(false);
+  }
   return isReached;
 }

@@ -3,7 +3,6 @@ import { type ComponentProps, useEffect } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 import { useIsSeen } from "./shown";
 import { useViewUri } from "./useViewUri";
-import { useWhenLeft } from "./useWhenLeft";
 import { useWhenUnplugged } from "./useWhenUnplugged";
 
 /** Else it is 50 s of each film, in memory. */
@@ -20,7 +19,8 @@ interface VideoPlayerProps {
 
 export function VideoPlayer({ path, style }: VideoPlayerProps) {
   const source = useViewUri(path);
-  return source ? (
+  const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
+  return source && isSeen ? (
     <LoadedPlayer path={path} source={source} style={style} />
   ) : (
     <View style={style} />
@@ -36,7 +36,6 @@ function LoadedPlayer({ path, source, style }: VideoPlayerProps & { source: stri
   const player = useVideoPlayer(source, (created) => {
     created.bufferOptions = BUFFER;
   }) as Player;
-  useWhenLeft(() => player?.pause());
   useWhenUnplugged(() => player?.pause());
   useEffect(() => {
     player.currentTime = places.get(path) ?? 0;
@@ -64,7 +63,7 @@ interface LoopingVideoProps extends VideoPlayerProps {
 /** Plays at once, again and again, and can't be controlled. */
 export function LoopingVideo({ path, isPaused, style }: LoopingVideoProps) {
   const source = useViewUri(path);
-  const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
+  const isSeen = useIsSeen();
   return source && isSeen ? (
     <LoadedLoop source={source} isPaused={isPaused} style={style} />
   ) : (

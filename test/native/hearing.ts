@@ -72,10 +72,10 @@ export function createHearing() {
       players.add(this);
     }
     play() {
-      if (isSilent && !playsInSilentMode) return this.finish();
+      setTimeout(() => this.tell({ isLoaded: true, currentTime: 0 }));
+      if (isSilent && !playsInSilentMode) return; // and has no end either
       this.playing = isInFront;
       this.isPausedByPackage = !isInFront;
-      setTimeout(() => this.tell({ isLoaded: true, currentTime: 0 }));
       if (!this.loop && this.sound.startsWith("assets")) this.finish(); // the app's own are short
     }
     private tell(status: object) {

@@ -1,4 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
+import type { stopInCallAudio } from "@/calls/audio";
+import type { reachRelayFor } from "@/calls/reachRelay";
 import type { audioPlayer } from "@/platform/audioPlayer";
 import type { callAudio } from "@/platform/callAudio";
 import type { acquireRecording, finishRecording } from "@/screens/media/voice/recordingLock";
@@ -51,12 +53,14 @@ test("a voice note is recorded to its end, without the music of other apps", asy
 test("a voice note is heard to its end, also on a silent phone", async () => {
   phone.silence();
   const { play } = app.inApp<typeof audioPlayer>("audioPlayer");
+  const { msgSent } = app.inApp<typeof SoundFX>("SoundFX");
   const note = await play("file:///note.m4a", options);
-  await app.inApp<typeof SoundFX>("SoundFX").msgSent();
+  await msgSent();
   passHalfAMinute();
   expect(phone.heard()).toContain("page: file:///note.m4a");
   note.release();
   expect(window.isKeptOn).toBe(false);
+  await msgSent();
   await until(() => phone.players.size === 0); // headphones find nothing to play
 });
 
@@ -68,6 +72,14 @@ test("a recording that a call ends gives the music back once the call is over", 
   expect(isMusicHeard).toBe(false); // the call needs the same silence
   await calls.setIdleMode();
   expect([isMusicHeard, window.isKeptOn]).toEqual([true, false]);
+});
+
+test("a call that waits for Tor finds the app in front, where the microphone opens", async () => {
+  void app.inApp<typeof reachRelayFor>("reachRelayFor")("a call");
+  passHalfAMinute();
+  expect(phone.isInFront()).toBe(true);
+  app.inApp<typeof stopInCallAudio>("stopInCallAudio")(); // the user hangs up
+  expect(window.isKeptOn).toBe(false);
 });
 
 test("the screen may go dark again after a voice note that can't begin", async () => {

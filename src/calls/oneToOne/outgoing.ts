@@ -68,7 +68,8 @@ export async function startCall(contactId: string, media: CallMedia): Promise<vo
 function endUnanswered(contactId: string): void {
   endCall("no_answer");
   const contact = useContacts.getState().get(contactId);
-  if (!contact || contact.provenSigningKeyB64) return; // something has come from them
+  // Something has come from them. A backup keeps only the second.
+  if (!contact || contact.provenSigningKeyB64 || contact.caps) return;
   const { name } = contact;
   showAlert(translate("call.unansweredTitle"), translate("call.mayNotHaveAccepted", { name }));
 }

@@ -18,25 +18,28 @@ interface Note {
 let isCallOn = false;
 /** What the user plays or records at present, or would in a moment. */
 let note: Note | null = null;
+let isCallAwaited = false;
 
 /** What the phone was asked for. */
 let isScreenKeptOn = false;
 let isMusicPaused = false;
 
 /**
- * The screen goes dark after half a minute, and with that Android ends what is played and recorded. Only
- * players silence other apps by themselves. A call has both in its own hands.
+ * The screen goes dark after half a minute, and with that Android ends what is played and recorded, and
+ * opens no microphone. Only players silence other apps by themselves. A call that has begun has both in
+ * its own hands.
  */
 function followNote(): void {
   const manager = audioManager();
   if (!manager || isCallOn) return;
   const isRecorded = note?.isRecorded ?? false;
-  if (isScreenKeptOn !== (note !== null)) manager.setKeepScreenOn(note !== null);
+  const needsScreen = note !== null || isCallAwaited;
+  if (isScreenKeptOn !== needsScreen) manager.setKeepScreenOn(needsScreen);
   if (isMusicPaused !== isRecorded) {
     const asking = isRecorded ? manager.requestAudioFocus() : manager.abandonAudioFocus();
     asking.catch(() => {});
   }
-  isScreenKeptOn = note !== null;
+  isScreenKeptOn = needsScreen;
   isMusicPaused = isRecorded;
 }
 
@@ -74,6 +77,11 @@ export async function takeAudioMode(mode: AudioMode): Promise<() => void> {
     throw error;
   }
   return giveBack;
+}
+
+export function awaitCall(isAwaited: boolean): void {
+  isCallAwaited = isAwaited;
+  followNote();
 }
 
 export const beginCallMode = (mode: AudioMode): Promise<void> => {

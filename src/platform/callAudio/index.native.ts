@@ -1,6 +1,6 @@
 import { DeviceEventEmitter } from "react-native";
 import { isRecord, isText } from "@/utils/json";
-import { beginCallMode, endCallMode } from "./audioMode";
+import { awaitCall, beginCallMode, endCallMode } from "./audioMode";
 import { askForBluetooth, canUseBluetooth } from "./bluetooth.android";
 import { audioManager } from "./manager";
 import type { AudioRouting, CallAudio } from "./types";
@@ -52,6 +52,8 @@ export const callAudio: CallAudio = {
       interruptionMode: "doNotMix",
       shouldRouteThroughEarpiece: isEarpiece,
     }),
+
+  setAwaited: awaitCall,
 
   setIdleMode: () =>
     endCallMode({

@@ -4,6 +4,7 @@ import type { CallAudio } from "./types";
 export const callAudio: CallAudio = {
   hasEarpiece: false,
   setCallMode: async () => {},
+  setAwaited: () => {},
   setIdleMode: async () => {},
   routing: null,
 };

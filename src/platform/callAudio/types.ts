@@ -3,6 +3,8 @@ export interface CallAudio {
   hasEarpiece: boolean;
   /** Recording, also in the background, whatever the ringer's switch says. */
   setCallMode(isEarpiece: boolean): Promise<void>;
+  /** Whether a call waits for its connection, and needs the microphone then. */
+  setAwaited(isAwaited: boolean): void;
   /** As before any call. */
   setIdleMode(): Promise<void>;
   /** Leads the sound to headset, earpiece or loudspeaker. Null on phones without such a manager. */

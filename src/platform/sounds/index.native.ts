@@ -27,8 +27,10 @@ export const sounds: Sounds = {
         stop();
         const player = createAudioPlayer(file);
         playing = player;
-        player.addListener("playbackStatusUpdate", ({ didJustFinish, error }) => {
-          if ((didJustFinish || error) && playing === player) stop();
+        player.addListener("playbackStatusUpdate", ({ didJustFinish, isLoaded, error }) => {
+          if (playing !== player) return;
+          const isSilenced = isLoaded && !loops && !player.playing; // by the phone, which tells of no end
+          if (didJustFinish || isSilenced || error) stop();
         });
         player.loop = loops;
         player.play();
