@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { Text } from "react-native";
+import { AccessibilityInfo, Text } from "react-native";
 import { beforeEach, expect, test, vi } from "vitest";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -35,6 +35,15 @@ test("unread messages are counted by kind of chat", () => {
   expect(screen.getByRole("tab", { name: "CHATS, 99+" })).toBeTruthy();
   fireEvent.click(screen.getByRole("tab", { name: "CHATS, 99+" }));
   expect(onChange).toHaveBeenCalledExactlyOnceWith("home");
+});
+
+test("a screen reader hears which page comes", () => {
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
+  render(bar());
+  fireEvent.click(screen.getByRole("tab", { name: /CHATS/ }));
+  expect(announce).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("tab", { name: "PRIVACY" }));
+  expect(announce).toHaveBeenCalledExactlyOnceWith("PRIVACY");
 });
 
 async function hold(name: string) {

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { AccessibilityInfo, Pressable, StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
@@ -90,13 +90,18 @@ interface TabProps {
 function Tab({ t, icon, label, active, onPress, badge, onHold, hint }: TabProps) {
   const ink = active ? t.accent : t.textFaint;
   const shownLabel = label.toUpperCase();
+  const press = () => {
+    onPress();
+    // Another page comes, with a bar of its own: a screen reader would say nothing.
+    if (!active) AccessibilityInfo.announceForAccessibility(label);
+  };
   return (
     <Pressable
       role="tab"
       aria-label={badge ? `${shownLabel}, ${badge}` : shownLabel}
       aria-selected={active}
       accessibilityHint={hint}
-      onPress={onPress}
+      onPress={press}
       onLongPress={onHold}
       delayLongPress={SWITCHER_HOLD_MS}
       style={styles.tab}

@@ -11,6 +11,8 @@ interface LayerProps {
   isVisible?: boolean;
   /** It comes where something was tapped. */
   comesByTap?: boolean;
+  /** For another one beside it: nothing leads back to what was tapped here. */
+  isLeft?: boolean;
   /** By now, whatever has been drawn. */
   isOnTop: () => boolean;
   children: ReactNode;
@@ -23,7 +25,7 @@ const FOCUS_DELAY_MS = 100;
 
 /** Keeps what is in it as it is while it is out of sight, also for screen readers. */
 export function Layer(props: LayerProps) {
-  const { isShown, isVisible = isShown, comesByTap = false, isOnTop, children } = props;
+  const { isShown, isVisible = isShown, comesByTap = false, isLeft, isOnTop, children } = props;
   const isSettled = useSettled() || !comesByTap;
   const coveredAt = useRef(Number.POSITIVE_INFINITY);
   useLayoutEffect(() => {
@@ -35,6 +37,9 @@ export function Layer(props: LayerProps) {
   // No longer than that: a sheet of this screen can still be open above the next one.
   const takesTouch = () => !isOnTop() && performance.now() - coveredAt.current < LATE_TOUCHES_MS;
   const clicked = useRef<HostInstance | null>(null);
+  useEffect(() => {
+    if (isLeft) clicked.current = null;
+  }, [isLeft]);
   useEffect(() => {
     if (!isShown) return;
     const timer = setTimeout(() => {

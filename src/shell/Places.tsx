@@ -38,6 +38,7 @@ export function Places({ isCovered }: { isCovered: boolean }) {
           key={tab}
           isShown={!isCovered && !hasRoutes && tab === current}
           isVisible={!isCovered && !isOverTabs && tab === current}
+          isLeft={tab !== current}
           isOnTop={() => isTabOnTop(tab)}
         >
           <TabScreen tab={tab} />

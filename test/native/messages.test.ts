@@ -9,6 +9,8 @@ import { settled, shows, startOnline, takeIdentity } from "./started";
 
 /** Longer than the app waits for a finger that rests. */
 const HOLD_MS = 700;
+/** Longer than it takes a screen reader to be led to where it was. */
+const FOCUSED_MS = 300;
 
 let app: AndroidApp;
 let chatId: string;
@@ -43,6 +45,23 @@ test("a screen reader hears of another page, and comes back to what it has opene
   await vi.waitFor(() => expect(announceForAccessibility).toHaveBeenCalledWith("Ann"));
   navigation.setState({ stack: [] });
   await vi.waitFor(() => expect(app.commands).toContain(`focus ${row}`));
+  navigation.setState({ stack });
+});
+
+test("another tab says its name, and the focus stays off the button that led away from it", async () => {
+  const announceForAccessibility = vi.fn();
+  Object.assign(app.modules.AccessibilityInfo ?? {}, { announceForAccessibility });
+  const navigation = app.inApp<typeof useNavigation>("useNavigation");
+  const { stack } = navigation.getState();
+  navigation.setState({ stack: [] });
+  await vi.waitFor(() => expect(app.texts()).not.toContain("E2E · VERIFIED"));
+  const { length } = app.commands;
+  for (const tab of ["COMMUNITIES", "CHATS"]) {
+    app.press(tab);
+    await vi.waitFor(() => expect(announceForAccessibility).toHaveBeenCalledWith(tab));
+  }
+  await new Promise((resolve) => setTimeout(resolve, FOCUSED_MS));
+  expect(app.commands.slice(length).filter((one) => one.includes("COMMUNITIES"))).toEqual([]);
   navigation.setState({ stack });
 });
 

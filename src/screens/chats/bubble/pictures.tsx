@@ -115,12 +115,13 @@ export const loadsItself = (attachments: readonly MessageAttachment[]): boolean 
 export function UnaskedMedia({ context, onLoad }: { context: BubbleContext; onLoad: () => void }) {
   const { t: translate } = useTranslation();
   const { t } = context;
+  const label = translate("chat.previewShowImage");
   return (
-    <Frame context={context} onPress={onLoad} style={styles.picture}>
+    <Frame context={context} label={label} onPress={onLoad} style={styles.picture}>
       <View style={[styles.image, styles.unasked, { backgroundColor: t.surface2 }]}>
         <Icon name="Image" size={28} color={t.textDim} />
         <AppText t={t} kind="label">
-          {translate("chat.previewShowImage")}
+          {label}
         </AppText>
       </View>
       <Caption context={context} />

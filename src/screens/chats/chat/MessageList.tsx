@@ -23,6 +23,7 @@ import { type ThemePalette, useTheme, VAULT_DARK } from "@/theme";
 import type { Message } from "@/types/message";
 import { Bubble, type BubbleProps } from "../bubble/Bubble";
 import type { OnImagePress } from "../bubble/pictures";
+import { PageScroll } from "./PageScroll";
 import { type ChatRow, rowsOf } from "./rows";
 import { SwipeableMessage } from "./SwipeableMessage";
 import { useChatMessages } from "./useChatMessages";
@@ -219,6 +220,9 @@ const Messages = memo(function Messages(
         onStartReached={unlessJumping(matches ? showNewer : loadNewer)}
         onStartReachedThreshold={1}
         maintainVisibleContentPosition={keepPlace}
+        renderScrollComponent={(scroll) => (
+          <PageScroll {...scroll} firstRow={rows[0]?.message.id ?? ""} />
+        )}
         onScroll={onScroll} // each time: React Native throws the last one away where it has to wait
         onScrollBeginDrag={() => {
           hasScrolled.current = true;
