@@ -21,7 +21,7 @@ export function VideoPlayer({ path, style }: VideoPlayerProps) {
   const source = useViewUri(path);
   const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
   return source && isSeen ? (
-    <LoadedPlayer path={path} source={source} style={style} />
+    <LoadedPlayer key={source} path={path} source={source} style={style} />
   ) : (
     <View style={style} />
   );

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from "vitest";
 import type { createIdentity } from "@/crypto/identity";
 import { files } from "@/platform/files";
+import { pause } from "@/platform/time/pause";
 import type { useNavigation } from "@/shell/navigation";
 import type { useContacts } from "@/store/contacts";
 import type { useMessages } from "@/store/messages";
@@ -67,10 +68,12 @@ test("a film can't leave for a window of its own", async () => {
   expect(app.views("VideoView")).toMatchObject([{ fullscreenOptions: { enable: false } }]);
 });
 
+/** The only film that has a player. */
+const stands = (place: number) =>
+  until(() => players.map((one) => one.currentTime).join() === `${place}`);
+
 test("a film has a player only while it can be seen, and stands where it was", async () => {
   const navigation = app.inApp<typeof useNavigation>("useNavigation");
-  const stands = (place: number) =>
-    until(() => players.map((one) => one.currentTime).join() === `${place}`);
   await stands(0);
   players[0]?.emit("timeUpdate", { currentTime: 42 });
   const { stack } = navigation.getState();
@@ -82,8 +85,33 @@ test("a film has a player only while it can be seen, and stands where it was", a
   await until(() => app.words().includes("Close image viewer"));
   await stands(42);
   players[0]?.emit("timeUpdate", { currentTime: 50 });
-  app.press("Close image viewer");
+  const move = (to: "background" | "active") => app.emit("appStateDidChange", { app_state: to });
+  move("background");
+  await until(() => players.length === 0); // headphones find nothing to play
+  move("active");
   await stands(50);
+  app.press("Close image viewer");
+  await until(() => !app.words().includes("Close image viewer"));
+  await stands(50);
+  app.press("Record voice note"); // in which the film would be heard
+  await until(() => players.length === 0);
+  app.buttons().get("Back")?.(); // that of the window on top
+  await stands(50);
+});
+
+test("a film goes on being watched when its upload has ended", async () => {
+  app.press("Full screen");
+  await until(() => app.words().includes("Close image viewer"));
+  await stands(50);
+  const { byChat, setMediaUri } = app.inApp<typeof useMessages>("useMessages").getState();
+  const [message] = Object.values(byChat).flat();
+  const sent = `${files.cacheDirectory}sent.mp4`;
+  await files.writeBytes(sent, new Uint8Array(1));
+  await setMediaUri(message?.chatId ?? "", message?.id ?? "", sent);
+  await pause(100);
+  await stands(50);
+  app.press("Close image viewer");
+  await stands(0);
 });
 
 test("a finger that rests on a film opens its menu, wherever the player takes it to be", async () => {

@@ -45,11 +45,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   const conversation = withContact(contact);
   const list = useRef<MessageListHandle>(null);
   const canWrite = !contact.blocked && !contact.pending;
-  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(
-    conversation,
-    search,
-    canWrite,
-  );
+  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, canWrite);
   const showNewest = () => list.current?.showNewest();
   const [isWriting, setWriting] = useState(false);
 

@@ -49,11 +49,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const search = useChatSearch(groupId);
   const conversation = withGroup(group);
   const list = useRef<MessageListHandle>(null);
-  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(
-    conversation,
-    search,
-    maySend,
-  );
+  const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, maySend);
   const showNewest = () => list.current?.showNewest();
   useOpenChat(groupId);
   useEffect(() => {

@@ -116,6 +116,9 @@ test("a trimmed video is sent to the chat for which it was picked", async () => 
   await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
   await screen.findByText("00:06.014");
   await act(async () => {}); // the buttons know of it too
+  const handles = screen.getAllByRole("slider").map((handle) => handle.getBoundingClientRect());
+  const sides = handles.flatMap(({ left, right }) => [left, window.innerWidth - right]);
+  expect(Math.min(...sides)).toBeGreaterThan(30); // from there a finger means "back" to Android
   const save = async () => {
     press("Save");
     fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));

@@ -94,6 +94,15 @@ test("when the drawing can't be put into the photo, nothing goes on", async () =
   expect(bubbles()).toEqual([]);
 });
 
+test("back asks before what was drawn goes", async () => {
+  await openStruckOut();
+  await press("Back");
+  await screen.findByText("Are you sure want to cancel?");
+  expect(screen.queryByRole("button", { name: "PHOTO ↗" })).toBeNull();
+  await press("Proceed");
+  await screen.findByRole("button", { name: "PHOTO ↗" });
+});
+
 test("what the decoy's user has sent is there after a restart, as on any phone", async () => {
   const { onSent, bubbles } = await openStruckOut();
   await showDecoy();

@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useState } from "react";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
-import { messagesOf, useMessages } from "@/store/messages";
+import { useMessages } from "@/store/messages";
 import { findShown } from "@/store/messages/state";
 import { useTheme } from "@/theme";
 import type { Message } from "@/types/message";
@@ -8,10 +8,11 @@ import type { OnImagePress } from "../bubble/pictures";
 import type { Conversation } from "./conversation";
 import { ForwardModal } from "./ForwardModal";
 import { MessageActions } from "./MessageActions";
-import type { ChatSearch } from "./useChatSearch";
 
+/** As they were when they were opened: once its upload has ended, the message names other files. */
 interface Viewed {
   images: readonly string[];
+  videos: readonly string[];
   index: number;
 }
 
@@ -26,11 +27,7 @@ interface ChatLayers {
 }
 
 /** What opens over the messages of a chat: their actions, forwarding, and pictures in full. */
-export function useChatLayers(
-  { kind, chatId }: Conversation,
-  { matches }: ChatSearch,
-  mayReply: boolean,
-): ChatLayers {
+export function useChatLayers({ kind, chatId }: Conversation, mayReply: boolean): ChatLayers {
   const { t } = useTheme();
   const [replyTo, setReplyTo] = useKept(chatId);
   const [selected, setSelected] = useKept(chatId);
@@ -39,11 +36,11 @@ export function useChatLayers(
   const [viewed, setViewed] = useState<Viewed | null>(null);
   const [viewedMessage, setViewedMessage] = useKept(chatId);
   const isViewed = viewedMessage !== null && !viewedMessage.deleted;
-  const messages = useMessages((s) => (isViewed ? messagesOf(chatId)(s) : null));
   const view = useCallback<OnImagePress>(
     (messageId, images, index) => {
-      setViewedMessage(findShown(useMessages.getState(), chatId, messageId) ?? null);
-      setViewed({ images, index });
+      const message = findShown(useMessages.getState(), chatId, messageId) ?? null;
+      setViewedMessage(message);
+      setViewed({ images, videos: message ? videosIn(message) : [], index });
     },
     [chatId, setViewedMessage],
   );
@@ -67,7 +64,7 @@ export function useChatLayers(
       <ImageViewerModal
         t={t}
         images={isViewed && viewed ? viewed.images : null}
-        videos={videosIn((isViewed && matches) || messages || [])}
+        videos={viewed?.videos}
         initialIndex={viewed?.index}
         onClose={() => setViewedMessage(null)}
       />
@@ -90,7 +87,7 @@ function useKept(chatId: string): [Message | null, (message: Message | null) => 
   return [message, keep];
 }
 
-const videosIn = (messages: readonly Message[]): string[] =>
-  messages
-    .flatMap(({ type, mediaUri: uri, attachments }) => [{ type, uri }, ...(attachments ?? [])])
-    .flatMap(({ type, uri }) => (type === "video" && uri ? [uri] : []));
+const videosIn = ({ type, mediaUri: uri, attachments }: Message): string[] =>
+  [{ type, uri }, ...(attachments ?? [])].flatMap((one) =>
+    one.type === "video" && one.uri ? [one.uri] : [],
+  );

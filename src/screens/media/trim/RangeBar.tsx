@@ -104,9 +104,9 @@ const keys = (step: (seconds: number) => void): object => ({
 });
 
 const styles = StyleSheet.create({
-  /** As far as the handles, which hang outside the bar. */
+  /** As far as the handles, which hang outside the bar, and stay clear of Android's way back at the sides. */
   touched: {
-    marginHorizontal: HANDLE,
+    marginHorizontal: 2 * HANDLE,
     paddingHorizontal: HANDLE,
     pointerEvents: "box-only",
     touchAction: "none",

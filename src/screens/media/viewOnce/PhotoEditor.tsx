@@ -11,6 +11,7 @@ import type { IconName } from "@/components/icons";
 import { randomUuid } from "@/crypto/uuid";
 import type { Picture, PictureStep } from "@/platform/pictures/types";
 import type { ThemePalette } from "@/theme";
+import { confirmCancel } from "../confirm";
 import { ColourRow } from "../editor/ColourRow";
 import { captureStage } from "../editor/captureStage";
 import { changePicture } from "../editor/changePicture";
@@ -100,7 +101,7 @@ export function PhotoEditor({ t, photo, work, onBack, onDone }: PhotoEditorProps
   return (
     <View style={[styles.all, { backgroundColor: t.bg, paddingBottom: Math.max(bottom, 8) }]}>
       <View style={styles.top}>
-        <BackButton t={t} onPress={onBack} />
+        <BackButton t={t} onPress={() => confirmCancel(onBack)} />
         <View style={styles.row}>
           <IconButton
             t={t}
