@@ -6,3 +6,4 @@ export { attachCallHandlers } from "./oneToOne/handlers";
 export { acceptCall, callerMayRing, settleCall } from "./oneToOne/incoming";
 export { noteCalleeOffline, startCall } from "./oneToOne/outgoing";
 export { ring, ringOnPage } from "./oneToOne/ringing";
+export { useUnheardCall } from "./reachRelay";

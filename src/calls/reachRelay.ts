@@ -1,7 +1,10 @@
+import { create } from "zustand";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
 import { mustUseTor } from "@/net/relayFetch";
 import { startTorAndWait } from "@/net/torOnTheWay";
+import { appState } from "@/platform/appState";
 import { callAudio } from "@/platform/callAudio";
+import { interruptible } from "@/platform/time/interruption";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { isConnected, nextLogin } from "@/socket/relaySocket";
 import { isRelayPaused } from "@/store/relayPause";
@@ -15,11 +18,24 @@ const LOGIN_LIMIT_MS = 20_000;
 const LIFETIME_MS = 5 * MINUTE_MS;
 
 /** The call that waits for the relay. */
-let unheardCallId: string | null = null;
+export const useUnheardCall = create<{ callId: string | null }>()(() => ({ callId: null }));
 
 /** Nobody has been told of the call yet, and nobody needs to hear of its end. */
 export const isUnheard = (callId: string | null): boolean =>
-  callId !== null && callId === unheardCallId;
+  callId !== null && callId === useUnheardCall.getState().callId;
+
+/** Android gives no sound to a call that begins while the app is away: the other one would hear nothing. */
+const untilInFront = (): Promise<void> =>
+  interruptible(
+    () =>
+      new Promise((resolve) => {
+        const stopListening = appState.onChange((status) => {
+          if (status !== "active") return;
+          stopListening();
+          resolve();
+        });
+      }),
+  );
 
 /** Ends when the relay has let the identity in, or there is no hope of it: gives which. Never fails. */
 export async function reachRelay(): Promise<boolean> {
@@ -29,6 +45,7 @@ export async function reachRelay(): Promise<boolean> {
   try {
     if (mustUseTor(homeRelayBaseUrl()) && !(await startTorAndWait())) return false;
     if (!isConnected()) await withTimeLimit(LOGIN_LIMIT_MS, "offline", nextLogin);
+    if (appState.current() !== "active") await untilInFront();
   } catch {
     return false;
   }
@@ -37,11 +54,11 @@ export async function reachRelay(): Promise<boolean> {
 
 /** The same for a call that is shown already. Who hangs up meanwhile has called nobody. */
 export async function reachRelayFor(callId: string): Promise<boolean> {
-  unheardCallId = callId;
+  useUnheardCall.setState({ callId });
   callAudio.setAwaited(true);
   const isReached = await reachRelay();
   if (isUnheard(callId)) {
-    unheardCallId = null;
+    useUnheardCall.setState({ callId: null });
     callAudio.setAwaited(false);
   }
   return isReached;

@@ -27,11 +27,14 @@ export const isOnionUrl = (url: string): boolean => ONION_URL.test(url);
 
 export const mustUseTor = (url: string): boolean => !isLoopbackUrl(url);
 
-/** To be called before a request that has a time limit of its own: it begins once Tor is on. */
-export async function awaitTorFor(url: string): Promise<void> {
-  if (!mustUseTor(url)) return;
+/**
+ * To be called before a request that has a time limit of its own: it begins once Tor is on. False when
+ * Tor gets no further.
+ */
+export async function awaitTorFor(url: string): Promise<boolean> {
+  if (!mustUseTor(url)) return true;
   if (!isTorAvailable()) throw new Error("tor_unavailable");
-  await startTorAndWait();
+  return startTorAndWait();
 }
 
 /** Like `fetch`, over Tor. Fails only when no answer came; any status is an answer. */

@@ -116,6 +116,15 @@ const DEEDS: Record<string, Deed> = {
     },
     succeeds: says(true),
   },
+  "restores an identity by words with a slip": {
+    isNew: true,
+    run: async ({ app }) => {
+      const phrase = await world.carla.app.recoveryPhrase();
+      const slip = phrase.replace(/ \w+ /, (word) => (word === " wolf " ? " zigzag " : " wolf "));
+      return (await app.restoreFromPhrase(slip)) === "" || Promise.reject("not looked up");
+    },
+    succeeds: says(true),
+  },
   "calls somebody": {
     run: ({ app }) => app.startCall(world.ben.orvelId, "audio"),
     succeeds: async (_, { app }) => {

@@ -1,7 +1,7 @@
 import { act, fireEvent, renderHook, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setCallAudioMode } from "@/calls/audio";
-import { ring as beginRinging } from "@/calls/oneToOne";
+import { ring as beginRinging, useUnheardCall } from "@/calls/oneToOne";
 import { appState } from "@/platform/appState";
 import { notifications } from "@/platform/notifications";
 import { sounds } from "@/platform/sounds";
@@ -78,7 +78,7 @@ test("the button of the loudspeaker knows what is on when its screen comes back"
   expect(isOn()).toBe(false);
 });
 
-test("the caller hears the other phone ring also once the microphone is on", async () => {
+test("the caller hears the other phone ring once it can, and also when the microphone is on", async () => {
   let isHeard = false;
   vi.spyOn(sounds, "load").mockResolvedValue({
     async start() {
@@ -89,7 +89,11 @@ test("the caller hears the other phone ring also once the microphone is on", asy
     },
   });
   useCall.getState().startOutgoing("Ben", "call 1", "audio");
+  useUnheardCall.setState({ callId: "call 1" });
   renderHook(useCallSounds);
+  await pause(100);
+  expect(isHeard).toBe(false);
+  act(() => useUnheardCall.setState({ callId: null }));
   await waitFor(() => expect(isHeard).toBe(true));
   isHeard = false; // for the call's own sound
   act(() => useCall.getState().setActivePeer({} as CallPeer));

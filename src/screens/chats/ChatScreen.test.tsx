@@ -293,6 +293,12 @@ test("what comes in quick succession is told together, also by whoever leaves at
   cleanup();
   expect(sendReadReceipts).toHaveBeenCalledTimes(2);
   expect(sendReadReceipts).toHaveBeenLastCalledWith(chatId, ["second", "third"]);
+
+  const ben = useContacts.getState().get(chatId);
+  if (ben) render(<ChatScreen contact={ben} {...leads} />, { wrapper: Phone });
+  await screen.findByText("third");
+  await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  expect(sendReadReceipts).toHaveBeenCalledTimes(2); // the next time, too, they needn't be told again
   usePreferences.setState({ readReceipts: false });
 });
 

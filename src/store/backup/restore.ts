@@ -22,6 +22,7 @@ import {
 } from "@/db/local";
 import { getHomeRelay, officialRelayBaseUrl } from "@/net/homeRelay";
 import { sameRelay } from "@/net/relay";
+import { awaitTorFor } from "@/net/relayFetch";
 import { withTimeLimit } from "@/platform/time/timeLimit";
 import { translate } from "@/runtime/services";
 import type { Locale } from "@/types/locale";
@@ -106,10 +107,10 @@ const LOOKUP_LIMIT_MS = 30_000;
  * goes on.
  */
 async function isUnknown(orvelId: string): Promise<boolean> {
+  const relay = officialRelayBaseUrl();
   try {
-    await withTimeLimit(LOOKUP_LIMIT_MS, "no answer", () =>
-      lookupIdentityOn(officialRelayBaseUrl(), orvelId),
-    );
+    if (!(await awaitTorFor(relay))) return false; // it has just begun to start on a new phone
+    await withTimeLimit(LOOKUP_LIMIT_MS, "no answer", () => lookupIdentityOn(relay, orvelId));
     return false;
   } catch (error) {
     return error instanceof ApiError && error.status === 404;

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useIsSeen, useIsShown } from "@/components/shown";
+import { perProfile } from "@/db/local";
 import { setActiveChatNotificationId } from "@/notifications/push";
 import { emitTyping, sendReadReceipts } from "@/socket/controlMessages";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -38,6 +39,12 @@ export function useOpenChat(chatId: string): void {
 }
 
 /**
+ * By contact: what was told needn't be told again whenever the chat is opened. Without a connection the
+ * receipts wait, and hold up what is written after them.
+ */
+const toldTo = perProfile(() => new Map<string, Set<string>>());
+
+/**
  * Tells the peer what has been read. Whoever only asks to write isn't told, nor who is blocked. All
  * unread messages are on the first page, so those before it are no news.
  */
@@ -45,7 +52,6 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
   const isSeen = useIsSeen();
   const isWanted = usePreferences((s) => s.readReceipts) && !pending && !blocked;
   const isLoaded = useMessages((s) => s.loadedChats[orvelId] ?? false);
-  const told = useRef(new Set<string>());
   const since = useRef<number | null>(null);
   useEffect(() => {
     if (!isLoaded) return;
@@ -56,14 +62,16 @@ export function useReadReceipts({ orvelId, pending, blocked }: Contact): void {
     let pause: ReturnType<typeof setTimeout> | undefined;
     const tell = () => {
       pause = undefined;
+      const told = toldTo().get(orvelId) ?? new Set();
+      toldTo().set(orvelId, told);
       const read = shown(useMessages.getState())
         .filter(
           ({ id, direction, deleted, createdAt }) =>
-            direction === "in" && !deleted && createdAt >= from && !told.current.has(id),
+            direction === "in" && !deleted && createdAt >= from && !told.has(id),
         )
         .map(({ id }) => id);
       if (read.length === 0) return;
-      for (const id of read) told.current.add(id);
+      for (const id of read) told.add(id);
       sendReadReceipts(orvelId, read);
       pause = setTimeout(tell, NEXT_RECEIPT_MS);
     };
