@@ -35,7 +35,7 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
             t={t}
             kind="label"
             numberOfLines={2}
-            maxFontSizeMultiplier={1.4} // three words stand beside each other
+            maxFontSizeMultiplier={1.2} // three words stand beside each other
             color={value === chosen ? t.accentInk : t.textDim}
             style={[styles.text, value === chosen && styles.chosen]}
           >

@@ -18,12 +18,16 @@ import { useFirstFocus } from "./useFirstFocus";
 
 const AS_WRITTEN = { autoCapitalize: "none", autoCorrect: false, spellCheck: false } as const;
 
-/** The keyboard for what is written: "code" is for links, hosts and keys, "id" for Orvel IDs. */
+/**
+ * The keyboard for what is written: "code" is for hosts, keys and the app's own links, "id" for Orvel IDs.
+ * "exact" is for names and others' links, where the digits of another script say something else.
+ */
 const KEYBOARDS = {
   text: {},
   name: { ...AS_WRITTEN, autoCapitalize: "words" },
   search: { ...AS_WRITTEN, enterKeyHint: "search" },
   code: AS_WRITTEN,
+  exact: AS_WRITTEN,
   id: { ...AS_WRITTEN, autoCapitalize: "characters" },
   digits: { ...AS_WRITTEN, inputMode: "numeric" },
 } as const satisfies Record<string, TextInputProps>;
@@ -149,6 +153,7 @@ function Input({
 }: Omit<InputProps, "icon" | "trailing" | "marked"> & { style: StyleProp<TextStyle> }) {
   const isCode = keyboard === "code" || keyboard === "id";
   const hasDigits = isCode || keyboard === "digits";
+  const isMono = isCode || keyboard === "exact";
   const first = useFirstFocus(autoFocus);
   useImperativeHandle(ref, () => first.ref.current as TextInput, [first.ref]);
   return (
@@ -169,7 +174,7 @@ function Input({
       importantForAutofill="no"
       style={[
         styles.input,
-        { color: t.text, fontFamily: isCode ? FONTS.mono : FONTS.regular },
+        { color: t.text, fontFamily: isMono ? FONTS.mono : FONTS.regular },
         keyboard === "id" && styles.id,
         multiline && [styles.lines, { minHeight: heightOf(rows) }],
         style,

@@ -141,6 +141,13 @@ test("digits count in fields for PINs and codes, whatever keyboard has written t
   }
 });
 
+test("a link of others keeps its digits: with those of another script it names another page", () => {
+  const onChange = vi.fn();
+  render(<TextField t={t} keyboard="exact" label="Link" value="" onChange={onChange} />);
+  fireEvent.change(screen.getByLabelText("Link"), { target: { value: "https://a.b/۱۳۹۹" } });
+  expect(onChange).toHaveBeenCalledWith("https://a.b/۱۳۹۹");
+});
+
 test("a label stands in capitals, and only headings are read out as such", () => {
   render(
     <>

@@ -27,12 +27,12 @@ beforeAll(async () => {
   await takeIdentity(app);
 });
 
-async function share(answer: string) {
+async function share(answer: string, unread: string[] = []) {
   const uri = `${files.cacheDirectory}backup`;
   await files.writeBytes(uri, new Uint8Array([1, 2, 3]));
   const texts = { mimeType: "application/octet-stream", title: "", doneTitle: "Backup ready" };
   const outcome = app.inApp<typeof shareExported>("shareExported")(
-    { uri, name: "backup.orvelbak", unread: [] },
+    { uri, name: "backup.orvelbak", unread },
     texts,
   );
   await shows(app, QUESTION);
@@ -54,7 +54,7 @@ test("after a no it is written to the folder that the user chooses", async () =>
 
 test("who chooses no folder hears nothing more, and has no backup", async () => {
   folder = null;
-  expect(await share("No")).toBe("notKept");
+  expect(await share("No", ["Ben"])).toBe("notKept");
   expect(app.texts()).not.toContain("Backup ready");
   expect(app.errors).toEqual([]);
 });

@@ -48,7 +48,14 @@ export function CallButton(props: CallButtonProps) {
           </View>
         </View>
       </View>
-      <AppText t={t} kind="label" color={t.text} numberOfLines={2} style={styles.label}>
+      <AppText
+        t={t}
+        kind="label"
+        color={t.text}
+        numberOfLines={2}
+        maxFontSizeMultiplier={1.5} // or its words would be broken
+        style={styles.label}
+      >
         {label}
       </AppText>
     </Pressable>

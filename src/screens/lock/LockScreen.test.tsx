@@ -174,6 +174,17 @@ test("three taps on the mark erase everything, if that was chosen", async () => 
   expect(onPanic).toHaveBeenCalledOnce();
 });
 
+test("slow taps are no three quick ones, also when the clock is set back between them", async () => {
+  const { onPanic } = await open(PIN, { gesture: "tap" });
+  await pause(100); // the settings are being read
+  for (const tappedAt of [3e9, 2e9, 1e9]) {
+    const clock = vi.spyOn(Date, "now").mockReturnValue(tappedAt);
+    fireEvent.click(screen.getByTestId("lock-mark"));
+    clock.mockRestore();
+  }
+  expect(onPanic).not.toHaveBeenCalled();
+});
+
 /** Of a finger on the mark, so far from where it came down. */
 function touchMark(event: "touchstart" | "touchmove" | "touchend", distance = 0): void {
   const target = screen.getByTestId("lock-mark");

@@ -1,6 +1,7 @@
 import { changeDecoy, decoyChange, isDecoyLast } from "@/db/decoyData";
 import { isText } from "@/utils/json";
 import { isDuress } from "../shownData";
+import { resetAttempts } from "./attempts";
 import { activeDuressHash, type PanicConfig, readUsablePanicConfig } from "./panicConfig";
 import {
   DURESS_PIN_SALT,
@@ -34,7 +35,10 @@ export async function decoyHashOf(config: PanicConfig): Promise<string | null> {
 export const hasShownPin = async (): Promise<boolean> => isDuress() || hasStoredPIN();
 
 export async function setShownPin(pin: string): Promise<void> {
-  if (!isDuress()) return setPIN(pin);
+  if (!isDuress()) {
+    await resetAttempts(); // of the last PIN: with them, one slip could erase everything
+    return setPIN(pin);
+  }
   // The lock would judge its first four digits, as the owner's, and never open with it.
   if ((await getStoredPinLength()) === 4) throw new Error("the lock takes four digits");
   await changeDecoy(DECOY_PIN, await hashPinWithSalt(pin, DURESS_PIN_SALT));

@@ -44,7 +44,7 @@ function Editor({ t, initial, onClose, onSave }: Omit<LinkComposerModalProps, "v
       <TextField
         t={t}
         autoFocus
-        keyboard="code"
+        keyboard="exact"
         aria-label={translate("groupPosts.mediaLink")}
         placeholder="https://…"
         value={typed}

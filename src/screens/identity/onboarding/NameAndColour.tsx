@@ -112,7 +112,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
         t={t}
         label={translate("onboarding.nicknameLabel")}
         placeholder={fallback}
-        keyboard="code"
+        keyboard="exact"
         maxLength={MAX_NAME_LENGTH}
         value={name}
         onChange={setName}

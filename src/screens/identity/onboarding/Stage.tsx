@@ -7,7 +7,7 @@ import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
 
 /** In points of letters in their normal size. */
-const LOWEST_WITH_FIELD = 600;
+const LOWEST_WITH_FIELD = 700;
 
 interface StageProps {
   children: ReactNode;

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { noteDecoyOpened } from "@/db/decoyData";
+import { loadAttemptsState, saveAttemptsState } from "@/store/lock/attempts";
 import { judgePin } from "@/store/lock/judgePin";
 import { readPanicConfig, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, hasStoredPIN, setPIN } from "@/store/lock/pin";
@@ -30,4 +31,11 @@ test("beside an own PIN of four digits the decoy keeps the PIN that opens it", a
   await usePreferences.getState().setDuress(true);
   expect(await choosePin("222222")).toBe("failures.unknown");
   expect(await judgePin("4321")).toBe("decoy");
+});
+
+test("what was typed wrong before a new PIN brings nobody nearer to the wipe", async () => {
+  await setPIN("111111");
+  await saveAttemptsState({ count: 4, lockedUntilMs: null }); // then a finger has opened the app
+  expect(await choosePin("222222")).toBeNull();
+  expect((await loadAttemptsState()).count).toBe(0);
 });

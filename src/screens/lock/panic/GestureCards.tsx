@@ -47,7 +47,12 @@ export function GestureCards({ value, onChoose }: GestureCardsProps) {
             <AppText t={t} kind="label" color={t.text} style={styles.label}>
               {label}
             </AppText>
-            <AppText t={t} kind="caption" style={styles.centred}>
+            <AppText
+              t={t}
+              kind="caption"
+              maxFontSizeMultiplier={isLarge ? undefined : 1} // or a column would break its words
+              style={styles.centred}
+            >
               {translate(`panic.${card.text}Desc`)}
             </AppText>
           </Pressable>

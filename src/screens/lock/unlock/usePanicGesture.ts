@@ -40,7 +40,8 @@ export function usePanicGesture(onPanic: () => void) {
       registerTap(now = Date.now()) {
         if (gesture.current !== "tap") return;
         const last = taps.current.at(-1) ?? 0;
-        taps.current = now - last < TAP_WINDOW_MS ? [...taps.current, now] : [now];
+        const isQuick = Math.abs(now - last) < TAP_WINDOW_MS; // a clock may be set back
+        taps.current = isQuick ? [...taps.current, now] : [now];
         if (taps.current.length < TAPS) return;
         taps.current = [];
         latest.current();

@@ -41,11 +41,11 @@ export async function shareExported(
       isKept = await keep(uri, name, options.mimeType);
     });
   }
+  if (!isKept && (canShare || keepFile)) return "notKept";
   if (unread.length > 0 && isStillShown()) {
     themedAlert(doneTitle, translate("backup.chatsMissing", { names: unread.join(", ") }));
   }
-  if (isKept) return "kept";
-  return canShare || keepFile ? "notKept" : "noWay";
+  return isKept ? "kept" : "noWay";
 }
 
 /** Whoever leaves the question has said no. */
