@@ -18,6 +18,7 @@ test("a link goes to the share sheet, or else to the clipboard", async () => {
   press();
   await vi.waitFor(() => expect(share).toHaveBeenCalledWith({ text: "Join us\ncorvane://x" }));
   expect(write).not.toHaveBeenCalled();
+  await new Promise((resolve) => setTimeout(resolve)); // of two taps at once only the first counts
 
   Reflect.deleteProperty(navigator, "share");
   press();

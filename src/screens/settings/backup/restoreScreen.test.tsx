@@ -16,6 +16,10 @@ import { BackupScreen } from "../BackupScreen";
 
 vi.mock("@/api/identityDirectory", { spy: true });
 vi.mock("@/crypto/backup", { spy: true });
+vi.mock("@/net/relayFetch", async (original) => ({
+  ...(await original<typeof import("@/net/relayFetch")>()),
+  awaitTorFor: async () => true,
+}));
 vi.mock("./pickBackup", () => ({ pickBackup: async () => ({}) }));
 
 test("an identity that another profile has isn't restored: that profile is opened", async () => {
