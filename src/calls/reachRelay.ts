@@ -1,7 +1,6 @@
 import { create } from "zustand";
 import { homeRelayBaseUrl } from "@/net/homeRelay";
-import { mustUseTor } from "@/net/relayFetch";
-import { startTorAndWait } from "@/net/torOnTheWay";
+import { awaitTorFor } from "@/net/relayFetch";
 import { appState } from "@/platform/appState";
 import { callAudio } from "@/platform/callAudio";
 import { interruptible } from "@/platform/time/interruption";
@@ -43,7 +42,7 @@ export async function reachRelay(): Promise<boolean> {
   if (isConnected()) return true;
   const since = Date.now();
   try {
-    if (mustUseTor(homeRelayBaseUrl()) && !(await startTorAndWait())) return false;
+    if (!(await awaitTorFor(homeRelayBaseUrl()))) return false;
     if (!isConnected()) await withTimeLimit(LOGIN_LIMIT_MS, "offline", nextLogin);
     if (appState.current() !== "active") await untilInFront();
   } catch {

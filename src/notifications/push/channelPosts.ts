@@ -13,6 +13,8 @@ import { idsInOrder, keepNewest } from "./newest";
 import { notify } from "./notify";
 import { getActiveChatNotificationId } from "./openChat";
 
+export { setChannelMuted } from "@/store/channels/muting";
+
 /** New posts in public channels. */
 
 /** Of all channels. */
@@ -21,12 +23,6 @@ const ID_START = "channel post ";
 
 export const isChannelMuted = (channelId: string): boolean =>
   usePreferences.getState().mutedChannels.includes(channelId);
-
-export async function setChannelMuted(channelId: string, muted: boolean): Promise<void> {
-  const { mutedChannels, set } = usePreferences.getState();
-  const others = mutedChannels.filter((id) => id !== channelId);
-  await set("mutedChannels", muted ? [...others, channelId] : others);
-}
 
 async function contentOf(channelName: string, text: string) {
   if (isDisguiseActive()) return neutralContent("message");

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { roomBelow } from "@/components/metrics";
 import { useIsShown } from "@/components/shown";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
@@ -80,7 +81,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
           onImagePress={view}
         />
       </View>
-      <View style={{ paddingBottom: Math.max(bottom, 4) + 8 }}>
+      <View style={{ paddingBottom: roomBelow(bottom) }}>
         {contact.blocked ? (
           <BlockedNotice />
         ) : contact.pending ? (

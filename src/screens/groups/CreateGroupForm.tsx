@@ -6,6 +6,7 @@ import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { FieldLabel } from "@/components/FieldLabel";
+import { roomBelow } from "@/components/metrics";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
@@ -108,7 +109,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         )}
         style={styles.page}
       />
-      <View style={[styles.footer, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
+      <View style={[styles.footer, { paddingBottom: roomBelow(bottom) }]}>
         <PrimaryButton
           t={t}
           label={translate("groups.createGroup")}

@@ -4,6 +4,7 @@ import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
+import { roomBelow } from "@/components/metrics";
 import type { BubbleProps } from "@/screens/chats/bubble/Bubble";
 import { Offline, SearchResults } from "@/screens/chats/chat/ChatStrips";
 import { Composer } from "@/screens/chats/chat/Composer";
@@ -92,7 +93,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
         onLongPress={select}
         onImagePress={view}
       />
-      <View style={{ paddingBottom: Math.max(bottom, 4) + 8 }}>
+      <View style={{ paddingBottom: roomBelow(bottom) }}>
         {group.pending ? (
           <InvitationAnswer t={t} groupId={groupId} isLeaving={isLeaving} />
         ) : maySend ? (

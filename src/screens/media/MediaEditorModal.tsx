@@ -6,6 +6,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
+import { roomBelow } from "@/components/metrics";
 import { NewButtons } from "@/components/NewButtons";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
@@ -219,10 +220,7 @@ function Editor({
               ) : null}
             </Stage>
           </View>
-          <NewButtons
-            key={crop ? "crop" : "caption"}
-            style={{ paddingBottom: Math.max(bottom, 4) + 8 }}
-          >
+          <NewButtons key={crop ? "crop" : "caption"} style={{ paddingBottom: roomBelow(bottom) }}>
             {crop ? (
               <CropBar
                 t={t}

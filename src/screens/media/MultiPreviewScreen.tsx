@@ -6,6 +6,7 @@ import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
+import { roomBelow } from "@/components/metrics";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
@@ -82,7 +83,7 @@ export function MultiPreviewScreen(props: MultiPreviewScreenProps) {
           <DocumentRow key={document.asset.uri} t={t} {...document} />
         ))}
       </ScrollView>
-      <View style={[styles.line, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
+      <View style={[styles.line, { paddingBottom: roomBelow(bottom) }]}>
         <TextField
           t={t}
           multiline

@@ -3,9 +3,9 @@ import { deleteChannel } from "@/crypto/publicChannelStore";
 import { deleteChannelFeed } from "@/db/local";
 import { without } from "@/utils/without";
 import { useMessages } from "../messages";
-import { usePreferences } from "../preferences";
 import { isDuress } from "../shownData";
 import { guardSteps, noteRemoval } from "./guards";
+import { setChannelMuted } from "./muting";
 import { withdrawNotifications } from "./relay";
 import type { ActionsCreator, ChannelEnding, ChannelsStore } from "./state";
 
@@ -25,16 +25,6 @@ export async function endChannel(
   await getState().removeChannel(channelId);
 }
 
-/** The settings would go on listing it. */
-async function forgetMute(channelId: string): Promise<void> {
-  const { mutedChannels, set } = usePreferences.getState();
-  if (!mutedChannels.includes(channelId)) return;
-  await set(
-    "mutedChannels",
-    mutedChannels.filter((id) => id !== channelId),
-  );
-}
-
 export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
   removeChannel: async (channelId) => {
     if (isDuress()) return;
@@ -52,7 +42,7 @@ export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
       progress: without(progress, channelId),
       troubles: without(troubles, channelId),
     }));
-    await step(forgetMute(channelId).catch(() => {}));
+    await step(setChannelMuted(channelId, false).catch(() => {})); // the settings would go on listing it
     const { clearChat } = useMessages.getState(); // it has a draft at most
     await step(clearChat(channelId, { keepsTimer: false }).catch(() => {}));
   },

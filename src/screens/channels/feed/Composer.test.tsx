@@ -25,8 +25,22 @@ beforeEach(() => {
   vi.mocked(postText).mockClear();
 });
 
+const composer = <Composer channelId="channel" mayPost />;
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+
+/** The next one is on its way until the function that this gives is called. */
+function holdPost(): () => void {
+  let end = () => {};
+  vi.mocked(postText).mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = () => resolve(true);
+    }),
+  );
+  return () => end();
+}
+
 async function attachAndPress(...buttons: string[]) {
-  const { unmount } = await renderScreen(<Composer channelId="channel" mayPost />);
+  const { unmount } = await renderScreen(composer);
   fireEvent.click(screen.getByLabelText("Attach image"));
   await screen.findByText("EXIF STRIPPED");
   for (const name of buttons) fireEvent.click(await screen.findByRole("button", { name }));
@@ -34,14 +48,7 @@ async function attachAndPress(...buttons: string[]) {
 }
 
 test("what is written outlasts the page, and goes once it is posted, whoever has left meanwhile", async () => {
-  let end = () => {};
-  vi.mocked(postText).mockReturnValueOnce(
-    new Promise((resolve) => {
-      end = () => resolve(true);
-    }),
-  );
-  const composer = <Composer channelId="channel" mayPost />;
-  const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+  const end = holdPost();
   const { unmount } = await renderScreen(composer);
   fireEvent.change(field(), { target: { value: "Meeting at six" } });
   unmount();
@@ -61,14 +68,7 @@ test("what is written outlasts the page, and goes once it is posted, whoever has
 });
 
 test("what is begun while a post is on its way stays", async () => {
-  let end = () => {};
-  vi.mocked(postText).mockReturnValueOnce(
-    new Promise((resolve) => {
-      end = () => resolve(true);
-    }),
-  );
-  const composer = <Composer channelId="channel" mayPost />;
-  const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+  const end = holdPost();
   const { unmount } = await renderScreen(composer);
   fireEvent.change(field(), { target: { value: "Meeting at six" } });
   fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));

@@ -3,7 +3,7 @@ import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { FONTS } from "@/theme";
 import type { Message } from "@/types/message";
-import { FormattedText } from "./FormattedText";
+import { BubbleText } from "./BubbleText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { bubbleKind } from "./kind";
 import { LinkPreview } from "./LinkPreview";
@@ -22,21 +22,14 @@ interface TextBubbleProps {
 }
 
 export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBubbleProps) {
-  const { t, m, me, onLongPress } = context;
-  const ink = inkOf(context);
+  const { t, m, onLongPress } = context;
   const link = mayPreview ? linkToPreview(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
   return (
     <Frame context={context} style={styles.text}>
       {quoted ? (
         <Quote context={context} quoted={quoted} onPress={() => onQuotePress(quoted)} />
       ) : null}
-      <FormattedText
-        t={t}
-        body={m.body}
-        onAccent={me}
-        onLongPress={onLongPress}
-        style={[styles.body, { color: ink }]}
-      />
+      <BubbleText context={context} body={m.body} style={styles.body} />
       {link ? (
         <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} onLongPress={onLongPress} />
       ) : null}

@@ -8,7 +8,7 @@ import { TOUCH_SIZE } from "@/components/metrics";
 import { type MediaState, useMedia } from "@/components/useMedia";
 import { VideoPlayer } from "@/components/VideoPlayer";
 import { FONTS, type ThemePalette } from "@/theme";
-import { FormattedText } from "./FormattedText";
+import { BubbleText } from "./BubbleText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import type { OnImagePress } from "./pictures";
 
@@ -36,7 +36,7 @@ interface VideoBubbleProps {
 
 /** The film is opened once somebody looks at it, and has a player only as long. */
 export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
-  const { t, m, me, onLongPress } = context;
+  const { t, m, onLongPress } = context;
   const { id, mediaUri } = m;
   const isInSight = useIsInSight(id);
   const [wasSeen, setWasSeen] = useState(false);
@@ -60,15 +60,7 @@ export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
       ) : (
         <Placeholder t={t} state={state} />
       )}
-      {m.body ? (
-        <FormattedText
-          t={t}
-          body={m.body}
-          onAccent={me}
-          onLongPress={context.onLongPress}
-          style={[styles.caption, { color: ink }]}
-        />
-      ) : null}
+      {m.body ? <BubbleText context={context} body={m.body} style={styles.caption} /> : null}
       <Pressable
         role="button"
         aria-label={translate("player.fullScreen")}

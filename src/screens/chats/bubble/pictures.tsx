@@ -7,7 +7,7 @@ import { captionOf } from "@/socket/bodyMarkers";
 import { FONTS } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
 import { AttachmentGrid, isVisual, nameOf } from "./AttachmentGrid";
-import { FormattedText } from "./FormattedText";
+import { BubbleText } from "./BubbleText";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { openAttachment } from "./openAttachment";
 import { plainLabel } from "./plainLabel";
@@ -42,20 +42,10 @@ export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps
   );
 }
 
-function Caption({ context }: { context: BubbleContext }) {
-  const { t, m, me, onLongPress } = context;
-  if (!m.body) return null;
-  const ink = { color: inkOf(context) };
-  return (
-    <FormattedText
-      t={t}
-      body={m.body}
-      onAccent={me}
-      onLongPress={onLongPress}
-      style={[styles.caption, ink]}
-    />
-  );
-}
+const Caption = ({ context }: { context: BubbleContext }) =>
+  context.m.body ? (
+    <BubbleText context={context} body={context.m.body} style={styles.caption} />
+  ) : null;
 
 interface AttachmentsBubbleProps {
   context: BubbleContext;

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
-import { FormattedText } from "@/screens/chats/bubble/FormattedText";
+import { BubbleText } from "@/screens/chats/bubble/BubbleText";
 import { type BubbleContext, Frame, inkOf } from "@/screens/chats/bubble/Frame";
 import { shortText } from "@/screens/chats/bubble/longText";
 import type { GroupPostFlags } from "@/socket/bodyMarkers";
@@ -15,7 +15,7 @@ interface AnnouncementCardProps {
 }
 
 export function AnnouncementCard({ context, post, groupName }: AnnouncementCardProps) {
-  const { t, me, onLongPress } = context;
+  const { t } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const chip = (key: string) => (
@@ -37,13 +37,7 @@ export function AnnouncementCard({ context, post, groupName }: AnnouncementCardP
         {chip("groupPosts.announceChip")}
         {post.pinned ? chip("groupPosts.pinnedChip") : null}
       </View>
-      <FormattedText
-        t={t}
-        body={post.text}
-        onAccent={me}
-        onLongPress={onLongPress}
-        style={[styles.text, { color: ink }]}
-      />
+      <BubbleText context={context} body={post.text} style={styles.text} />
       {post.repliesOff ? (
         <AppText t={t} kind="caption" color={ink} style={styles.small}>
           {translate("groupPosts.readOnlyTag")}

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
+import { roomBelow } from "@/components/metrics";
 import { NewButtons } from "@/components/NewButtons";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
@@ -51,7 +52,7 @@ export function ConfirmPhoto({ t, uri, caption, isSending, ...on }: ConfirmPhoto
         <Picture uri={uri} resizeMode="contain" style={StyleSheet.absoluteFill} />
         <Badge t={t} />
       </View>
-      <View style={[styles.bottom, { paddingBottom: Math.max(bottom, 4) + 8 }]}>
+      <View style={[styles.bottom, { paddingBottom: roomBelow(bottom) }]}>
         <TextField
           t={t}
           multiline
