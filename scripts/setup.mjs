@@ -34,7 +34,9 @@ export function ensurePackages() {
   }
   if (areInstalled()) return;
   console.log("Installing packages …");
-  run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" });
+  // Not the hundreds of lines that warn of packages made for a newer Node.
+  const quiet = ["--no-audit", "--no-fund", "--loglevel=error"];
+  run("npm", ["ci", ...quiet], { shell: process.platform === "win32" });
 }
 
 function onPath(name) {

@@ -9,15 +9,16 @@ function localeOf(language: string): string {
 /** Making one takes longer than drawing a message. */
 const formats = new Map<string, Intl.DateTimeFormat>();
 
+/** The phone's engine keeps the zone for that many stretches of days, those that it looked up last. */
+const KEPT_STRETCHES = 32;
 const FIRST_YEAR = 1970;
-const LAST_YEAR = 2036;
 
 /**
- * For each return to the screen: people travel. The phone's engine keeps the zone for the last 32 days that
- * it has looked up, and so forgets them for others. The formats keep the one that they were made in.
+ * For each return to the screen: people travel. One day more than the engine keeps, each of another year,
+ * takes the place of all that it knows. The formats keep the zone that they were made in.
  */
 export function forgetTimeZone(): void {
-  for (let year = FIRST_YEAR; year <= LAST_YEAR; year++) new Date(Date.UTC(year, 0)).getHours();
+  for (let more = 0; more <= KEPT_STRETCHES; more++) new Date(FIRST_YEAR + more, 0).getHours();
   formats.clear();
 }
 

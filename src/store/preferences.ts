@@ -8,7 +8,10 @@ import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { defaultsOf, PREFERENCE_KEYS, PREFERENCE_ROWS } from "./preferenceRows";
 
-/** The user's settings on this device, the same for all profiles. */
+/**
+ * The user's settings on this device, the same for all profiles, and which of the first questions were asked
+ * (`notifPreviewAsked`, `isNamePending`).
+ */
 export interface Preferences {
   readReceipts: boolean;
   typingIndicator: boolean;
