@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { getContact, loadOutboxJobs } from "@/db/local";
 import { encodeIdentityLink } from "@/net/inviteLinks";
+import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { buildInviteLink } from "@/utils/channelInvite";
 import { renderScreen } from "../../test/renderScreen";
@@ -51,14 +52,46 @@ test.each([
   );
 });
 
-test("a channel's link joins only when the user says so, and tells why it can't", async () => {
-  await renderScreen(<div />);
-  const link = buildInviteLink({
+const channelLink = (byte = 0): string =>
+  buildInviteLink({
     channelId: "AAAAAAAAAAAAAAAAAAAAAA==",
     channelEd25519Pub: new Uint8Array(32),
-    capability: new Uint8Array(32),
+    capability: new Uint8Array(32).fill(byte),
     approvalGated: false,
   });
+
+test("a channel opens only while its own question stands", async () => {
+  await renderScreen(<div />);
+  useNavigation.setState({ stack: [] });
+  const { joinViaInvite } = useChannels.getState();
+  const ends: (() => void)[] = [];
+  useChannels.setState({
+    joinViaInvite: () =>
+      new Promise((resolve) => {
+        const channelId = `${ends.length}`;
+        ends.push(() => resolve({ ok: true, channelId }));
+      }),
+  });
+  for (const byte of [1, 2]) await act(() => openLink(channelLink(byte)));
+  const join = (count: number) =>
+    waitFor(() => {
+      fireEvent.click(screen.getByRole("button", { name: "Join" }));
+      expect(ends).toHaveLength(count);
+    });
+  await join(1);
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
+  ends[0]?.();
+  await join(2);
+  expect(useNavigation.getState().stack).toEqual([]);
+  ends[1]?.();
+  const opened = [{ name: "channelFeed", channelId: "1" }];
+  await waitFor(() => expect(useNavigation.getState().stack).toEqual(opened));
+  useChannels.setState({ joinViaInvite });
+});
+
+test("a channel's link joins only when the user says so, and tells why it can't", async () => {
+  await renderScreen(<div />);
+  const link = channelLink();
   await act(() => openLink(`${link}0`));
   expect(screen.queryByText("Join channel")).toBeNull();
   await act(() => openLink(link));

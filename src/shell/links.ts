@@ -71,19 +71,22 @@ export async function openLink(given: string): Promise<void> {
 let asked: { link: string; buttons: AlertButton[] } | null = null;
 
 /** However often the same link is tapped. */
-function askOnce(link: string, title: string, message: string, accept: AlertButton): void {
-  if (asked?.link === link && isUnanswered(asked.buttons)) return;
+function askOnce(link: string, title: string, message: string, accept: AlertButton): AlertButton[] {
+  if (asked?.link === link && isUnanswered(asked.buttons)) return asked.buttons;
   const buttons: AlertButton[] = [{ text: i18n.t("common.cancel"), style: "cancel" }, accept];
   asked = { link, buttons };
   themedAlert(title, message, buttons);
+  return buttons;
 }
 
 function askToJoin(link: string): void {
   const join = async () => {
     const channelId = await joinByLink(link);
-    if (typeof channelId === "string") push({ name: "channelFeed", channelId });
+    const isWanted = isUnanswered(question); // cancelled meanwhile, it would cover something else
+    if (typeof channelId === "string" && isWanted) push({ name: "channelFeed", channelId });
   };
-  askOnce(link, i18n.t("channels.joinConfirmTitle"), i18n.t("channels.joinConfirmDesc"), {
+  const title = i18n.t("channels.joinConfirmTitle");
+  const question = askOnce(link, title, i18n.t("channels.joinConfirmDesc"), {
     text: i18n.t("channels.joinConfirmJoin"),
     work: join,
   });

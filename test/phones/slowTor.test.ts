@@ -16,6 +16,9 @@ interface World {
   /** Anna doesn't know her yet. */
   carla: Phone;
   groupId: string;
+  /** Anna's own. */
+  channelId: string;
+  /** To another one. */
   invite: string;
 }
 let world: World;
@@ -50,13 +53,15 @@ beforeAll(async () => {
   await until(() => ben.app.db.getGroup(groupId));
   const news = { name: "News", description: "", channelType: "open" } as const;
   const made = await ben.app.channels.createChannel(news);
-  if (!made.ok) throw new Error(made.error);
+  const own = await anna.app.channels.createChannel(news);
+  if (!made.ok || !own.ok) throw new Error("no channel");
   relays.official.spoil("GET /blob/download/:id", { status: 500, times: 1_000 });
   await sendPhoto(ben, anna.orvelId);
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 1);
   await anna.stop();
   relays.official.spoil("GET /blob/download/:id", {});
-  world = { relays, anna, ben, carla, groupId, invite: made.invite };
+  const { channelId } = own;
+  world = { relays, anna, ben, carla, groupId, channelId, invite: made.invite };
 });
 
 /** Anna's, or a new one. */
@@ -86,6 +91,17 @@ const DEEDS: Record<string, Deed> = {
   "joins a channel": {
     run: async ({ app }) => (await app.joinChannel(world.invite)).ok || Promise.reject("refused"),
     succeeds: says(true),
+  },
+  "opens a channel": {
+    run: async ({ app }) => {
+      await app.loadFeed(world.channelId);
+      return app.channels.troubles();
+    },
+    succeeds: says({}),
+  },
+  "posts to a channel": {
+    run: ({ app }) => app.postToChannel(world.channelId, "Hello"),
+    succeeds: says({ ok: true }),
   },
   "adds a contact by Orvel ID": {
     run: async ({ app }) => (await app.addById(world.carla.orvelId, "Carla")).nickname,
@@ -141,6 +157,7 @@ const DEEDS: Record<string, Deed> = {
     succeeds: async (_, { app }) => {
       await until(async () => world.groupId in (await world.ben.app.activeCalls.calls()));
       await app.hangupGroupCall();
+      await until(async () => !(world.groupId in (await world.ben.app.activeCalls.calls())));
     },
   },
 };
@@ -177,4 +194,20 @@ test("who hangs up while Tor starts has called nobody", async () => {
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("sorry"));
   expect([await linesOf(phone, ben), await linesOf(ben, anna)]).toEqual(before);
   expect(await ben.app.activeCalls.calls()).toEqual({});
+});
+
+test("who changes profiles while Tor starts asks for no channel in the other one's name", async () => {
+  const { relays, anna, channelId } = world;
+  const phone = await openApp(anna.folder, true);
+  const asked = relays.official.log.length;
+  const loading = phone.app.loadFeed(channelId);
+  const outcome = expect(loading).rejects.toThrow("profile has changed");
+  await until(async () => (await phone.app.channels.loading()).length === 1);
+  await phone.app.identity.switchSlot(await phone.app.identity.createSlot());
+  await passWhile(relays, outcome);
+  expect(relays.official.log.slice(asked).filter(({ name }) => /channel:/.test(name))).toEqual([]);
+  await phone.app.identity.switchSlot("self");
+  await phone.isOnline();
+  await phone.app.loadFeed(channelId);
+  await phone.stop();
 });

@@ -48,7 +48,7 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
   const isLoading = useChannels((s) => s.loading.includes(channelId));
   const trouble = useChannels((s) => s.troubles[channelId]);
   const hidden = useHiddenAuthors(channelId);
-  const whyEmpty = useWhyEmpty(channelId);
+  const whyEmpty = useWhyEmpty(channelId, hidden.length > 0);
   useChannelSelfHydrate(channel);
   const load = useOpenFeed(channelId);
   const { refreshing, onRefresh } = useSyncRefresh(identity, load);

@@ -1,11 +1,12 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { saveBannedMembers } from "@/crypto/publicChannelStore";
 import { NO_PROGRESS, saveChannelFeed, saveContact } from "@/db/local";
 import { introduceTo } from "@/socket/profile/broadcast";
 import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
 import { followChannel, makeUser, serveChannels } from "../../../test/fakeChannel";
-import { renderScreen } from "../../../test/renderScreen";
+import { addPerson, renderScreen } from "../../../test/renderScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { JoinDialog } from "./panel/JoinDialog";
 
@@ -66,6 +67,22 @@ test("of many unknown authors the first and the newest can be added", async () =
   fireEvent.click(await screen.findByRole("button", { name: /47/ }));
   const offered = screen.getAllByText(/^AAA-AAAA-/).map(({ textContent }) => textContent);
   expect(offered).toEqual([...ids.slice(0, 25), ...ids.slice(-25)]);
+  expect(screen.queryByText(/^No posts/)).toBeNull();
+});
+
+test("authors who are blocked or banned aren't missed", async () => {
+  await renderScreen(async () => {
+    const { channelId } = await followChannel("News");
+    const { orvelId } = await addPerson("Ben");
+    await useContacts.getState().setBlocked(orvelId, true);
+    const banned = "AAA-AAAA-1000";
+    await saveBannedMembers(channelId, [banned]);
+    await saveChannelFeed(channelId, [], { ...NO_PROGRESS, strangers: [orvelId, banned] });
+    serveChannels({});
+    await useChannels.getState().hydrateSubscribed();
+    return <ChannelFeedScreen channelId={channelId} onBack={onBack} />;
+  });
+  await screen.findByText(/^No posts/);
 });
 
 test("the whole invitation can be pasted", async () => {

@@ -1,11 +1,19 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { decryptBody } from "@/db/local";
+import { files } from "@/platform/files";
 import { useGroups } from "@/store/groups";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import type { Group } from "@/types/group";
 import { Phone, renderScreen } from "../../../test/renderScreen";
 import { GroupPostsScreen } from "./GroupPostsScreen";
+
+const PHOTO = `${files.documentDirectory}scheduledposts/a.jpg`;
+
+vi.mock("@/screens/media/stagePicture", async (original) => ({
+  ...(await original<typeof import("@/screens/media/stagePicture")>()),
+  stagePicture: async () => ({ path: PHOTO, w: 1, h: 1, name: "a.jpg" }),
+}));
 
 test("who leaves with a new post begun finds it among the drafts, and can go on with it", async () => {
   let opened: Group | undefined;
@@ -32,6 +40,38 @@ test("who leaves with a new post begun finds it among the drafts, and can go on 
     expect(texts).toEqual(["Meeting at seven"]);
   });
   expect(rows()).toMatchObject([{ status: "draft" }]);
+});
+
+test("a post that was begun becomes a draft when another one is opened", async () => {
+  const remove = vi.spyOn(files, "remove");
+  const { unmount } = await renderScreen(async () => {
+    const group = await useGroups.getState().createGroup("Friends", [], "#05b875");
+    const planned = { groupId: group.id, plaintext: "Planned", sendAt: Date.now() + 60_000 };
+    await useScheduledMessages.getState().scheduleGroupPost(planned);
+    return <GroupPostsScreen group={group} onBack={vi.fn()} />;
+  });
+  const write = async (value: string) =>
+    fireEvent.change(await screen.findByPlaceholderText(/^Write/), { target: { value } });
+  /** By its place in the queue. A post that is still being read doesn't open. */
+  const open = (place: number, shown: string) =>
+    waitFor(() => {
+      const buttons = screen.getAllByRole("button", { name: "Edit post", hidden: true });
+      fireEvent.click(buttons[place] as HTMLElement);
+      screen.getByDisplayValue(shown);
+    });
+  fireEvent.click(await screen.findByRole("button", { name: "IMAGE" }));
+  await screen.findByText(/^EXIF STRIPPED/);
+  await write("Begun");
+  await open(0, "Planned");
+  await write("Planned better");
+  await open(0, "Planned better"); // the same one
+  expect(screen.queryByText(/^EXIF STRIPPED/)).toBeNull();
+  await open(1, "Begun");
+  await screen.findByText(/^EXIF STRIPPED/);
+  unmount();
+  expect(remove).not.toHaveBeenCalledWith(PHOTO);
+  const rows = useScheduledMessages.getState().scheduled;
+  expect(rows.map(({ status }) => status)).toEqual(["pending", "draft"]);
 });
 
 test.each<[string, (group: Group) => Group[], string]>([

@@ -84,8 +84,8 @@ export function GroupPostsScreen({ group: opened, onBack, initialText }: GroupPo
                 isOwner={isOwner}
                 queue={queue}
                 opened={posts}
-                onEdit={({ id, sendAt }, post) => {
-                  work.open(draftOf(id, sendAt, post), post.options.asGroup);
+                onEdit={(row, post) => {
+                  work.open(draftOf(row, post), post.options.asGroup);
                   setTab("compose");
                 }}
                 onNew={() => setTab("compose")}

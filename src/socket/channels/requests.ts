@@ -1,10 +1,14 @@
-import { giveUpAfter } from "@/platform/time/timers";
+import { guardProfile } from "@/db/local";
+import { homeRelayBaseUrl } from "@/net/homeRelay";
+import { awaitTorFor } from "@/net/relayFetch";
+import { withTimeLimit } from "@/platform/time/timeLimit";
 import type { ChannelEvents, ChannelRelay, PendingJoin } from "@/store/channels/relay";
 import { isNumber, isRecord, isText } from "@/utils/json";
 import {
   ACK_TIMEOUT_MS,
   getSocket,
   isConnected,
+  nextLogin,
   onLogin,
   parseRelayAnswer,
   type RelayAnswer,
@@ -12,20 +16,25 @@ import {
 
 /** A page of posts has up to 290 KB: on a slow line they take their time. */
 const PAGE_LIMIT_MS = 60_000;
+/** Once Tor is on. */
+const LOGIN_LIMIT_MS = 20_000;
 
 const textOr = (value: unknown): string | undefined => (isText(value) ? value : undefined);
 
-/** Gives whether the relay has let the identity in, at last. It answers nothing before. */
-const untilLogin = (): Promise<boolean> =>
-  new Promise((resolve) => {
-    const end = (isIn: boolean) => {
-      stopFollowing();
-      callOff();
-      resolve(isIn);
-    };
-    const stopFollowing = onLogin(() => end(true));
-    const callOff = giveUpAfter(ACK_TIMEOUT_MS, () => end(false));
-  });
+/**
+ * Gives whether the relay has let the identity in, at last: it answers nothing before. Who opens a channel
+ * as soon as the app is open is faster than Tor.
+ */
+async function untilLogin(): Promise<boolean> {
+  const relay = homeRelayBaseUrl();
+  try {
+    if (!(await awaitTorFor(relay))) return false;
+    if (!isConnected()) await withTimeLimit(LOGIN_LIMIT_MS, "offline", nextLogin);
+    return homeRelayBaseUrl() === relay; // the user may have moved, and it has other channels
+  } catch {
+    return false;
+  }
+}
 
 /** Fails with the event's name and "_timeout" or "_no_ack", or with "socket_unavailable". */
 async function request(
@@ -33,10 +42,13 @@ async function request(
   payload: object,
   { mayWait = true, limitMs = ACK_TIMEOUT_MS } = {},
 ): Promise<RelayAnswer> {
+  if (!isConnected()) {
+    const checkProfile = guardProfile();
+    if (!(mayWait && (await untilLogin()))) throw new Error(`${event}_timeout`);
+    checkProfile();
+  }
   const socket = getSocket();
   if (!socket) throw new Error("socket_unavailable");
-  if (!isConnected() && !(mayWait && (await untilLogin()))) throw new Error(`${event}_timeout`);
-  if (getSocket() !== socket) throw new Error("socket_unavailable"); // another profile's
   return new Promise((resolve, reject) => {
     socket.timeout(limitMs).emit(event, payload, (error, answer) => {
       const parsed = parseRelayAnswer(answer);

@@ -9,7 +9,6 @@ import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import type { ThemePalette } from "@/theme";
 import { orTell } from "../alerts";
-import { isBlocked } from "./emptyFeed";
 
 /** Any member can invent some: among posts they take little room. */
 const SHOWN_AMONG_POSTS = 1;
@@ -18,13 +17,18 @@ const SHOWN_ALONE = 3;
 const MAX_OFFERED = 25;
 const NO_ONE: readonly string[] = [];
 
-/** Orvel IDs: those who wrote first, mostly with the owner in front, then those who wrote last. */
+/**
+ * Orvel IDs: those who wrote first, mostly with the owner in front, then those who wrote last. Who is
+ * blocked or banned is silent, and isn't missed.
+ */
 export function useHiddenAuthors(channelId: string): readonly string[] {
   const strangers = useChannels(strangersIn(channelId));
   const banned = useChannels((s) => s.banned[channelId]) ?? NO_ONE;
   const contacts = useContacts((s) => s.contacts);
   return useMemo(() => {
-    const authors = strangers.filter((one) => !banned.includes(one) && !isBlocked(one, contacts));
+    const blocked = contacts.filter((contact) => contact.blocked).map(({ orvelId }) => orvelId);
+    const silent = new Set([...banned, ...blocked]);
+    const authors = strangers.filter((orvelId) => !silent.has(orvelId));
     const [first, others] = [authors.slice(0, MAX_OFFERED), authors.slice(MAX_OFFERED)];
     return [...first, ...others.slice(-MAX_OFFERED)];
   }, [strangers, banned, contacts]);

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { NO_PROGRESS } from "@/db/local";
 import { channels } from "@/i18n/en/channels";
 import { useChannels } from "@/store/channels";
 import { whyEmpty } from "./emptyFeed";
@@ -14,17 +13,11 @@ const LISTED = {
 } as const;
 const FOLLOWED = { subscribed: [{ ...LISTED, owned: false, channelEd25519PubB64: null }] };
 const WAITING = { pendingApplications: [{ channelId: ID, name: "News", epkB64: "" }] };
-const hidden = { ...NO_PROGRESS, strangers: ["a"] };
 
 test.each([
   [{ ...FOLLOWED, feeds: { [ID]: [] } }, /^No posts/],
-  [{ ...FOLLOWED, feeds: { [ID]: [] }, progress: { [ID]: hidden } }, /^$/],
   [{ ...FOLLOWED, feeds: { [ID]: [] }, troubles: { [ID]: "offline" } }, /^$/],
   [{ ...FOLLOWED, feeds: { [ID]: [] }, loading: [ID] }, /^$/],
-  [
-    { ...FOLLOWED, feeds: { [ID]: [] }, progress: { [ID]: hidden }, banned: { [ID]: ["a"] } },
-    /^No posts/,
-  ],
   [{ ...FOLLOWED, endings: { [ID]: "banned" as const }, feeds: { [ID]: [] } }, /^No posts/],
   [{ endings: { [ID]: "banned" as const } }, /^The owner has removed you/],
   [{ endings: { [ID]: "deleted" as const } }, /^This channel has been deleted/],
@@ -33,7 +26,7 @@ test.each([
   [{}, /lets you in/],
   [{ hydrated: false }, /^$/],
 ])("%j", (state, text) => {
-  const key = whyEmpty(ID, { ...useChannels.getInitialState(), hydrated: true, ...state });
+  const key = whyEmpty(ID, { ...useChannels.getInitialState(), hydrated: true, ...state }, false);
   const texts: Record<string, string> = channels.channels;
   expect(key ? texts[key.replace("channels.", "")] : "").toMatch(text);
 });

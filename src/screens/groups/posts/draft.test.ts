@@ -38,7 +38,17 @@ test("times on the last evening of a year", () => {
 test("a saved post comes back as it was typed", () => {
   const text = "[poll: or not?";
   const saved = { text: typedText(text), options: DEFAULT_POST_OPTIONS };
-  expect(draftOf("post", 1, saved).text).toBe(text);
+  expect(draftOf({ id: "post", sendAt: 1, status: "pending" }, saved).text).toBe(text);
+});
+
+test.each([
+  ["draft", -1, "tomorrow"],
+  ["draft", 1, "custom"],
+  ["pending", -1, "custom"],
+  ["failed", -1, "custom"],
+] as const)("a %s whose time is %i minutes ahead opens with %s", (status, minutes, chip) => {
+  const row = { id: "post", sendAt: Date.now() + minutes * MINUTE_MS, status };
+  expect(draftOf(row, { text: "Hi", options: DEFAULT_POST_OPTIONS }).chip).toBe(chip);
 });
 
 test("names of files", () => {

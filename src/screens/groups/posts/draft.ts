@@ -1,4 +1,5 @@
 import type { GroupPostOptions } from "@/store/scheduledMessages";
+import type { ScheduledMessage } from "@/types/queue";
 import { withoutGuard } from "@/utils/textGuard";
 import type { Poll } from "../polls/pollText";
 import type { TimeChip } from "./postTimes";
@@ -68,9 +69,14 @@ export interface OpenedPost {
 }
 
 /** To go on with a post that waits already. */
-export function draftOf(id: string, sendAt: number, { text, options }: OpenedPost): PostDraft {
+export function draftOf(
+  { id, sendAt, status }: Pick<ScheduledMessage, "id" | "sendAt" | "status">,
+  { text, options }: OpenedPost,
+): PostDraft {
   const { imagePath, imageName, filePath, fileName, poll, linkUrl } = options;
   const { pinned, notify, replies, repeatWeekly } = options;
+  // Nobody may have chosen the time of a draft. One that has passed would send it at once.
+  const isTimeOver = status === "draft" && sendAt <= Date.now();
   return {
     editingId: id,
     text: withoutGuard(text),
@@ -78,8 +84,8 @@ export function draftOf(id: string, sendAt: number, { text, options }: OpenedPos
     file: filePath ? { path: filePath, name: fileName || "archivo" } : null,
     poll: poll ?? null,
     link: linkUrl ?? null,
-    chip: "custom",
-    customAt: sendAt,
+    chip: isTimeOver ? "tomorrow" : "custom",
+    customAt: isTimeOver ? null : sendAt,
     pinned,
     notify,
     replies,

@@ -162,10 +162,12 @@ export function usePostDraft(
     change,
     setAsGroup,
     attach: async (kind) => {
+      const { current: ofThisPost } = staged;
       try {
         const attachment = await pick[kind]();
         if (!attachment) return;
-        if (!isOpen.current) return discardFiles([attachment.path]);
+        const isLeft = !isOpen.current || staged.current !== ofThisPost;
+        if (isLeft) return discardFiles([attachment.path]);
         staged.current.add(attachment.path);
         put(kind, attachment);
       } catch (error) {
@@ -174,8 +176,9 @@ export function usePostDraft(
     },
     detach: (kind) => put(kind, null),
     open: (next, nextAsGroup) => {
-      discard(latest.current.image?.path);
-      discard(latest.current.file?.path);
+      if (isSaving || next.editingId === latest.current.editingId) return;
+      leave.current();
+      staged.current = new Set();
       begin(next);
       setAsGroup(nextAsGroup);
     },
