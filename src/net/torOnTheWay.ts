@@ -17,13 +17,18 @@ export const onTorGettingOn = (listener: () => void): (() => void) =>
     if (now.progress > before.progress) listener();
   });
 
+/** How long Tor may be silent now, before it counts as stuck. */
+export function torPatienceMs(): number {
+  const { progress } = useTorConnection.getState();
+  return progress >= LIST_PROGRESS && progress < 100 ? LIST_PATIENCE_MS : PATIENCE_MS;
+}
+
 const untilOnOrStuck = (): Promise<boolean> =>
   new Promise((resolve) => {
     let callOff = () => {};
     const wait = () => {
       callOff();
-      const isLoading = useTorConnection.getState().progress >= LIST_PROGRESS;
-      callOff = giveUpAfter(isLoading ? LIST_PATIENCE_MS : PATIENCE_MS, () => end(false));
+      callOff = giveUpAfter(torPatienceMs(), () => end(false));
     };
     const end = (isOn: boolean) => {
       callOff();

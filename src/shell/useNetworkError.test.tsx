@@ -1,5 +1,6 @@
 import { act, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { useTorConnection } from "@/net/torSettings";
 import { useConnection } from "@/store/connection";
 import { type PublishStatus, useIdentity } from "@/store/identity";
 import { renderScreen } from "../../test/renderScreen";
@@ -38,6 +39,27 @@ test("a connection that broke while the app was away has its time after the retu
   }
   act(() => useConnection.setState({ online: true }));
   expect(result.current.hasError).toBe(false);
+});
+
+test("nobody is told while Tor gets on, also where it loads its list without a word", async () => {
+  await renderScreen(<div />);
+  vi.useFakeTimers();
+  const { result } = renderHook(() => useNetworkError(false));
+  const passes = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  const torIsAt = (progress: number) => act(() => useTorConnection.setState({ progress }));
+  torIsAt(0);
+  torIsAt(15);
+  act(() => useConnection.setState({ online: false }));
+  passes(59_000);
+  torIsAt(100);
+  passes(19_000); // the way to the relay takes some seconds more
+  expect(result.current.hasError).toBe(false);
+  passes(1_000);
+  passes(5_000);
+  expect(result.current.hasError).toBe(true);
+  torIsAt(0);
+  torIsAt(15); // by another way: who has been told isn't told again
+  expect(result.current.hasError).toBe(true);
 });
 
 test("the page is held back by the first try to register, and goes for no later one", async () => {

@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
+import { onTorGettingOn, torPatienceMs } from "@/net/torOnTheWay";
 import { appState } from "@/platform/appState";
 import type { AppStateStatus } from "@/platform/appState/types";
+import { giveUpAfter } from "@/platform/time/timers";
 import { useConnection } from "@/store/connection";
 import { type PublishStatus, useIdentity } from "@/store/identity";
 import { useRelayPause } from "@/store/relayPause";
@@ -26,6 +28,24 @@ function usePublishStatus(): PublishStatus {
   return publishStatus === "publishing" && triedId === orvelId ? "failed" : publishStatus;
 }
 
+/** As requests do: as long as Tor gets on, the relay may still be reached. */
+function useTorGetsOn(): boolean {
+  const [getsOn, setGetsOn] = useState(false);
+  useEffect(() => {
+    let callOff = () => {};
+    const stop = onTorGettingOn(() => {
+      setGetsOn(true);
+      callOff();
+      callOff = giveUpAfter(torPatienceMs(), () => setGetsOn(false));
+    });
+    return () => {
+      stop();
+      callOff();
+    };
+  }, []);
+  return getsOn;
+}
+
 /**
  * Whether the relay has been out of reach for so long that the user is told: once, until the
  * connection has been back. That hides the app, but not the settings that can help.
@@ -35,6 +55,7 @@ export function useNetworkError(showsOnboarding: boolean) {
   const hasIdentity = useIdentity((s) => s.identity !== null);
   const publishStatus = usePublishStatus();
   const isPaused = useRelayPause((s) => s.isPaused);
+  const torGetsOn = useTorGetsOn();
   const isAtRemedy = useNavigation(({ tab, stack }) =>
     stack.length > 0 ? REMEDIES.has(stack.at(-1)?.name) : tab === "settings",
   );
@@ -52,7 +73,7 @@ export function useNetworkError(showsOnboarding: boolean) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const wait = (status: AppStateStatus) => {
       clearTimeout(timer);
-      if (status === "active") timer = setTimeout(() => setError(true), PATIENCE_MS);
+      if (status === "active" && !torGetsOn) timer = setTimeout(() => setError(true), PATIENCE_MS);
     };
     if (!hasError) wait(appState.current());
     const stop = appState.onChange((status) => {
@@ -63,7 +84,7 @@ export function useNetworkError(showsOnboarding: boolean) {
       clearTimeout(timer);
       stop();
     };
-  }, [hasIdentity, isWaiting, hasError]);
+  }, [hasIdentity, isWaiting, hasError, torGetsOn]);
 
   const goOn = () => {
     setError(false);

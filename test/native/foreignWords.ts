@@ -65,9 +65,11 @@ const NO_WORDS = [
   /[\w+/]{4}-[\w+/]{4}/g,
   /\b[\da-f]{4}\b/g,
   /[\w+/]{20,}=*/g,
-  /#[\da-f]{6}/g,
   /\b(Corvane|Android|E2EE|Mesh|SRTP|Curve25519|GIF|QR|UTC|EN|IT|ES)\b/gi,
 ];
+
+/** What a screen reader spells out where a name belongs. */
+const COLOUR_CODE = /#[\da-f]{6}/i;
 
 /** The phone's own, which the app speaks until it is told otherwise. */
 let spoken: Locale = "en";
@@ -106,6 +108,7 @@ export function createWordFinder({ inApp }: AndroidApp) {
         .map((text) => text.replace(ALPHABETS[spoken].letters, "…"))
         .filter((text) => {
           if (knownTexts.has(text.replace(/^…: /, ""))) return false;
+          if (COLOUR_CODE.test(text)) return true;
           const rest = NO_WORDS.reduce((left, pattern) => left.replace(pattern, " "), text);
           return wordsIn(rest).some(isForeign);
         });

@@ -161,7 +161,7 @@ export const identity = {
       "Deletes this profile from the relay and this phone. Cannot be undone.",
     removeTitle: "Remove from this device",
     removeBody:
-      "Your account is not deleted. To get back in, on this or another phone, you will need your backup (.orvelbak file or 32-word phrase). Messages sent to you wait encrypted on the relay for up to 30 days. Without a backup there is no way to recover it: nobody can, not even us.",
+      "Your account is not deleted. To get back in, on this or another phone, you will need your backup file (.orvelbak) or your 32 words. The words bring back your identity alone: contacts, groups and chats are only in the file. Messages sent to you wait encrypted on the relay for up to 30 days. Without a backup there is no way to recover it: nobody can, not even us.",
     makeBackup: "Make a backup now",
     removeCta: "I have a backup, remove",
     removing: "Removing…",
@@ -182,7 +182,7 @@ export const identity = {
     removeOptionSubMany: "The accounts keep existing. You get back into each with its backup.",
     foreverOptionSubMany: "Deletes those accounts from the relay and this phone. Cannot be undone.",
     removeBodyMany:
-      "The chosen profiles are removed from this phone. No account is deleted: to get back into each one you will need its backup (.orvelbak file or 32-word phrase). Without a backup there is no way to recover it.",
+      "The chosen profiles are removed from this phone. No account is deleted: to get back into each one you will need its backup file (.orvelbak) or its 32 words. The words bring back the identity alone, without contacts, groups and chats. Without a backup there is no way to recover it.",
     removeCtaMany: "I have backups, remove",
     confirmBodyMany:
       "This permanently deletes {{count}} profiles from the relay and this phone: {{names}}. Their messages are lost forever. Cannot be undone.",

@@ -65,7 +65,8 @@ export const lock = {
       "App lock will be disabled and the PIN deleted. You will need to set a new one to enable it again.",
     deletePinAlertTitle: "Delete PIN",
     enterPinPrompt: "Enter a 6-digit PIN",
-    forgottenPin: "If you forget it, only a backup file or your 32 words will help.",
+    forgottenPin:
+      "If you forget it, only a backup file or your 32 words will help. The words bring back your identity alone.",
     inactivityTime: "Inactivity timeout",
     lockNowTest: "Lock now (Test) ▸",
     lockSettings: "Lock Settings",
@@ -93,7 +94,7 @@ export const lock = {
     configureLock: "Set up lock",
     heroTitle: "If you are forced to open the app",
     heroDesc:
-      "Corvane can instantly delete your chats, or show an empty account under a duress PIN.",
+      "Corvane can instantly delete your chats, or show a decoy account under a duress PIN.",
     gestureSection: "PANIC GESTURE",
     shakeLabel: "SHAKE",
     shakeDesc: "Shake device vigorously",
@@ -122,7 +123,7 @@ export const lock = {
     duressPinModalTitle: "Duress Coercion PIN",
     duressPinModalDesc:
       "Enter a 6-digit PIN. Entering this decoy PIN on the lock screen shows a decoy account seeded with fake conversations — your real account stays hidden and untouched, and comes back when you unlock with your real PIN.",
-    duressPinPlaceholder: "482915",
+    duressPinPlaceholder: "E.g. 482915",
     savePinBtn: "Save PIN",
     invalidPinDesc: "The decoy PIN must be 6 digits.",
     decoyPinSameAsNormal: "The decoy PIN cannot be the same as the lock PIN.",

@@ -142,7 +142,8 @@ export const media = {
     precision: "Precision",
     duration: "Duration",
     share: "Share location",
-    permissionDenied: "Location permission denied",
+    permissionDenied:
+      "Location permission denied. You can allow it in the phone's settings, among the app's permissions.",
     duration15m: "15 minutes",
     duration15mDesc: "For meeting up now",
     duration1h: "1 hour",

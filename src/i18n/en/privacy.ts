@@ -183,6 +183,8 @@ export const privacy = {
     conversations: "Chats",
     groups: "Groups",
     recoveryPhrase: "RECOVERY PHRASE (32 WORDS)",
+    wordsAlone:
+      "These words bring back your identity alone. Contacts, groups and chats are only in the backup file.",
     hide: "HIDE",
     reveal: "REVEAL",
     pasteRecovery: "PASTE YOUR RECOVERY PHRASE",

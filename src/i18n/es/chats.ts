@@ -5,7 +5,7 @@ export const chats: Translation<typeof english> = {
   home: {
     identityCreated: "Identidad creada",
     view: "VER ▸",
-    e2eeStatus: "CIFRADO DE EXTREMO A EXTREMO · CERO METADATOS",
+    e2eeStatus: "DE EXTREMO A EXTREMO · SIN METADATOS",
     archived: "ARCHIVADOS",
     archivedCount_one: "{{count}} conversación",
     archivedCount_other: "{{count}} conversaciones",

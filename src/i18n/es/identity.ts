@@ -163,7 +163,7 @@ export const identity: Translation<typeof english> = {
       "Elimina este perfil del relay y de este teléfono. No se puede deshacer.",
     removeTitle: "Quitar de este dispositivo",
     removeBody:
-      "Tu cuenta no se elimina. Para volver a entrar, en este u otro teléfono, necesitarás tu copia de seguridad (archivo .orvelbak o frase de 32 palabras). Los mensajes que te envíen esperan cifrados en el relay hasta 30 días. Sin una copia nadie puede recuperarla, ni siquiera nosotros.",
+      "Tu cuenta no se elimina. Para volver a entrar, en este u otro teléfono, necesitarás tu archivo de copia de seguridad (.orvelbak) o tus 32 palabras. Las palabras recuperan solo tu identidad: los contactos, grupos y chats solo están en el archivo. Los mensajes que te envíen esperan cifrados en el relay hasta 30 días. Sin una copia nadie puede recuperarla, ni siquiera nosotros.",
     makeBackup: "Hacer copia ahora",
     removeCta: "Tengo una copia, quitar",
     removing: "Quitando…",
@@ -186,7 +186,7 @@ export const identity: Translation<typeof english> = {
     foreverOptionSubMany:
       "Elimina esas cuentas del relay y de este teléfono. No se puede deshacer.",
     removeBodyMany:
-      "Los perfiles elegidos se quitan de este teléfono. No se elimina ninguna cuenta: para volver a entrar en cada una necesitarás su copia de seguridad (archivo .orvelbak o frase de 32 palabras). Sin una copia no hay forma de recuperarla.",
+      "Los perfiles elegidos se quitan de este teléfono. No se elimina ninguna cuenta: para volver a entrar en cada una necesitarás su archivo de copia de seguridad (.orvelbak) o sus 32 palabras. Las palabras recuperan solo la identidad, sin contactos, grupos ni chats. Sin una copia no hay forma de recuperarla.",
     removeCtaMany: "Tengo copias, quitar",
     confirmBodyMany:
       "Se eliminarán para siempre {{count}} perfiles del relay y de este teléfono: {{names}}. Sus mensajes se perderán. No se puede deshacer.",

@@ -68,7 +68,8 @@ export const lock: Translation<typeof english> = {
       "El bloqueo de la app se desactivará y el PIN se eliminará. Para volver a activarlo tendrás que crear uno nuevo.",
     deletePinAlertTitle: "Eliminar PIN",
     enterPinPrompt: "Escribe un PIN de 6 dígitos",
-    forgottenPin: "Si lo olvidas, solo te servirá una copia de seguridad o tus 32 palabras.",
+    forgottenPin:
+      "Si lo olvidas, solo te servirá un archivo de copia de seguridad o tus 32 palabras. Las palabras recuperan solo tu identidad.",
     inactivityTime: "Tiempo de inactividad",
     lockNowTest: "Bloquear ahora (Prueba) ▸",
     lockSettings: "Ajustes de bloqueo",
@@ -126,7 +127,7 @@ export const lock: Translation<typeof english> = {
     duressPinModalTitle: "PIN señuelo",
     duressPinModalDesc:
       "Escribe un PIN de 6 dígitos. Si lo usas en la pantalla de bloqueo, se abre una cuenta señuelo con conversaciones falsas: tu cuenta real sigue oculta e intacta, y vuelve cuando desbloqueas con tu PIN real.",
-    duressPinPlaceholder: "482915",
+    duressPinPlaceholder: "P. ej. 482915",
     savePinBtn: "Guardar PIN",
     invalidPinDesc: "El PIN señuelo debe tener 6 dígitos.",
     decoyPinSameAsNormal: "El PIN señuelo no puede ser igual al PIN de bloqueo.",

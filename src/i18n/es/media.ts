@@ -147,7 +147,8 @@ export const media: Translation<typeof english> = {
     precision: "Precisión",
     duration: "Duración",
     share: "Compartir ubicación",
-    permissionDenied: "Permiso de ubicación denegado",
+    permissionDenied:
+      "Permiso de ubicación denegado. Puedes concederlo en los ajustes del teléfono, entre los permisos de la app.",
     duration15m: "15 minutos",
     duration15mDesc: "Para encontrarse ahora",
     duration1h: "1 hora",

@@ -187,6 +187,8 @@ export const privacy: Translation<typeof english> = {
     conversations: "Chats",
     groups: "Grupos",
     recoveryPhrase: "FRASE DE RECUPERACIÓN (32 PALABRAS)",
+    wordsAlone:
+      "Estas palabras recuperan solo tu identidad. Los contactos, grupos y chats solo están en el archivo de copia de seguridad.",
     hide: "OCULTAR",
     reveal: "MOSTRAR",
     pasteRecovery: "PEGA TU FRASE DE RECUPERACIÓN",

@@ -164,7 +164,7 @@ export const identity: Translation<typeof english> = {
       "Elimina questo profilo dal relay e da questo telefono. Non si può annullare.",
     removeTitle: "Rimuovi da questo dispositivo",
     removeBody:
-      "Il tuo account non viene eliminato. Per rientrarci, su questo o su un altro telefono, ti servirà il backup (file .orvelbak o frase di 32 parole). I messaggi per te aspettano cifrati sul relay fino a 30 giorni. Senza backup nessuno può recuperarlo, nemmeno noi.",
+      "Il tuo account non viene eliminato. Per rientrarci, su questo o su un altro telefono, ti servirà il file di backup (.orvelbak) o le tue 32 parole. Le parole riportano solo la tua identità: contatti, gruppi e chat sono solo nel file. I messaggi per te aspettano cifrati sul relay fino a 30 giorni. Senza backup nessuno può recuperarlo, nemmeno noi.",
     makeBackup: "Fai subito un backup",
     removeCta: "Ho un backup, rimuovi",
     removing: "Rimozione…",
@@ -186,7 +186,7 @@ export const identity: Translation<typeof english> = {
     foreverOptionSubMany:
       "Elimina questi account dal relay e da questo telefono. Non si può annullare.",
     removeBodyMany:
-      "I profili scelti vengono rimossi da questo telefono. Nessun account viene eliminato: per rientrare in ognuno ti servirà il suo backup (file .orvelbak o frase di 32 parole). Senza backup non c'è modo di recuperarlo.",
+      "I profili scelti vengono rimossi da questo telefono. Nessun account viene eliminato: per rientrare in ognuno ti servirà il suo file di backup (.orvelbak) o le sue 32 parole. Le parole riportano solo l'identità, senza contatti, gruppi e chat. Senza backup non c'è modo di recuperarlo.",
     removeCtaMany: "Ho i backup, rimuovi",
     confirmBodyMany:
       "Verranno eliminati per sempre {{count}} profili dal relay e da questo telefono: {{names}}. I loro messaggi andranno persi. L'operazione non si può annullare.",

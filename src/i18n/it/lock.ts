@@ -69,7 +69,7 @@ export const lock: Translation<typeof english> = {
     deletePinAlertTitle: "Elimina PIN",
     enterPinPrompt: "Inserisci un PIN di 6 cifre",
     forgottenPin:
-      "Se lo dimentichi, ti servirà un file di backup o le tue 32 parole: non c'è altro modo.",
+      "Se lo dimentichi, ti servirà un file di backup o le tue 32 parole. Le parole riportano solo la tua identità.",
     inactivityTime: "Tempo di inattività",
     lockNowTest: "Blocca ora (Prova) ▸",
     lockSettings: "Impostazioni di blocco",
@@ -127,7 +127,7 @@ export const lock: Translation<typeof english> = {
     duressPinModalTitle: "PIN di copertura",
     duressPinModalDesc:
       "Inserisci un PIN di 6 cifre. Se lo usi nella schermata di blocco, si apre un account di copertura con conversazioni finte: il tuo vero account resta nascosto e intatto, e torna quando sblocchi con il vero PIN.",
-    duressPinPlaceholder: "482915",
+    duressPinPlaceholder: "Es. 482915",
     savePinBtn: "Salva PIN",
     invalidPinDesc: "Il PIN di copertura deve avere 6 cifre.",
     decoyPinSameAsNormal: "Il PIN di copertura non può essere uguale al PIN di blocco.",

@@ -145,7 +145,8 @@ export const media: Translation<typeof english> = {
     precision: "Precisione",
     duration: "Durata",
     share: "Condividi posizione",
-    permissionDenied: "Accesso alla posizione negato",
+    permissionDenied:
+      "Accesso alla posizione negato. Puoi consentirlo nelle impostazioni del telefono, tra le autorizzazioni dell'app.",
     duration15m: "15 minuti",
     duration15mDesc: "Per incontrarsi ora",
     duration1h: "1 ora",

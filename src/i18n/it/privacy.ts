@@ -186,6 +186,8 @@ export const privacy: Translation<typeof english> = {
     conversations: "Chat",
     groups: "Gruppi",
     recoveryPhrase: "FRASE DI RECUPERO (32 PAROLE)",
+    wordsAlone:
+      "Queste parole riportano solo la tua identità. Contatti, gruppi e chat sono solo nel file di backup.",
     hide: "NASCONDI",
     reveal: "MOSTRA",
     pasteRecovery: "INCOLLA LA FRASE DI RECUPERO",

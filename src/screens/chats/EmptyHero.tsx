@@ -13,12 +13,15 @@ import { AppText } from "@/components/AppText";
 import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import type { ThemePalette } from "@/theme";
+import { useQuestion } from "./list/NotifPreviewPrompt";
 import { useRestored } from "./list/RestoredNotice";
 
 const RING_DELAYS_MS = [0, 400, 800];
 const RING_MS = 2_400;
 /** Of a window. Lower ones would cut off the words under the emblem. */
 const ROOMY_HEIGHT = 700;
+/** The same below the question about notifications. */
+const ROOMY_HEIGHT_BELOW_QUESTION = 880;
 
 interface EmptyHeroProps {
   t: ThemePalette;
@@ -31,7 +34,8 @@ interface EmptyHeroProps {
 export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
   const isFirst = useRestored() === null;
-  const hasEmblem = useWindowDimensions().height >= ROOMY_HEIGHT;
+  const roomyHeight = useQuestion((s) => s.isShown) ? ROOMY_HEIGHT_BELOW_QUESTION : ROOMY_HEIGHT;
+  const hasEmblem = useWindowDimensions().height >= roomyHeight;
   return (
     <View style={styles.all}>
       <ScrollView

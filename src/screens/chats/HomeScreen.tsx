@@ -303,7 +303,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 16,
     paddingBottom: 10,
   },
-  stripText: { flexShrink: 1, fontSize: 10, lineHeight: 14, letterSpacing: 0.4 },
+  stripText: { flexShrink: 1, fontSize: 9.5, lineHeight: 14, letterSpacing: 0 },
   card: {
     flexDirection: "row",
     alignItems: "center",

@@ -11,6 +11,7 @@ import { TextField } from "@/components/TextField";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import type { Identity } from "@/crypto/identity";
+import { colourKey } from "@/i18n/colourKey";
 import { reasonOf } from "@/i18n/reasonOf";
 import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN, useProfiles } from "@/store/profiles";
 import { useTheme } from "@/theme";
@@ -167,7 +168,9 @@ function ColorStep({ identity, name, onBegin, onCreated }: ColorStepProps) {
         ring={3}
         chosen={color}
         onChoose={setColor}
-        labelOf={(one) => translate("createProfile.colorA11y", { color: one })}
+        labelOf={(one) =>
+          translate("createProfile.colorA11y", { color: translate(colourKey(one)) })
+        }
         mark={<Icon name="Check" size={20} strokeWidth={3} color="#ffffff" />}
       />
       <PrimaryButton

@@ -31,7 +31,7 @@ async function open(pin?: string, config: Partial<PanicConfig> = {}, failures = 
   const drawn = await renderScreen(async () => {
     if (pin) await setPIN(pin);
     await updatePanicConfig(config);
-    await saveAttemptsState({ count: failures, lockedUntilMs: null });
+    await saveAttemptsState({ count: failures, lockedUntilMs: null, sinceOpened: failures });
     return <LockScreen {...leads} />;
   });
   if (pin) await screen.findByText("Enter your PIN");
@@ -56,6 +56,49 @@ test("wrong PINs are counted and then make wait, also somebody who comes back", 
   await pause(100); // it is still reading how often
   await type(PIN);
   await waitFor(() => expect(onUnlock).toHaveBeenCalledOnce());
+});
+
+test("slips that a finger has followed never wipe the phone, but the waits go on growing", async () => {
+  setBiometrics({ kind: "fingerprint", outcome: "ok" });
+  onTestFinished(() => setBiometrics({ kind: null, outcome: "failed" }));
+  const { onUnlock, rerender } = await open(PIN, { autoWipe: true });
+  for (let slip = 1; slip <= 6; slip++) {
+    rerender(<LockScreen key={slip} onUnlock={onUnlock} onPanic={() => {}} />);
+    await screen.findByText("Enter your PIN");
+    await type("111111");
+    await screen.findByText(slip < 5 ? /4 attempts/ : /again in (0:30|1:00)/);
+    fireEvent.click(screen.getByRole("button", { name: "Use biometrics" }));
+    await waitFor(() => expect(onUnlock).toHaveBeenCalledTimes(slip));
+    const state = await loadAttemptsState();
+    expect(state).toMatchObject({ count: slip, sinceOpened: 0 });
+    if (slip === 5) await saveAttemptsState({ ...state, lockedUntilMs: null }); // it has passed
+  }
+  expect(await readWipeMark()).toBeNull();
+});
+
+test("while wrong PINs can wipe the phone, it says after a wait how many are left until then", async () => {
+  await open(PIN, { autoWipe: true }, 1);
+  await saveAttemptsState({ count: 6, lockedUntilMs: null, sinceOpened: 1 });
+  await type("111111");
+  await screen.findByText(/again in [45]:/);
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 300_000);
+  onTestFinished(() => clock.mockRestore());
+  await screen.findByText(/3 attempts/, {}, { timeout: 5_000 });
+});
+
+test("a right PIN does nothing before wrong ones are forgotten: who ends the app learns nothing", async () => {
+  const { onUnlock } = await open(PIN, {}, 2);
+  setFault("secureStore.setItem", async (work) => {
+    await pause(400);
+    return work();
+  });
+  onTestFinished(() => setFault("secureStore.setItem", null));
+  const atUnlock = new Promise((resolve) => {
+    onUnlock.mockImplementation(() => resolve(loadAttemptsState()));
+  });
+  await type(PIN);
+  expect(await atUnlock).toMatchObject({ count: 0 });
 });
 
 test("a screen reader tells of each wrong PIN, and of a wait once", async () => {

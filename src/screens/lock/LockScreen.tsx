@@ -86,7 +86,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
       {mode === "biometric" && kind ? (
         <BiometricUnlock
           kind={kind}
-          onUnlock={() => void openByFinger(hasPin).then(unlock)}
+          onUnlock={() => void Promise.all([showLast(hasPin), pin.noteFinger()]).then(unlock)}
           onPin={hasPin ? () => setMode("pin") : undefined}
         />
       ) : (
@@ -123,7 +123,7 @@ export function LockScreen({ onUnlock, onPanic }: LockScreenProps) {
 }
 
 /** What was opened last, also before a restart. The way from the decoy to the rest is the PIN. */
-async function openByFinger(hasPin: boolean): Promise<void> {
+async function showLast(hasPin: boolean): Promise<void> {
   if (await isDecoyLast().catch(() => false)) await (hasPin ? showDecoy() : showReal());
 }
 

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { BackButton } from "@/components/BackButton";
 import { RadioRow } from "@/components/RadioRow";
 import { Section } from "@/components/Section";
@@ -19,6 +20,7 @@ const TIMEOUTS_MIN = [0, 1, 5, 30] as const;
 export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const { bottom } = useSafeAreaInsets();
   const { biometricsEnabled, hideRecents, lockTimeoutMin, set } = usePreferences();
   const hasBiometrics = useBiometricKind() !== null;
   const [isBusy, setBusy] = useState(false);
@@ -51,7 +53,7 @@ export function LockSettingsScreen({ onBack }: { onBack: () => void }) {
         title={translate("lockSettings.title")}
         left={<BackButton t={t} label={translate("lockSettings.backA11y")} onPress={onBack} />}
       />
-      <ScrollView>
+      <ScrollView contentContainerStyle={{ paddingBottom: bottom + 16 }}>
         <Section t={t} label={translate("lockSettings.security")}>
           {hasBiometrics ? (
             <Toggle

@@ -56,7 +56,7 @@ const isReady = () =>
 
 async function strikeOut(from: [number, number], to: [number, number]): Promise<void> {
   await press("Draw");
-  fireEvent.click(screen.getByRole("radio", { name: "#000000" }));
+  fireEvent.click(screen.getByRole("radio", { name: "black" }));
   await isSettled();
   await drag("pen-surface", from, to);
 }

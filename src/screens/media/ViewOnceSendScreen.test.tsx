@@ -50,7 +50,7 @@ async function openStruckOut() {
   vi.spyOn(pickers, "pickPictures").mockResolvedValue([{ uri }]);
   await press("PHOTO ↗");
   await press("DRAW");
-  fireEvent.click(await screen.findByRole("radio", { name: "#000000" }));
+  fireEvent.click(await screen.findByRole("radio", { name: "black" }));
   await waitFor(() => screen.getByTestId("pen-surface"));
   await isSettled();
   await drag("pen-surface", [60, 300], [280, 300]);

@@ -1,4 +1,8 @@
-import { isNumber, parseRecord } from "@/utils/json";
+import { readAgain } from "@/platform/time/readAgain";
+import { withTimeLimit } from "@/platform/time/timeLimit";
+import { inTurn } from "@/utils/inTurn";
+import { isCount, isNumber, parseRecord } from "@/utils/json";
+import { locks } from "@/utils/locks";
 import { ss } from "@/utils/secureStore";
 import { twoDigits } from "@/utils/twoDigits";
 
@@ -8,18 +12,22 @@ export const MAX_PIN_ATTEMPTS = 5;
 
 const ITEM = "orvel.lock.attempts.v1";
 const SECOND_MS = 1_000;
+const NOTING_LIMIT_MS = 1_000;
 /** From the fifth wrong PIN on. */
 const COOLDOWNS_MS = [30, 60, 300, 900].map((seconds) => seconds * SECOND_MS);
 
 export interface AttemptsState {
+  /** Wrong PINs since the last right one: the waits grow with them, whatever opens the app. */
   count: number;
   /** Epoch ms. */
   lockedUntilMs: number | null;
+  /** Those since the app was last opened, also by a finger: so many in a row may wipe the phone. */
+  sinceOpened: number;
   /** See `takeFreeTry`. */
   hasTriedFree?: boolean;
 }
 
-const NO_ATTEMPTS: AttemptsState = { count: 0, lockedUntilMs: null };
+export const NO_ATTEMPTS: AttemptsState = { count: 0, lockedUntilMs: null, sinceOpened: 0 };
 
 export function cooldownMsForCount(count: number): number {
   const place = count - MAX_PIN_ATTEMPTS;
@@ -34,11 +42,13 @@ export function formatCooldown(seconds: number): string {
 
 /** Fails when the item can't be read: that isn't a clean record. */
 export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState> {
-  const { count, lockedUntilMs, hasTriedFree } = parseRecord(await ss.get(ITEM)) ?? {};
+  const { count, lockedUntilMs, sinceOpened, hasTriedFree } = parseRecord(await ss.get(ITEM)) ?? {};
   const failures = isNumber(count) && count >= 0 ? Math.floor(count) : 0;
   const state: AttemptsState = {
     count: failures,
     lockedUntilMs: isNumber(lockedUntilMs) ? lockedUntilMs : null,
+    // Earlier versions didn't know: theirs may be weeks old, and must not wipe the phone.
+    sinceOpened: isCount(sinceOpened) ? sinceOpened : 0,
     ...(hasTriedFree === true && { hasTriedFree }),
   };
   // A clock that was set back must not keep the owner out for longer than the wait itself.
@@ -52,21 +62,55 @@ export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState
 export const saveAttemptsState = (state: AttemptsState): Promise<void> =>
   ss.set(ITEM, JSON.stringify(state)).catch(() => {});
 
-/** Before each try. Fails when a wrong PIN couldn't be counted over a restart. */
-export async function needCountedTry(known: number): Promise<void> {
-  const state = await loadAttemptsState();
-  await ss.set(ITEM, JSON.stringify({ ...state, count: Math.max(state.count, known) }));
-}
+const change = (next: (state: AttemptsState) => AttemptsState): Promise<void> =>
+  inTurn(locks.item(ITEM), async () =>
+    ss.set(ITEM, JSON.stringify(next(await loadAttemptsState()))),
+  );
 
-export const resetAttempts = (): Promise<void> => saveAttemptsState(NO_ATTEMPTS);
+/** With what only memory holds, as the storage couldn't take it. */
+const withKnown = (state: AttemptsState, known: AttemptsState): AttemptsState => ({
+  ...state,
+  count: Math.max(state.count, known.count),
+  sinceOpened: Math.max(state.sinceOpened, known.sinceOpened),
+});
+
+/** Before each try. Fails when a wrong PIN couldn't be counted over a restart. */
+export const needCountedTry = (known: AttemptsState): Promise<void> =>
+  change((state) => withKnown(state, known));
+
+/** Gives what is known from now on, also when it can't be stored. */
+export const countWrongPin = (known: AttemptsState): Promise<AttemptsState> =>
+  inTurn(locks.item(ITEM), async () => {
+    const before = withKnown(await readAgain(loadAttemptsState).catch(() => known), known);
+    const count = before.count + 1;
+    const waitMs = cooldownMsForCount(count);
+    const lockedUntilMs = waitMs > 0 ? Date.now() + waitMs : null;
+    const state = { count, lockedUntilMs, sinceOpened: before.sinceOpened + 1 };
+    await saveAttemptsState(state);
+    return state;
+  });
+
+/** After a right PIN. */
+export const resetAttempts = (): Promise<void> =>
+  inTurn(locks.item(ITEM), () => saveAttemptsState(NO_ATTEMPTS));
+
+/**
+ * The waits stay: between two openings by a finger, somebody else could go on trying PINs. Nobody waits
+ * for long to get in: it may be noted later.
+ */
+export const noteOpenedByFinger = (): Promise<void> =>
+  withTimeLimit(NOTING_LIMIT_MS, "", () =>
+    readAgain(() => change((state) => ({ ...state, sinceOpened: 0 }))),
+  ).catch(() => {});
 
 /**
  * For digits that don't count when they are wrong: allowed once between two PINs that do, also over
  * restarts. Fails when that can't be noted.
  */
-export async function takeFreeTry(): Promise<boolean> {
-  const state = await loadAttemptsState();
-  if (state.hasTriedFree) return false;
-  await ss.set(ITEM, JSON.stringify({ ...state, hasTriedFree: true }));
-  return true;
-}
+export const takeFreeTry = (): Promise<boolean> =>
+  inTurn(locks.item(ITEM), async () => {
+    const state = await loadAttemptsState();
+    if (state.hasTriedFree) return false;
+    await ss.set(ITEM, JSON.stringify({ ...state, hasTriedFree: true }));
+    return true;
+  });

@@ -71,7 +71,7 @@ test("waits grow, and no clock makes them longer", async () => {
   const later = Date.now() + 86_400_000;
   await ss.set("orvel.lock.attempts.v1", JSON.stringify({ count: 5, lockedUntilMs: later }));
   const now = Date.now();
-  const corrected = { count: 5, lockedUntilMs: now + 30_000 };
+  const corrected = { count: 5, lockedUntilMs: now + 30_000, sinceOpened: 0 };
   expect(await loadAttemptsState(now)).toEqual(corrected);
   expect(await loadAttemptsState(now + 20_000)).toEqual(corrected);
 });

@@ -1,5 +1,7 @@
+import { useLayoutEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
+import { create } from "zustand";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
@@ -42,11 +44,19 @@ export function useAsksForPreview(): boolean {
   );
 }
 
+/** What stands below makes room for it on a small phone. */
+export const useQuestion = create(() => ({ isShown: false }));
+
 /** Asks once whether notifications may show who wrote, and what. */
 export function NotifPreviewPrompt() {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  if (!useAsksForPreview()) return null;
+  const isShown = useAsksForPreview();
+  useLayoutEffect(() => {
+    useQuestion.setState({ isShown });
+    return () => useQuestion.setState({ isShown: false });
+  }, [isShown]);
+  if (!isShown) return null;
   const { set } = usePreferences.getState();
   const show = async () => {
     await set("notifPreview", true);

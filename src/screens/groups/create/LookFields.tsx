@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, Text, View } from "react-native";
 import { Avatar } from "@/components/Avatar";
 import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
+import { colourKey } from "@/i18n/colourKey";
 import { GROUP_ICONS, isGroupIcon } from "@/store/groups/icons";
 import { useTheme } from "@/theme";
 import { useGroupPhoto } from "../useGroupPhoto";
@@ -57,7 +58,7 @@ export function LookFields({ name, color, onColor, avatar, onAvatar }: LookField
             key={one}
             role="radio"
             aria-checked={one === color}
-            aria-label={one}
+            aria-label={translate(colourKey(one))}
             onPress={() => onColor(one)}
             style={[styles.ring, one === color && { borderColor: one }]}
           >

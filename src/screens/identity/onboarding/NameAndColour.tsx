@@ -2,15 +2,16 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { Avatar } from "@/components/Avatar";
 import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
-import { Identicon } from "@/components/Identicon";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import type { Identity } from "@/crypto/identity";
+import { colourKey } from "@/i18n/colourKey";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { defaultName } from "@/store/identity/profileItems";
@@ -88,16 +89,16 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
         {translate("onboarding.nicknameSubtitle")}
       </AppText>
       <View style={styles.look}>
-        {identity ? (
-          <Identicon seed={identity.publicKeyB64} size={64} rounded color={color} />
-        ) : null}
+        {identity ? <Avatar t={t} size={64} color={color} seed={identity.publicKeyB64} /> : null}
         <View role="radiogroup" style={styles.swatches}>
           {SWATCHES.map((swatch) => (
             <Pressable
               key={swatch}
               role="radio"
               aria-checked={swatch === color}
-              aria-label={translate("onboarding.colorSwatchLabel", { color: swatch })}
+              aria-label={translate("onboarding.colorSwatchLabel", {
+                color: translate(colourKey(swatch)),
+              })}
               onPress={() => setColor(swatch)}
               style={styles.touch}
             >

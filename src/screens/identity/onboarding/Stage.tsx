@@ -22,18 +22,23 @@ export function Stage({ children, buttons, hasField = false }: StageProps) {
   const { bottom } = useSafeAreaInsets();
   const { height, fontScale } = useWindowDimensions();
   const isLarge = useLargeText();
-  const scrollsAll = isLarge || (hasField && height / fontScale < LOWEST_WITH_FIELD);
+  const isLow = hasField && height / fontScale < LOWEST_WITH_FIELD;
+  const scrollsAll = isLarge || isLow;
   const end = { paddingBottom: bottom + 24 };
   const row = buttons ? <NewButtons style={styles.buttons}>{buttons}</NewButtons> : null;
   return (
     <AboveKeyboard style={[styles.all, { backgroundColor: t.bg }]}>
       <ScrollView
         style={styles.all}
-        contentContainerStyle={[styles.page, scrollsAll || !row ? end : null]}
+        contentContainerStyle={[
+          styles.page,
+          isLow && styles.lowPage,
+          scrollsAll || !row ? end : null,
+        ]}
         keyboardShouldPersistTaps="handled"
         alwaysBounceVertical={false}
       >
-        <View style={styles.content}>{children}</View>
+        <View style={[styles.content, isLow && styles.lowContent]}>{children}</View>
         {scrollsAll ? row : null}
       </ScrollView>
       {row && !scrollsAll ? <View style={[styles.foot, end]}>{row}</View> : null}
@@ -44,7 +49,9 @@ export function Stage({ children, buttons, hasField = false }: StageProps) {
 const styles = StyleSheet.create({
   all: { flex: 1 },
   page: { flexGrow: 1, paddingHorizontal: 24, paddingTop: 20, gap: 28 },
+  lowPage: { paddingTop: 12, gap: 16 },
   content: { flexGrow: 1, gap: 20 },
+  lowContent: { gap: 10 },
   buttons: { gap: 12 },
   foot: { paddingHorizontal: 24, paddingTop: 16 },
 });

@@ -31,7 +31,7 @@ export function Welcome({ dbReady, onGenerate, onRestore }: WelcomeProps) {
             disabled={!dbReady}
           />
           <GhostButton t={t} label={translate("onboarding.restoreBtn")} onPress={onRestore} />
-          <AppText t={t} kind="label" color={t.textFaint} style={styles.footer}>
+          <AppText t={t} kind="label" style={styles.footer}>
             {translate("onboarding.footer")}
           </AppText>
         </>

@@ -11,6 +11,9 @@ import { NameAndColour } from "./NameAndColour";
 import { NewIdentity } from "./NewIdentity";
 import { Welcome } from "./Welcome";
 
+/** The system's, above and below: the page lies between them. */
+const BARS = 48;
+
 const nothing = () => {};
 
 afterAll(() => ss.delete("app_language"));
@@ -18,7 +21,7 @@ afterAll(() => ss.delete("app_language"));
 test.each(SUPPORTED_LOCALES)(
   "on a small phone each step to the first contact shows its next button: %s",
   async (language) => {
-    await page.viewport(360, 640);
+    await page.viewport(360, 640 - BARS);
     await ss.set("app_language", language); // else the first page goes back to English
     await i18n.changeLanguage(language);
     const steps = [

@@ -8,6 +8,7 @@ import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { colourKey } from "@/i18n/colourKey";
 import { useIdentity } from "@/store/identity";
 import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN } from "@/store/profiles";
 import { useTheme } from "@/theme";
@@ -115,7 +116,9 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
           ring={2}
           chosen={look.avatarColor}
           onChoose={(avatarColor) => change({ avatarColor })}
-          labelOf={(color) => translate("createProfile.colorA11y", { color })}
+          labelOf={(color) =>
+            translate("createProfile.colorA11y", { color: translate(colourKey(color)) })
+          }
           mark={<View style={styles.dot} />}
         />
       </ScrollView>

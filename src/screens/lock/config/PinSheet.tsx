@@ -120,5 +120,5 @@ const styles = StyleSheet.create({
   content: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
   contentLow: { gap: 10, paddingVertical: 8 },
   centred: { textAlign: "center" },
-  note: { minHeight: 44, textAlign: "center" },
+  note: { minHeight: 60, textAlign: "center" }, // three lines, or the keys would jump
 });

@@ -35,7 +35,7 @@ test("beside an own PIN of four digits the decoy keeps the PIN that opens it", a
 
 test("what was typed wrong before a new PIN brings nobody nearer to the wipe", async () => {
   await setPIN("111111");
-  await saveAttemptsState({ count: 4, lockedUntilMs: null }); // then a finger has opened the app
+  await saveAttemptsState({ count: 4, lockedUntilMs: null, sinceOpened: 4 });
   expect(await choosePin("222222")).toBeNull();
-  expect((await loadAttemptsState()).count).toBe(0);
+  expect(await loadAttemptsState()).toMatchObject({ count: 0, sinceOpened: 0 });
 });

@@ -5,13 +5,15 @@ import { useMounted } from "@/components/useMounted";
 import { pause } from "@/platform/time/pause";
 import { readAgain } from "@/platform/time/readAgain";
 import {
-  cooldownMsForCount,
+  type AttemptsState,
+  countWrongPin,
   formatCooldown,
   loadAttemptsState,
   MAX_PIN_ATTEMPTS,
+  NO_ATTEMPTS,
   needCountedTry,
+  noteOpenedByFinger,
   resetAttempts,
-  saveAttemptsState,
   takeFreeTry,
 } from "@/store/lock/attempts";
 import { isShortDecoyPin, judgePin } from "@/store/lock/judgePin";
@@ -29,12 +31,6 @@ const UNCOUNTED_TRY_MS = 30_000;
 /** Nobody can tell by the time which of the two PINs it was. */
 const OPENING_MS = 150;
 
-interface Attempts {
-  count: number;
-  /** Epoch ms. */
-  lockedUntil: number | null;
-}
-
 /** Digits as they are typed, and what becomes of them. */
 export function usePinEntry(onUnlock: () => void) {
   const { t: translate } = useTranslation();
@@ -44,8 +40,8 @@ export function usePinEntry(onUnlock: () => void) {
   const [isWiping, setWiping] = useState(false);
   /** Counts the refusals, each of which shakes the dots. */
   const [shakes, setShakes] = useState(0);
-  const [attempts, setAttempts] = useState<Attempts>({ count: 0, lockedUntil: null });
-  const secondsLeft = useCountdown(attempts.lockedUntil);
+  const [attempts, setAttempts, known] = useLatestState<AttemptsState>(NO_ATTEMPTS);
+  const secondsLeft = useCountdown(attempts.lockedUntilMs);
   const [triesAt, setTriesAt] = useState<number | null>(null);
   const secondsToTry = useCountdown(triesAt);
   const [isReady, setReady] = useState(false);
@@ -56,30 +52,37 @@ export function usePinEntry(onUnlock: () => void) {
 
   useEffect(() => {
     const readings = [
-      readAgain(loadAttemptsState).then(({ count, lockedUntilMs }) =>
-        setAttempts({ count, lockedUntil: lockedUntilMs }),
-      ),
+      readAgain(loadAttemptsState).then(setAttempts),
       readAgain(getStoredPinLength).then((length) => {
         held.current.pinLength = length;
       }),
     ];
     void Promise.allSettled(readings).then(() => setReady(true));
-  }, []);
+  }, [setAttempts]);
+
+  /**
+   * Comes before anything that a right PIN does, as a wrong one is counted before anything shows it:
+   * who ends the app in between has learnt nothing.
+   */
+  const forgetWrongPins = async () => {
+    setAttempts(NO_ATTEMPTS);
+    await resetAttempts();
+  };
 
   const open = useCallback(() => {
-    void resetAttempts();
     setEntry("");
     onUnlock();
   }, [onUnlock, setEntry]);
 
   const openDecoy = async () => {
+    await forgetWrongPins();
     await Promise.all([showDecoy(), pause(OPENING_MS)]);
     open();
   };
 
   const waitUnlessCounted = async () => {
     try {
-      await readAgain(() => needCountedTry(attempts.count));
+      await readAgain(() => needCountedTry(known.current));
     } catch {
       setTriesAt(Date.now() + UNCOUNTED_TRY_MS);
       await pause(UNCOUNTED_TRY_MS);
@@ -93,6 +96,7 @@ export function usePinEntry(onUnlock: () => void) {
     const verdict = await judgePin(pin).catch(() => null); // it can't be told now
     if (verdict === "decoy") await openDecoy();
     else if (verdict === "real") {
+      await forgetWrongPins();
       if (!held.current.pinLength) await rememberLength(pin.length === 4 ? 4 : 6);
       const [isThere] = await Promise.all([showReal(), pause(OPENING_MS)]);
       if (isThere) open();
@@ -106,24 +110,19 @@ export function usePinEntry(onUnlock: () => void) {
   };
 
   const refuse = async () => {
-    // It may not have been readable before.
-    const stored = await readAgain(loadAttemptsState).catch(() => attempts);
-    const count = Math.max(stored.count, attempts.count) + 1;
-    const waitMs = cooldownMsForCount(count);
-    const lockedUntil = waitMs > 0 ? Date.now() + waitMs : null;
-    await saveAttemptsState({ count, lockedUntilMs: lockedUntil });
+    const state = await countWrongPin(known.current);
     const { autoWipe } = await readAgain(readUsablePanicConfig).catch(() => ({ autoWipe: false }));
-    if (count >= MAX_PIN_ATTEMPTS && autoWipe) {
+    if (state.sinceOpened >= MAX_PIN_ATTEMPTS && autoWipe) {
       await wipeEverything(WIPE_DELAY_MS, () => {
         setWiping(true);
         setEntry("");
       });
       return;
     }
-    setAttempts({ count, lockedUntil });
+    setAttempts(state);
     setShakes((before) => before + 1);
     setEntry("");
-    const left = MAX_PIN_ATTEMPTS - count;
+    const left = MAX_PIN_ATTEMPTS - (autoWipe ? state.sinceOpened : state.count);
     if (left > 0) {
       setMessage(translate(left === 1 ? "lock.pinError" : "lock.pinError_plural", { count: left }));
     }
@@ -159,6 +158,10 @@ export function usePinEntry(onUnlock: () => void) {
     clear() {
       setEntry("");
       setMessage("");
+    },
+    async noteFinger() {
+      setAttempts({ ...known.current, sinceOpened: 0 });
+      await noteOpenedByFinger();
     },
     handleDigit(digit: string) {
       if (isBlocked() || typed.current.length >= LONGEST_PIN || !mounted.current) return;

@@ -1,5 +1,7 @@
+import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet, View } from "react-native";
 import { TOUCH_SIZE } from "@/components/metrics";
+import { colourKey } from "@/i18n/colourKey";
 import type { ThemePalette } from "@/theme";
 
 interface ColourRowProps {
@@ -10,6 +12,7 @@ interface ColourRowProps {
 }
 
 export function ColourRow({ t, colours, selected, onSelect }: ColourRowProps) {
+  const { t: translate } = useTranslation();
   return (
     <View role="radiogroup" style={styles.row}>
       {colours.map((colour) => {
@@ -18,7 +21,7 @@ export function ColourRow({ t, colours, selected, onSelect }: ColourRowProps) {
           <Pressable
             key={colour}
             role="radio"
-            aria-label={colour}
+            aria-label={translate(colourKey(colour))}
             aria-checked={isSelected}
             onPress={() => onSelect(colour)}
             style={styles.cell}

@@ -32,6 +32,9 @@ export function RecoveryPhrase() {
       >
         {isShown ? phrase : HIDDEN}
       </AppText>
+      <AppText t={t} kind="secondary">
+        {translate("backup.wordsAlone")}
+      </AppText>
       <GhostButton
         t={t}
         label={translate(isShown ? "backup.hide" : "backup.reveal")}
