@@ -54,8 +54,12 @@ export function onCallSignal(
   handler: CallSignalHandler,
 ): void {
   handlers.set(event, handler);
+  const take = async (signal: CallSignal) => {
+    await pause(); // what it has woken comes first: an own call may be overdue, and in its way
+    await handler(signal);
+  };
   socket.on(event, (signal) => {
-    if (isCallSignal(signal)) void (async () => handler(signal))().catch(() => {});
+    if (isCallSignal(signal)) void take(signal).catch(() => {});
   });
 }
 

@@ -10,6 +10,7 @@ test.each([
   ["[poll:|a|b]", "📊 Poll"],
   ["[call:missed:audio:0s]", "📞 Missed call"],
   ["[call:declined:video:0s]", "📹 Declined call"],
+  ["[call:failed:audio:0s]", "📞 Call failed"],
   ["[call:answered:video:61s]", "📹 Video call"],
   ["[call::audio:0s]", "📞 Voice call"],
   ["[call:constructor:audio:0s]", "📞 Voice call"],

@@ -1,16 +1,13 @@
 import { isBetweenTwo, parseGroupPostMarker } from "@/socket/bodyMarkers";
 import type { FeedPost } from "@/types/feed";
 import { isViewOnce, MARKER_TAGS, type MarkerTag, type OfEachMarker } from "@/types/markers";
+import { callKey } from "./callKey";
 
 type Translate = (key: string) => string;
 
 function callLabel(body: string, translate: Translate): string {
   const [, status = "missed", media = "audio"] = body.slice(1, -1).split(":");
-  const isVideo = media === "video";
-  let key = isVideo ? "chat.videoCall" : "chat.voiceCall";
-  if (status === "missed") key = "chat.missedCall";
-  else if (status === "declined") key = "chat.declinedCall";
-  return `${isVideo ? "📹" : "📞"} ${translate(key)}`;
+  return `${media === "video" ? "📹" : "📞"} ${translate(callKey({ status, media }, false))}`;
 }
 
 function joinRequestLabel(body: string, translate: Translate): string {

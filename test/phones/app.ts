@@ -6,7 +6,7 @@ import i18n from "@/i18n";
 import { getHomeRelay } from "@/net/homeRelay";
 import { encodeIdentityQR, parseIdentityQR } from "@/net/inviteLinks";
 import { getOwnMailboxRootB64 } from "@/net/mailboxId";
-import { loadToldMailboxes } from "@/net/mailboxList";
+import { hasRunOut, loadToldMailboxes } from "@/net/mailboxList";
 import { useTorConnection } from "@/net/torSettings";
 import { files } from "@/platform/files";
 import { pause } from "@/platform/time/pause";
@@ -148,9 +148,11 @@ export async function backUp(): Promise<BackupEnvelope> {
   return JSON.parse(fromUtf8(await files.readBytes(uri)));
 }
 
-/** Whether this contact has told in which mailboxes it looks. */
-export const knowsMailboxes = async (orvelId: string): Promise<boolean> =>
-  (await loadToldMailboxes(orvelId)).list !== null;
+/** Whether this contact has told in which mailboxes it looks. A list that has run out names none. */
+export const knowsMailboxes = async (orvelId: string): Promise<boolean> => {
+  const { list } = await loadToldMailboxes(orvelId);
+  return list !== null && !hasRunOut(list);
+};
 
 /** Gives the Orvel ID; "" when the present identity stays. */
 export async function restore(

@@ -107,6 +107,8 @@ test("who calls somebody that hasn't accepted them yet reads why nobody answers"
     startPhone({ relays, name: "Ben" }),
   ]);
   await anna.scan(ben);
+  await anna.app.write(ben.orvelId, "hello");
+  await until(async () => (await anna.app.contacts.get(ben.orvelId))?.caps); // his phone has answered
   await anna.app.startCall(ben.orvelId, "audio");
   await relays.jump(45_000);
   await statusOf(anna, "idle");

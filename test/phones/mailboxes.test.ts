@@ -134,6 +134,7 @@ test("a text to somebody who was away for two months doesn't wait for a mailbox"
   const id = await anna.app.write(ben.orvelId, "still there?");
   const sent = (await anna.app.db.loadMessagesByChat(ben.orvelId)).find((one) => one.id === id);
   expect(sent?.deliveryStatus).toBe("sent");
+  expect(await anna.app.knowsMailboxes(ben.orvelId)).toBe(false); // random texts are judged by that
 });
 
 test("with an older app, which lists no mailboxes, mail goes to those of the root until it is updated", async () => {

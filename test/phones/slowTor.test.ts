@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
+import { CAP_SEALED_CALLS } from "@/utils/caps";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
@@ -211,3 +212,33 @@ test("who changes profiles while Tor starts asks for no channel in the other one
   await phone.app.loadFeed(channelId);
   await phone.stop();
 });
+
+test.each<[string, readonly string[], (phone: Phone) => Promise<unknown>]>([
+  ["somebody", [], ({ app }) => app.startCall(world.carla.orvelId, "audio")],
+  ["a group", [CAP_SEALED_CALLS], ({ app }) => app.startGroupCall(world.groupId)],
+])(
+  "who calls %s without a network, and puts the phone away, can soon be called",
+  async (...the) => {
+    const [, lacks, call] = the;
+    const { relays, anna, ben, carla } = world;
+    const phone = await startPhone({ relays, folder: anna.folder, lacks });
+    await until(async () => {
+      const { caps } = (await ben.app.contacts.get(anna.orvelId)) ?? {};
+      return caps?.includes(CAP_SEALED_CALLS) === (lacks.length === 0);
+    });
+    await phone.scan(carla);
+    await phone.cut();
+    await until(async () => !(await phone.app.client.isConnected()));
+    const calling = call(phone).catch(() => {});
+    await phone.background();
+    await phone.restore();
+    await phone.isOnline();
+    await pause(1_000); // so that mostly nothing but Ben's call wakes the app
+    await phone.jump(31_000);
+    await ben.app.startCall(anna.orvelId, "audio");
+    await until(async () => (await phone.app.call.status()) === "incoming-ringing");
+    await calling;
+    await ben.app.endCall();
+    await phone.stop();
+  },
+);

@@ -4,6 +4,7 @@ import { sealEnvelope } from "@/crypto/sealedSender";
 import { randomUuid } from "@/crypto/uuid";
 import { vault } from "@/crypto/vault";
 import { loadMessagesByChat } from "@/db/local";
+import { pause } from "@/platform/time/pause";
 import { countOpenTracks } from "@/platform/webrtc/index.node";
 import { showAlert } from "@/runtime/services";
 import { setLoggedIn, setRelaySocket } from "@/socket/relaySocket";
@@ -103,17 +104,19 @@ it("never rings for a call that was refused, however often the invite comes", as
   expect(stateOf()).toEqual(["ended", ben]);
 });
 
-it("remembers a refused call through any number of hang-ups from strangers", () => {
+it("remembers a refused call through any number of hang-ups from strangers", async () => {
   const socket = new FakeSocket("", {});
   setRelaySocket(socket.asSocket());
   attachCallHandlers();
   const callId = invite(carla);
   endCall();
   for (let i = 0; i < 100; i++) socket.come("call:hangup:v2", { callId: randomUuid() });
+  await pause();
   invite(carla, callId);
   expect(stateOf()).toEqual(["ended", ben]);
   const overtaken = randomUuid();
   socket.come("call:hangup:v2", { callId: overtaken });
+  await pause();
   invite(carla, overtaken);
   expect(stateOf()).toEqual(["ended", ben]);
 });
@@ -253,7 +256,7 @@ it.each<[string, boolean, () => string | undefined, string[]]>([
   ["names somebody else", false, () => createIdentity("self").publicKeyB64, []],
   ["names nobody, though the caller's app does", false, () => undefined, [CAP_NAMES_RECIPIENT]],
   ["names nobody, as an older app", true, () => undefined, []],
-])("an invite that %s rings: %s", (_, rings, toKey, caps) => {
+])("an invite that %s rings: %s", async (_, rings, toKey, caps) => {
   const { orvelId, signingPublicKeyB64, signingSecretKey } = createIdentity("self");
   const change = (contact: Contact) => ({
     ...contact,
@@ -267,5 +270,6 @@ it.each<[string, boolean, () => string | undefined, string[]]>([
   const payload = JSON.stringify({ v: 1, offer: "{}", k: toB64(newCallKey()), toKey: toKey() });
   const wire = sealEnvelope(anna.publicKey, orvelId, signingSecretKey, payload, Date.now());
   socket.come("call:invite:v2", { callId: randomUuid(), media: "audio", ...wire });
+  await pause();
   expect(stateOf()).toEqual(rings ? ["incoming-ringing", orvelId] : ["ended", ben]);
 });

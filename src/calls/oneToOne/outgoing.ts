@@ -6,6 +6,7 @@ import { type CallMedia, useCall } from "@/store/call";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { isDuress } from "@/store/shownData";
+import { CAP_MAILBOX_LIST, contactHasCap } from "@/utils/caps";
 import { createOffer, setRemoteAnswer } from "@/webrtc/callPeer";
 import { publicKeyOf } from "../publicKeyOf";
 import { reachRelayFor } from "../reachRelay";
@@ -68,8 +69,8 @@ export async function startCall(contactId: string, media: CallMedia): Promise<vo
 function endUnanswered(contactId: string): void {
   endCall("no_answer");
   const contact = useContacts.getState().get(contactId);
-  // Something has come from them. A backup keeps only the second.
-  if (!contact || contact.provenSigningKeyB64 || contact.caps) return;
+  // Neither comes before they have accepted, but for those on another relay. A backup keeps the second.
+  if (!contact || contact.provenSigningKeyB64 || contactHasCap(contact, CAP_MAILBOX_LIST)) return;
   const { name } = contact;
   showAlert(translate("call.unansweredTitle"), translate("call.mayNotHaveAccepted", { name }));
 }

@@ -19,8 +19,8 @@ type Play = () => void;
 
 /** Of the call's page, while that can be seen. */
 let page: Play | null = null;
-/** The page, or null for the notification. Undefined while nothing rings. */
-let ringsOn: Play | null | undefined;
+/** What rings: the page, or else the notification. */
+let bell: Play | "notification" | "none" = "none";
 let ringingId: string | null = null;
 let stopListening = () => {};
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -37,7 +37,7 @@ export function stopRinging(): void {
   stopListening();
   clearTimeout(timer);
   if (ringingId) void dismissIncomingCallNotification(ringingId).catch(() => {});
-  ringsOn = undefined;
+  bell = "none";
   ringingId = null;
 }
 
@@ -61,19 +61,20 @@ function follow(): void {
 }
 
 function choose(): void {
-  const next = isInFront() ? page : null;
-  if (!ringingId || next === ringsOn) return;
-  ringsOn = next;
-  if (next) {
+  const next = (isInFront() && page) || "notification";
+  if (!ringingId || next === bell) return;
+  bell = next;
+  if (next === "notification") notify(ringingId);
+  else {
     void hideIncomingCallNotification(ringingId);
     next();
-  } else notify(ringingId);
+  }
 }
 
 function notify(callId: string): void {
   const { peer, media } = useCall.getState();
   if (!peer) return;
   const name = useContacts.getState().get(peer)?.name ?? peer;
-  const isWanted = () => ringingId === callId && ringsOn === null;
+  const isWanted = () => ringingId === callId && bell === "notification";
   void showIncomingCallNotification(peer, name, media === "video", callId, isWanted);
 }

@@ -176,6 +176,8 @@ export const media = {
     stop: "Stop",
     speed: "Playback speed {{rate}}×",
     seek: "Seek to position {{place}} of {{total}}",
+    seconds_one: "1 second",
+    seconds_other: "{{count}} seconds",
     onceSent: "Audio sent",
     onceReceived: "Ephemeral audio",
     onceInvitation: "listen once",

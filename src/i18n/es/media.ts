@@ -181,6 +181,8 @@ export const media: Translation<typeof english> = {
     stop: "Parar",
     speed: "Velocidad de reproducción {{rate}}×",
     seek: "Ir a la posición {{place}} de {{total}}",
+    seconds_one: "1 segundo",
+    seconds_other: "{{count}} segundos",
     onceSent: "Audio enviado",
     onceReceived: "Audio efímero",
     onceInvitation: "escuchar una vez",

@@ -179,6 +179,8 @@ export const media: Translation<typeof english> = {
     stop: "Ferma",
     speed: "Velocità di riproduzione {{rate}}×",
     seek: "Vai alla posizione {{place}} di {{total}}",
+    seconds_one: "1 secondo",
+    seconds_other: "{{count}} secondi",
     onceSent: "Audio inviato",
     onceReceived: "Audio effimero",
     onceInvitation: "ascolta una volta",

@@ -29,7 +29,7 @@ let isMusicPaused = false;
  * opens no microphone. Only players silence other apps by themselves. A call that has begun has both in
  * its own hands.
  */
-function followNote(): void {
+function syncScreenAndMusic(): void {
   const manager = audioManager();
   if (!manager || isCallOn) return;
   const isRecorded = note?.isRecorded ?? false;
@@ -65,11 +65,11 @@ export async function takeAudioMode(mode: AudioMode): Promise<() => void> {
   const giveBack = () => {
     if (note !== own) return;
     note = null;
-    followNote();
+    syncScreenAndMusic();
     void restAudioMode().catch(() => {});
   };
   note = own;
-  followNote();
+  syncScreenAndMusic();
   try {
     await setAudioMode(mode);
   } catch (error) {
@@ -81,7 +81,7 @@ export async function takeAudioMode(mode: AudioMode): Promise<() => void> {
 
 export function awaitCall(isAwaited: boolean): void {
   isCallAwaited = isAwaited;
-  followNote();
+  syncScreenAndMusic();
 }
 
 export const beginCallMode = (mode: AudioMode): Promise<void> => {
@@ -91,6 +91,6 @@ export const beginCallMode = (mode: AudioMode): Promise<void> => {
 
 export const endCallMode = (mode: AudioMode): Promise<void> => {
   isCallOn = false;
-  followNote();
+  syncScreenAndMusic();
   return setAudioModeAsync(mode);
 };

@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { useLargeText } from "@/components/useLargeText";
 import type { ThemePalette } from "@/theme";
 
 interface CallButtonProps {
@@ -27,6 +28,7 @@ const GLASS = "rgba(255,255,255,0.1)";
 export function CallButton(props: CallButtonProps) {
   const { t, icon, label, description = label, onPress, color, size = BUTTON_SIZE } = props;
   const { isSelected, isHangup = false } = props;
+  const isLarge = useLargeText();
   const look = color
     ? { backgroundColor: color }
     : [
@@ -39,7 +41,7 @@ export function CallButton(props: CallButtonProps) {
       aria-label={description}
       aria-selected={isSelected}
       onPress={onPress}
-      style={({ pressed }) => [styles.button, pressed && styles.pressed]}
+      style={({ pressed }) => [styles.button, isLarge && styles.third, pressed && styles.pressed]}
     >
       <View style={styles.place}>
         <View style={[styles.disc, look, { width: size, height: size, borderRadius: size / 2 }]}>
@@ -64,6 +66,8 @@ export function CallButton(props: CallButtonProps) {
 
 const styles = StyleSheet.create({
   button: { flex: 1, maxWidth: 110, alignItems: "center", gap: 4 },
+  /** Of a row, which goes on below: its words have room then. */
+  third: { flexBasis: "30%" },
   pressed: { opacity: 0.7 },
   /** Buttons of all sizes stand on one line, and so do their labels. */
   place: { height: 70, justifyContent: "center" },

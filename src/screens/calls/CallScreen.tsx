@@ -1,9 +1,10 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, ScrollView, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { type CallStatus, useCall } from "@/store/call";
 import { FONTS, VAULT_DARK as t } from "@/theme";
 import { Backdrop } from "./Backdrop";
@@ -27,6 +28,7 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
   const { t: translate } = useTranslation();
   const status = useCall((s) => s.status);
   const isVideo = useCall((s) => s.media === "video");
+  const isLarge = useLargeText();
   const caller = useCaller(useCall((s) => s.peer));
   const fingerprint = useFingerprint();
   useCallSounds();
@@ -54,13 +56,13 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
           </Pressable>
         ) : null}
       </View>
-      <View style={styles.middle}>
+      <ScrollView style={styles.middle} contentContainerStyle={styles.facts}>
         <View style={styles.top}>
           <Header caller={caller} hasPicture={!isVideo} />
-          {isVideo ? <FlipCamera /> : null}
+          {isLarge ? null : <FlipCamera />}
         </View>
         {status === "in-call" ? <FingerprintCard fingerprint={fingerprint} /> : null}
-      </View>
+      </ScrollView>
       {isVideo ? <SelfView /> : null}
       <CallControls fingerprint={fingerprint} />
     </View>
@@ -70,32 +72,36 @@ export function CallScreen({ onClose, onMinimize }: CallScreenProps) {
 function Header({ caller, hasPicture }: { caller: Caller; hasPicture: boolean }) {
   const { t: translate } = useTranslation();
   const { name, isBareId } = caller;
+  const isLarge = useLargeText();
   const explain = () => themedAlert(translate("call.alertTitle"), translate("call.alertDesc"));
   return (
-    <View style={[styles.header, !hasPicture && styles.besideSelfView]}>
+    <View style={[styles.header, isLarge && styles.line, !hasPicture && styles.besideSelfView]}>
       {hasPicture ? <CallerAvatar caller={caller} size={80} /> : null}
-      <Pressable
-        role="button"
-        aria-label={translate("call.info")}
-        hitSlop={12}
-        onPress={explain}
-        style={styles.badge}
-      >
-        <Icon name="Lock" size={12} color={t.accent} />
-        <AppText t={t} kind="label" color={t.accent} style={styles.badgeText}>
-          {translate("call.badgeShort")}
+      <View style={styles.words}>
+        <Pressable
+          role="button"
+          aria-label={translate("call.info")}
+          hitSlop={12}
+          onPress={explain}
+          style={styles.badge}
+        >
+          <Icon name="Lock" size={12} color={t.accent} />
+          <AppText t={t} kind="label" color={t.accent} style={styles.badgeText}>
+            {translate("call.badgeShort")}
+          </AppText>
+        </Pressable>
+        <AppText
+          t={t}
+          kind="title"
+          color="#ffffff"
+          aria-live="polite"
+          numberOfLines={2}
+          style={isBareId && styles.bareId}
+        >
+          {name}
         </AppText>
-      </Pressable>
-      <AppText
-        t={t}
-        kind="title"
-        color="#ffffff"
-        numberOfLines={2}
-        style={isBareId && styles.bareId}
-      >
-        {name}
-      </AppText>
-      <Status />
+        <Status />
+      </View>
     </View>
   );
 }
@@ -125,6 +131,8 @@ const styles = StyleSheet.create({
   touch: { paddingHorizontal: 24, paddingVertical: 8 },
   grip: { width: 44, height: 5, borderRadius: 3, backgroundColor: "rgba(255,255,255,0.45)" },
   header: { alignItems: "flex-start", gap: 8 },
+  line: { flexDirection: "row" },
+  words: { flexShrink: 1, alignItems: "flex-start", gap: 8 },
   besideSelfView: { maxWidth: "70%" },
   badge: {
     flexDirection: "row",
@@ -135,9 +143,10 @@ const styles = StyleSheet.create({
     borderRadius: 12,
     backgroundColor: `${t.accent}1f`,
   },
-  badgeText: { fontSize: 10 },
+  badgeText: { flexShrink: 1, fontSize: 10 },
   bareId: { fontFamily: FONTS.monoMedium, fontSize: 20 },
   /** Gives way where large letters need more room: the buttons always stay. */
-  middle: { flex: 1, justifyContent: "space-between", gap: 18, overflow: "hidden" },
-  top: { flexShrink: 1, gap: 18, overflow: "hidden" },
+  middle: { flex: 1 },
+  facts: { flexGrow: 1, justifyContent: "space-between", gap: 4 },
+  top: { gap: 18 },
 });

@@ -55,10 +55,18 @@ export function FloatingBar(props: FloatingBarProps) {
       />
       <Animated.View style={[styles.dot, { backgroundColor: color }, blink]} />
       <View style={styles.texts}>
-        <AppText t={t} kind="strong" numberOfLines={1}>
+        <AppText t={t} kind="strong" numberOfLines={1} maxFontSizeMultiplier={1.4}>
           {title}
         </AppText>
-        <AppText t={t} kind="mono" color={t.accent} numberOfLines={1} style={styles.info}>
+        <AppText
+          t={t}
+          kind="mono"
+          color={t.accent}
+          numberOfLines={1}
+          maxFontSizeMultiplier={1.4}
+          adjustsFontSizeToFit
+          style={styles.info}
+        >
           {info}
         </AppText>
       </View>

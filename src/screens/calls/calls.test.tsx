@@ -1,4 +1,5 @@
 import { act, fireEvent, renderHook, screen, waitFor } from "@testing-library/react";
+import { AccessibilityInfo } from "react-native";
 import { afterEach, expect, test, vi } from "vitest";
 import { setCallAudioMode } from "@/calls/audio";
 import { ring as beginRinging, useUnheardCall } from "@/calls/oneToOne";
@@ -58,15 +59,18 @@ test.each([
   expect(onAccept).toHaveBeenCalledTimes(accepted);
 });
 
-test("a call that is drawn in the background keeps its notification until the app is seen", async () => {
+test("a call that is drawn in the background keeps its notification, and says who calls once the app is seen", async () => {
   const dismiss = vi.spyOn(notifications, "dismiss");
+  const announce = vi.spyOn(AccessibilityInfo, "announceForAccessibility");
   const current = vi.spyOn(appState, "current").mockReturnValue("background");
   await ring(beginRinging);
   await pause(300);
   expect(dismiss).not.toHaveBeenCalled();
+  expect(announce).not.toHaveBeenCalled();
   current.mockRestore();
   act(() => void document.dispatchEvent(new Event("visibilitychange")));
   await waitFor(() => expect(dismiss).toHaveBeenCalledOnce());
+  expect(announce).toHaveBeenCalledExactlyOnceWith("Ben");
 });
 
 test("the button of the loudspeaker knows what is on when its screen comes back", async () => {

@@ -5,11 +5,13 @@ import { endCall, toggleCamera, toggleMute } from "@/calls/oneToOne";
 import { BottomSheet } from "@/components/BottomSheet";
 import { Icon } from "@/components/Icon";
 import { Row } from "@/components/Row";
+import { useLargeText } from "@/components/useLargeText";
 import { callAudio } from "@/platform/callAudio";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { CallButton } from "../CallButton";
 import { useSpeaker } from "../useSpeaker";
+import { useFlipCamera } from "./CallVideo";
 import { VerifyDialog } from "./VerifyDialog";
 
 /** The row at the foot of a call, and what its last button opens. */
@@ -18,6 +20,8 @@ export function CallControls({ fingerprint }: { fingerprint: string | null }) {
   const isVideo = useCall((s) => s.media === "video");
   const isMuted = useCall((s) => s.muted);
   const isCameraOff = useCall((s) => s.cameraOff);
+  const flipCamera = useFlipCamera();
+  const isLarge = useLargeText();
   const speaker = useSpeaker();
   const [opened, setOpened] = useState<"more" | "verify" | null>(null);
   const close = () => setOpened(null);
@@ -41,6 +45,14 @@ export function CallControls({ fingerprint }: { fingerprint: string | null }) {
           isSelected={isCameraOff}
           color={isCameraOff ? t.warn : undefined}
           onPress={toggleCamera}
+        />
+      ) : null}
+      {flipCamera && isLarge ? (
+        <CallButton
+          t={t}
+          icon="SwitchCamera"
+          label={translate("call.flipCamera")}
+          onPress={flipCamera}
         />
       ) : null}
       {callAudio.hasEarpiece ? (
@@ -85,6 +97,6 @@ export function CallControls({ fingerprint }: { fingerprint: string | null }) {
 }
 
 const styles = StyleSheet.create({
-  /** Five words stand beside each other on a small phone. */
-  row: { flexDirection: "row", justifyContent: "center", gap: 2 },
+  /** Five words stand beside each other on a small phone, and three where letters are large. */
+  row: { flexDirection: "row", flexWrap: "wrap", justifyContent: "center", gap: 2 },
 });

@@ -64,7 +64,7 @@ export function SelfView() {
       {local ? (
         <StreamView stream={local} isMirrored isInFront style={styles.full} />
       ) : (
-        <AppText t={t} kind="mono" color={t.textDim}>
+        <AppText t={t} kind="mono" color={t.textDim} maxFontSizeMultiplier={1.4}>
           {translate("call.pictureOff")}
         </AppText>
       )}
@@ -75,17 +75,23 @@ export function SelfView() {
   );
 }
 
-export function FlipCamera() {
-  const { t: translate } = useTranslation();
-  const local = useCall((s) => s.localStream);
+/** Null where there is nothing to flip. */
+export function useFlipCamera(): (() => void) | null {
+  const local = useCall((s) => (s.media === "video" ? s.localStream : null));
   const { switchCamera } = webrtc;
   if (!local || !switchCamera) return null;
-  const flip = () => {
+  return () => {
     try {
       switchCamera(local);
     } catch {} // the phone has no other one
   };
-  return (
+}
+
+/** Where letters are large it stands among the other buttons, for here is no room. */
+export function FlipCamera() {
+  const { t: translate } = useTranslation();
+  const flip = useFlipCamera();
+  return flip ? (
     <Pressable
       role="button"
       aria-label={translate("call.flipCamera")}
@@ -94,7 +100,7 @@ export function FlipCamera() {
     >
       <Icon name="SwitchCamera" color="#ffffff" />
     </Pressable>
-  );
+  ) : null;
 }
 
 /** A call that has ended leaves a black one. */

@@ -39,6 +39,7 @@ export function Fingerprint({ text }: { text: string }) {
       kind="mono"
       selectable
       color={t.accent}
+      maxFontSizeMultiplier={1.5}
       aria-label={translate("call.fingerprintA11y", { fingerprint: text })}
       style={styles.fingerprint}
     >

@@ -38,7 +38,7 @@ export function GroupCallScreen({ onClose }: { onClose: () => void }) {
             {translate("groupCall.e2ee")}
           </AppText>
         </View>
-        <AppText t={t} kind="title" numberOfLines={1} style={styles.centred}>
+        <AppText t={t} kind="title" aria-live="polite" numberOfLines={1} style={styles.centred}>
           {groupName || translate("groupCall.groupCall")}
         </AppText>
         <AppText t={t} kind="mono" color={t.textDim}>

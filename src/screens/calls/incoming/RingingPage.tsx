@@ -9,6 +9,7 @@ import Animated, {
   withTiming,
 } from "react-native-reanimated";
 import { AppText } from "@/components/AppText";
+import { useIsSeen } from "@/components/shown";
 import { FONTS, VAULT_DARK as t, useReduceMotion } from "@/theme";
 import { Backdrop } from "../Backdrop";
 
@@ -28,13 +29,14 @@ interface RingingPageProps {
 export function RingingPage(props: RingingPageProps) {
   const { color, picture, name, isBareId = false, lines, below, buttons } = props;
   const { t: translate } = useTranslation();
+  const isSeen = useIsSeen();
   const { pulse, ring } = useMotion();
   return (
     <View style={styles.page}>
       <Backdrop top={color} bottom={t.accent} />
       <View style={styles.badge}>
         <Animated.View style={[styles.dot, pulse]} />
-        <AppText t={t} kind="label" color={t.accent}>
+        <AppText t={t} kind="label" color={t.accent} style={styles.shrink}>
           {translate("incomingCall.e2eeCall")}
         </AppText>
       </View>
@@ -44,6 +46,7 @@ export function RingingPage(props: RingingPageProps) {
           t={t}
           kind="title"
           color="#ffffff"
+          aria-live={isSeen ? "polite" : undefined} // mostly it is drawn before somebody looks
           numberOfLines={2}
           style={[styles.centred, isBareId && styles.bareId]}
         >
@@ -79,7 +82,14 @@ function useMotion() {
 
 const styles = StyleSheet.create({
   page: { flex: 1, justifyContent: "space-between", paddingVertical: 32 },
-  badge: { flexDirection: "row", alignItems: "center", justifyContent: "center", gap: 8 },
+  badge: {
+    flexDirection: "row",
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 8,
+    paddingHorizontal: 16,
+  },
+  shrink: { flexShrink: 1 },
   dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: t.accent },
   caller: { alignItems: "center", gap: 10, paddingHorizontal: 24 },
   ring: {

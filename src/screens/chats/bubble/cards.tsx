@@ -7,11 +7,11 @@ import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { alertAfterWait } from "@/components/themedAlert";
 import { MAP_SEARCH_URL } from "@/config";
+import { callKey, isUnanswered } from "@/notifications/callKey";
 import { copySensitiveText } from "@/platform/clipboard/copying";
 import { addById } from "@/screens/contacts/adding";
 import { rememberShownData } from "@/store/shownData";
 import type { ThemePalette } from "@/theme";
-import { callKey, isUnanswered } from "./callKey";
 import { timeOfDay } from "./dayLabel";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import type { BubbleKind } from "./kind";
@@ -121,7 +121,7 @@ export function CallLine({ context, call }: { context: BubbleContext; call: Of<"
   return (
     <View testID="message" style={[styles.pill, { borderColor: isMissed ? t.warn : t.border }]}>
       <Icon name={media === "video" ? "Video" : "Phone"} size={14} color={ink} />
-      <AppText t={t} kind="secondary" color={isMissed ? t.warn : t.text}>
+      <AppText t={t} kind="secondary" color={isMissed ? t.warn : t.text} style={styles.shrink}>
         {translate(callKey(call, me)) + length}
       </AppText>
       <AppText t={t} kind="caption">

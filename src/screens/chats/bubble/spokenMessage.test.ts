@@ -8,6 +8,10 @@ test.each<[Partial<Message>, string]>([
   [{ body: "Emil: [poll:Lunch?|Pizza|Pasta]" }, "📊 Lunch?"],
   [{ body: "Emil: [post:gp]The doors are open" }, "The doors are open"],
   [{ body: "Emil: ", type: "image", mediaUri: "blob:a" }, "📷 Image"],
+  [
+    { body: "Emil: [audio:65s]", type: "audio", mediaUri: "blob:a" },
+    "Voice note, 1 minute 5 seconds",
+  ],
 ])("what comes into a group is told in words: %#", (fields, words) => {
   const message: Message = {
     id: "a",

@@ -10,10 +10,11 @@ import { timeOfDay } from "./dayLabel";
 import { bubbleKind } from "./kind";
 import { shortText } from "./longText";
 import { quotedText } from "./quotedText";
+import { secondsOf, spokenLength } from "./voiceNoteLength";
 
 /** What a screen reader says, such as "Anna: Hello, 06:45". */
 
-type Translate = (key: string) => string;
+type Translate = (key: string, options?: { count: number }) => string;
 
 const SHOWN_ID_LENGTH = 8;
 
@@ -21,6 +22,10 @@ function wordsOf(message: Message, translate: Translate): string {
   const bubble = bubbleKind(message);
   if (bubble.kind === "text") return shortText(message.body);
   if (bubble.kind === "contact") return `${quotedText(message, translate)}: ${bubble.name}`;
+  if (bubble.kind === "audio") {
+    const length = spokenLength(secondsOf(message), translate);
+    return [quotedText(message, translate), length].filter(Boolean).join(", ");
+  }
   return bubble.kind === "location" ? `📍 ${bubble.place.address}` : quotedText(message, translate);
 }
 

@@ -9,6 +9,7 @@ import { AudioWaveform } from "./AudioWaveform";
 import { IconAndTexts } from "./cards";
 import { type BubbleContext, Frame, inkOf } from "./Frame";
 import { useAudio } from "./useAudio";
+import { secondsOf } from "./voiceNoteLength";
 
 const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
 
@@ -16,7 +17,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
   const { t, m, me, onLongPress } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
-  const durationS = Number(/\[audio:(\d+)s/.exec(m.body)?.[1] ?? 0);
+  const durationS = secondsOf(m);
   const { isPlaying, isFetching, posMs, play, stop, seek, setRate } = useAudio(m.mediaUri);
   const [rate, keepRate] = useState(1);
   const changeRate = () => {

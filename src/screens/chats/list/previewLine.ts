@@ -1,7 +1,7 @@
+import { callKey } from "@/notifications/callKey";
 import { lineLabel } from "@/notifications/previewLabel";
 import { asWords } from "@/socket/typedText";
 import type { MessagePreview } from "@/types/message";
-import { callKey } from "../bubble/callKey";
 import { bubbleKind } from "../bubble/kind";
 
 type Translate = (key: string) => string;

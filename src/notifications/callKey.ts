@@ -1,6 +1,8 @@
-import type { BubbleKind } from "./kind";
-
-type Call = Extract<BubbleKind, { kind: "call" }>;
+/** As its line in a chat says. That can come from a peer, with any words. */
+interface ToldCall {
+  status: string;
+  media: string;
+}
 
 /** Of an own call, and of a received one. */
 const KEYS = {
@@ -13,13 +15,14 @@ const KEYS = {
 
 const UNANSWERED = ["missed", "declined", "failed"] as const;
 
-const unansweredAs = ({ status }: Pick<Call, "status">) => UNANSWERED.find((one) => one === status);
+const unansweredAs = ({ status }: Pick<ToldCall, "status">) =>
+  UNANSWERED.find((one) => one === status);
 
-export const isUnanswered = (call: Pick<Call, "status">): boolean =>
+export const isUnanswered = (call: Pick<ToldCall, "status">): boolean =>
   unansweredAs(call) !== undefined;
 
 /** What a call is called, in its chat and in the list of chats. */
-export function callKey(call: Pick<Call, "status" | "media">, isOwn: boolean) {
+export function callKey(call: ToldCall, isOwn: boolean) {
   const [own, received] = KEYS[unansweredAs(call) ?? (call.media === "video" ? "video" : "audio")];
   return isOwn ? own : received;
 }
